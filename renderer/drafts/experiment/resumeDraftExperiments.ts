@@ -29,7 +29,8 @@ async function resume(id: string): Promise<void> {
   try {
     const record = await readClientSubmission(id)
     if (!record || !isStarting(record)) return
-    // Update the notice about unsent texts, so that it no longer offers this one while the experiment starts.
+    // Update the notice about unsent texts, so that it doesn't offer this experiment's prompt while the
+    // agents are being started.
     notifyClientSubmissionsChanged()
     await managedRootCatalogRead()
     const { resumeExperimentLaunch } = await import('../../automation/experiments/launchExperiment.ts')

@@ -132,7 +132,7 @@ function NewsRow({ item, slotKey, isHeld, children }: RowProps) {
       data-news-kind={item.kind}
       data-news-slot={slotKey}
       aria-atomic
-      // Announce only changes that the user has caused.
+      // Let screen readers announce only the changes that the user has caused.
       aria-live={isHeld ? 'polite' : 'off'}
       className="flex min-w-0 items-center gap-1.5"
     >

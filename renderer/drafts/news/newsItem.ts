@@ -6,7 +6,10 @@ export type NewsKind = 'insight' | 'changelog' | 'announcement' | 'discovery' | 
 export type NewsAction = {
   label: string
   onPress: () => void
-  /** Whether to outline the button. Used when the item asks the user for something, such as a star. */
+  /**
+   * Whether to outline the button. Used when the item asks the user for a favor, such as starring the
+   * repository.
+   */
   emphasis?: boolean
   /** Whether the link opens outside the app. */
   external?: boolean
@@ -29,7 +32,7 @@ export type NewsItem = {
   /** Must fit on one line. */
   content: ReactNode
   action?: NewsAction | undefined
-  /** The change that the item's action opens as a card. */
+  /** The change in a release that the item's button shows as a card. */
   highlight?: ChangelogHighlight
   /** Called when the item is first shown, but only once until the user opens the page anew. */
   onShown?: () => void

@@ -9,13 +9,13 @@ import { type DiscoveryHistory, type HighlightHistory, useNewsLineStore } from '
 export type NewsLineVisit = {
   seed: number
   /**
-   * When the user first saw the line. Used instead of the current time, so that no item expires while they
-   * read.
+   * When the user first saw the line of news. Items expire relative to this time instead of the current one,
+   * so that none disappears while the user is reading.
    */
   startedAt: number
   /**
-   * How often each change was shown before this visit. Not updated meanwhile, so that the items stay the
-   * same.
+   * How often each change was shown before this visit. Not updated during the visit, so that the line keeps
+   * showing the same items.
    */
   highlightHistory: HighlightHistory
   discoveryHistory: DiscoveryHistory

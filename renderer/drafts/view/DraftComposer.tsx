@@ -181,8 +181,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             )}
             {candidates && (
               <Suspense>
-                {/* Return the focus to the prompt. Otherwise each space that the user types would press
-                    the button again and add an agent. */}
+                {/* After a click on the list of agents, return the focus to the prompt. Otherwise, each space
+                    that the user types would press the clicked button again and add another agent. */}
                 <div
                   role="presentation"
                   className="contents"
@@ -266,7 +266,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           <>
             {!isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
             <VoiceInputSlot
-              // Stop listening when the user hides the window.
+              // Stop the voice input when the user hides the window.
               show={showsVoiceInput && !props.isLeaving}
               isDisabled={isPending}
               successorComposerKey={() => launch.startedThreadId() ?? composerKey}

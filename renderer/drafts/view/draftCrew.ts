@@ -16,8 +16,8 @@ import { agentInMode, pickDraftModel, type Selection, type SelectionContext } fr
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
 /**
- * A draft starts with the crew (the team of sub-agents) of the last thread. If that crew was saved and has
- * changed since, uses its current version.
+ * A draft starts with the crew (the team of sub-agents) of the last thread. If the user has saved that crew
+ * and edited it after that thread began, uses the edited version.
  */
 export function followSavedCrew(
   selection: Selection | undefined,
@@ -82,7 +82,7 @@ export function draftCrewOwner(
       const template = crewRoleTemplates().find(({ id }) => id === DEFAULT_CREW_ROLE_ID)
       if (!template || !current.model) return
       onChange(singleRoleCrewBinding(current, template))
-      // Wait until the control is rendered, and the model menu has returned the focus.
+      // Wait until the control for the crew is rendered, and the model menu has returned the focus.
       requestAnimationFrame(() => requestComposerControl(composerKey, 'crew'))
     },
   }

@@ -82,7 +82,10 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   return false
 }
 
-/** The parts of a prompt that may have to be uploaded. A mentioned thread may be on another machine. */
+/**
+ * The parts of a prompt that may have to be uploaded to the thread's host. This includes mentioned threads,
+ * because they may be on another machine.
+ */
 const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
 async function uploadAndLaunch(
@@ -122,8 +125,8 @@ async function uploadAndLaunch(
 }
 
 /**
- * Whether the user has opened another view. Uploading photos can take minutes, and the new thread must not
- * replace what the user is reading or writing by then.
+ * Whether the user has opened another view after sending the draft. Uploading photos can take minutes, and
+ * the new thread must not replace what the user is reading or writing after that.
  */
 function hasGoneElsewhere({ id }: Project, before: WorkspaceView): boolean {
   const { view } = useAppStore.getState()
@@ -135,7 +138,10 @@ function hasGoneElsewhere({ id }: Project, before: WorkspaceView): boolean {
   return !showsDraft && !isSameData(view, before)
 }
 
-/** Returns the worktree settings of a launch. A selection in the branch picker has priority over the mode. */
+/**
+ * Returns the worktree settings of a launch. A worktree or branch that the user has picked has priority over
+ * `mode`.
+ */
 export function worktreeRequestFields(
   mode: WorktreeMode,
   chosen: DraftWorktreeSelection | undefined,

@@ -53,9 +53,15 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     composerVariant?: 'active' | 'draft'
     composerPlaceholder?: string
     submitLabel?: string
-    /** Set if the caller stores the agent and configuration. The project's own aren't changed then. */
+    /**
+     * Set if the caller stores the draft's agent and configuration. Those stored for the project then stay
+     * unchanged.
+     */
     draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
-    /** Set if the caller stores the content. When the draft is sent, it isn't stored anywhere else. */
+    /**
+     * Set if the caller stores the draft's text and attachments. When such a draft is sent, it isn't stored
+     * anywhere else.
+     */
     isolatedDraft?: {
       composerId: string
       initialContent?: DraftContent | undefined

@@ -53,7 +53,8 @@ export function useDraftContent(
     // existing text, so start with the last one.
     for (const seed of [first, ...(first.queued ?? [])].toReversed()) {
       const segments = [{ kind: 'text', content: seed.text } as const]
-      // Prefer the plugin's skill, because another one may have the same name.
+      // If the prepared text belongs to a plugin, prefer that plugin's skill, because another skill may have
+      // the same name.
       const ofPlugin = commands.filter(({ pluginId }) => pluginId && pluginId === seed.leadingSkillPluginId)
       const bound = seed.bindLeadingSkill && bindLeadingSkill(segments, [...ofPlugin, ...commands])
       draft.recover({ segments: bound || segments, attachments: [] })

@@ -177,7 +177,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
     }
   }, [])
 
-  // If the caller has stored no model for this draft, pass it the one with which the draft starts.
+  // If the caller stores this draft's agent and model but has no model yet, pass it the preselected one.
   const lackedModel =
     draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
   const tellStart = useEffectEvent(() => chosen && persist(chosen))

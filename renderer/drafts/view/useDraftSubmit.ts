@@ -135,8 +135,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart(request) {
         startedId.current = request.threadId
-        // Don't preselect the agent and model of a voice conversation for the next thread. Other drafts are
-        // removed together with their selections.
+        // Forget the agent and model of a voice conversation, so that they aren't preselected for the next
+        // thread. For other launches, this happens when the sent draft is removed.
         if (message.threadId) forgetDraftChoices(project.id)
         return onStart(request)
       },
@@ -167,7 +167,10 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   }
 }
 
-/** Changes the configuration only for the thread that is started with this command. */
+/**
+ * Applies a setting from the prompt's slash command, such as plan mode. It only affects the thread that is
+ * started with this prompt.
+ */
 function changeConfig(config: ThreadConfig, change: ConfigChange): ThreadConfig {
   return change.kind === 'set-mode' ? { ...config, mode: change.mode } : { ...config, fast: true }
 }

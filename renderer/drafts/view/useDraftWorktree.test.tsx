@@ -108,7 +108,7 @@ it('takes the worktree over with a text that another tab has written since, and 
   await act(chooseThere)
   await act(() => reloadProjectDraft('p4'))
   expect(result.current.requestFields()).toMatchObject({ existingWorktreePath: '/cake' })
-  // Changes in the other tab apply here, too, even after a selection in this one.
+  // A selection in the other tab also replaces an earlier selection in this tab.
   for (const worktree of [{ isWorktree: true, worktreePath: '/pie' }, undefined]) {
     await act(() => result.current.choose({ isWorktree: true, worktreePath: '/tart' }))
     localStorage.setItem('quorvane-draft-choices:p4', JSON.stringify({ worktree }))

@@ -51,10 +51,11 @@ export function useDraftWorktree(
   }
   // The selected worktree and tools belong to the draft's text, so reset them if it is empty. Otherwise a new
   // thread could start in the last one's worktree, move the user's changes there days later, lack a tool, or
-  // use an agent that only replaced another one.
+  // use an agent that only stood in for another one.
   useLayoutEffect(() => {
     if (isolatedDraft) return
-    // Read the draft again first, because another tab may have changed its text.
+    // Read the draft again before checking whether it is empty, because another tab may have changed its
+    // text.
     reloadProjectDraft(projectId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
     if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)

@@ -20,7 +20,7 @@ export type PendingThreadLaunch = {
   segments?: PromptSegment[]
   userMessageItemId?: string
   providerSwitch?: LaunchProviderSwitch
-  /** Set if the thread takes over another thread that the prompt mentions. */
+  /** Set if the thread continues the work of another thread, which the user has mentioned in the prompt. */
   mentionHandoff?: true
 }
 

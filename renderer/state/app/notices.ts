@@ -31,8 +31,8 @@ export type AppNotices = {
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
   /**
-   * Set by the module that applies data from the host. The predicate returns whether it is doing that right
-   * now.
+   * Registers a function that returns whether data from the host is being applied right now. Notices about
+   * new threads and changed workspaces are only sent if not, because they must report what the user has done.
    */
   setHostOriginatedApplication: (predicate: (() => boolean) | null) => void
 }

@@ -32,8 +32,8 @@ export type PendingEdits<Row extends object> = {
 }
 
 /**
- * Reading a list from a host never takes longer than this. Until then, a row may still have been read before
- * the host saved the latest change.
+ * The longest time that reading a list from a host takes. A record that arrives within this time after a
+ * change was saved may still contain the old value.
  */
 export const LONGEST_LIST_READ_MS = 60_000
 
@@ -79,8 +79,9 @@ function newEdits<Row extends object>(base: Row): PendingEdits<Row> {
 }
 
 /**
- * Call when the host has confirmed a change. `sent` is the record as it was when the change was sent. Returns
- * undefined when a row from the host has already shown the change.
+ * Call when the host has confirmed a change. `sent` contains the pending changes as they were when this one
+ * was sent. Returns undefined if nothing is pending any more, because a record from the host already shows
+ * the change.
  */
 export function confirmEdit<Row extends object>(
   edits: PendingEdits<Row>,
@@ -89,8 +90,8 @@ export function confirmEdit<Row extends object>(
   sent: PendingEdits<Row>,
 ): PendingEdits<Row> | undefined {
   if (edits.observedMatchRevision === edits.revision && revision === edits.revision) return undefined
-  // Skip fields for which the host has sent another value since this change was sent. Only its next row shows
-  // which value is newer.
+  // Skip fields for which the host has sent another value since this change was sent. Whether that value or
+  // this change is newer only becomes clear with the next record from the host.
   const isUndisputed = (field: string) => edits.fieldObservations[field] === sent.fieldObservations[field]
   const taken = Object.fromEntries(Object.entries(patch).filter(([field]) => isUndisputed(field)))
   return {
@@ -101,7 +102,10 @@ export function confirmEdit<Row extends object>(
   }
 }
 
-/** Undoes a change, except for fields that a later change has set again. `fields` lists the undone ones. */
+/**
+ * Undoes a change, except for fields that a later change has set again. Returns the names of the undone
+ * fields in `fields`.
+ */
 export function withdrawEdit<Row extends object>(
   edits: PendingEdits<Row>,
   patch: Partial<Row>,
@@ -134,8 +138,8 @@ export function overlayOptimisticPatch<Row extends object>(
     (field) => serverGeneratedFields.includes(field) || isSameData(incoming[field], patch[field]),
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
-  // Whether the host has surely read this row after it saved the change. If the row differs then, another
-  // client has changed it since.
+  // Whether the host has surely read this record after it saved the user's change. If the record still
+  // differs, another client has changed it afterwards.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))

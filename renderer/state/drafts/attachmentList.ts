@@ -77,8 +77,8 @@ export class AttachmentList {
     )
     const added = draftAttachmentsFromPaths(paths).map((attachment) => {
       if (isClientDraftAssetPath(attachment.path)) return attachment
-      // Don't copy files from the project's file list either. They have a relative path, which the host
-      // resolves.
+      // Don't copy files that were picked from the project's file list. They have a relative path, which the
+      // host resolves.
       return staysInPlace || !isAbsolutePath(attachment.path)
         ? { ...attachment, source: source ?? {} }
         : this.#copyFile(attachment)
@@ -87,7 +87,10 @@ export class AttachmentList {
     this.#loadPreviews(added)
   }
 
-  /** Rejects if the picture couldn't be stored. It then stays in the list, where the user can see it. */
+  /**
+   * Adds a picture from the clipboard. Rejects if it couldn't be stored, but keeps it in the list, where the
+   * user can see that.
+   */
   readonly addClipboardImage = async (
     image: Blob,
     name = nameClipboardImage(this.#attachments, image.type),
@@ -221,8 +224,8 @@ export class AttachmentList {
   }
 
   /**
-   * Shows an attachment as uploading while its file is still being copied. The copying may have been started
-   * by a composer that is closed by now.
+   * Shows an attachment as uploading while its file is still being copied. Another composer that has closed
+   * in the meantime may have started the copying, for instance before the user returned to the draft.
    */
   #followCopy(attachment: DraftAttachment): DraftAttachment {
     const { id, path, source } = attachment

@@ -66,8 +66,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Returns the drafts of all projects, or those of all threads. From now on, they count as shown in
-   * composers.
+   * Returns the drafts of all projects, or those of all threads. Also records that composers now show these
+   * versions, so that later changes by other windows can be detected.
    */
   load(kind: DraftOwnerKind): Record<string, DraftContent> {
     return Object.fromEntries(this.#ledger.load(kind))
@@ -194,7 +194,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     return { ...this.#ledger.writtenAs(record), kind, ownerId }
   }
 
-  /** Removes a draft after its host has accepted it. Returns false if its text has changed since. */
+  /**
+   * Removes a draft after its host has accepted it. Returns false if the user has changed the text after
+   * sending it.
+   */
   async acknowledge(
     { kind, ownerId, ...sent }: DraftIdentity & { kind: DraftOwnerKind; ownerId: string },
     onRemoved?: () => void,
@@ -300,8 +303,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Deletes the rescued copy of a draft, which would otherwise offer text that has been written or sent
-   * since.
+   * Deletes the copy of a draft that was kept because the draft couldn't be written. Otherwise, the user
+   * would be offered text that has been written or sent by now.
    */
   #discardRescued(draftId: string): void {
     if (this.#rescued.delete(draftId))
@@ -319,8 +322,8 @@ export class ComposerDraftStore implements ComposerDrafts {
         withStorageSpace(name, record, () => this.#ledger.note(name))
       }
     } catch {
-      // No room for a journal. The drafts themselves are written next, and need less space because they
-      // replace existing records.
+      // There is no space for the journal, which backs up unwritten drafts. Continue without it: the drafts
+      // are written next, and need less space because they replace existing records.
     }
   }
 

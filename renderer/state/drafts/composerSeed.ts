@@ -17,7 +17,8 @@ export type ComposerSeedOptions = {
 }
 
 /**
- * Returns the text to place in the composer, which replaces one that is still pending. Null for blank text.
+ * Returns a request to put the text into a composer. Replaces the previous request if the composer hasn't
+ * handled it yet. Null for blank text.
  */
 export function nextComposerSeed(
   pending: ComposerSeed | undefined,

@@ -27,8 +27,8 @@ const nothingShown: Shown = { record: null, text: null }
 
 /**
  * Tracks the drafts of one window: what its composers show, and what it has yet to write. Every write is
- * merged with what other windows have stored since. All methods are synchronous, and callers hold the lock
- * that the windows share.
+ * merged with the changes that other windows have stored. All methods are synchronous, and callers hold the
+ * lock that the windows share.
  */
 export class DraftLedger {
   readonly #storage: DraftStorage
@@ -66,8 +66,8 @@ export class DraftLedger {
   /** Notes a pending change in the journal, in case this window closes before writing it. */
   note(name: string): void {
     const pending = this.#pending.get(name)
-    // Skip a record that was only read from another window's journal or the former format, and not changed
-    // since: it is still stored in that place.
+    // Skip a record that was only read from another window's journal or the former format. As long as this
+    // window hasn't changed it, it is still stored there.
     if (!pending || pending.record === pending.origin?.record) return
     this.#storage.writeJournal(this.#windowId, name, this.#shown.get(name)?.text ?? null, pending.record)
   }
@@ -80,7 +80,7 @@ export class DraftLedger {
     return this.#loadedKinds.has(kind) ? null : this.open(name)
   }
 
-  /** Returns the draft without counting it as shown in a composer. */
+  /** Returns the draft without recording that a composer shows this version of it. */
   peek(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     const known = this.#pending.get(name) ?? this.#shown.get(name)
@@ -88,8 +88,8 @@ export class DraftLedger {
   }
 
   /**
-   * Returns the draft, including what another window has stored since. Doesn't count it as shown in a
-   * composer.
+   * Returns the draft, including what another window has stored since. Doesn't record that a composer shows
+   * this version of it.
    */
   latest(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
@@ -97,8 +97,8 @@ export class DraftLedger {
   }
 
   /**
-   * Returns the drafts of all projects, or those of all threads. From now on, they count as shown in
-   * composers.
+   * Returns the drafts of all projects, or those of all threads. Also records that composers now show these
+   * versions, so that later changes by other windows can be detected.
    */
   load(kind: DraftOwnerKind): Map<string, DraftContent> {
     const journal = this.#storage.readJournal()
@@ -185,7 +185,8 @@ export class DraftLedger {
   }
 
   /**
-   * Removes a draft whose text was sent, unless the text has changed since. Returns whether it was removed.
+   * Removes a draft whose text was sent, unless the user has changed the text after sending it. Returns
+   * whether it was removed.
    */
   removeSent(name: string, sent: DraftIdentity): boolean {
     const pending = this.#pending.get(name)
@@ -236,7 +237,7 @@ export class DraftLedger {
   /**
    * Applies a journal entry of a window that has closed. Returns what to do with the entry: drop it (`done`),
    * `keep` it because this version can't read it or this window is about to write the draft, or `recover` its
-   * text for the user because the draft has changed since.
+   * text for the user because the stored draft was changed after the entry was made.
    */
   replay({ name, base, record }: ComposerDraftJournalEntry): 'done' | 'keep' | 'recover' {
     const pending = this.#pending.get(name)
@@ -280,8 +281,8 @@ export class DraftLedger {
   }
 
   /**
-   * Finds the unwritten text that a closed window has left in its journal, if the stored draft hasn't changed
-   * since.
+   * Finds the unwritten text that a closed window has left in its journal. Ignores it if the stored draft was
+   * changed after the text was noted.
    */
   #findInJournal(
     name: string,
@@ -344,7 +345,10 @@ export class DraftLedger {
   }
 }
 
-/** Returns what remains of a sent draft: an agent and model that the user has selected since, or null. */
+/**
+ * Returns what remains of a sent draft: an agent and model that the user has selected after sending it, or
+ * null.
+ */
 function withoutText(record: ComposerDraftRecord, sent: DraftIdentity): ComposerDraftRecord | null {
   if (!record.selection || record.revision === sent.revision) return null
   return { ...withoutContentRevision(record), revision: record.revision + 1, content: emptyDraft }

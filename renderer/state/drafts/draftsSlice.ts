@@ -39,7 +39,7 @@ export type DraftsSlice = DraftsState & {
   saveThreadDraftContent: (threadId: string, content: DraftContent) => void
   clearThreadDraftContent: (threadId: string) => void
   reloadThreadDraftContent: (threadId: string) => void
-  /** The next two actions are for files that arrive after their composer has closed. */
+  /** This and the next action add files that arrive after the draft's composer has closed. */
   appendDraftAttachments: (projectId: string, attachments: DraftAttachment[]) => void
   appendThreadDraftAttachments: (threadId: string, attachments: DraftAttachment[]) => void
   setPendingDraftWorktreeSelection: (projectId: string, selection: DraftWorktreeSelection) => void

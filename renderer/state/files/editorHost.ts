@@ -31,7 +31,7 @@ export async function createEditorFile(root: FilesRootContext, path: string): Pr
   await callHost('createProjectEntry', { ...file, type: 'file' })
 }
 
-/** Rejects if the file has changed since `baseModifiedAtMs`. */
+/** Writes a file. Rejects if the file on disk has changed after `baseModifiedAtMs`. */
 export function writeEditorFile(
   root: FilesRootContext,
   path: string,

@@ -84,7 +84,7 @@ export function makeReveal(path: string, lineNumber?: number): EditorSession['pe
 
 /**
  * Reads a file for which the editor already shows an empty placeholder. The user may rename, close or reopen
- * it in the meantime.
+ * the file during the read.
  */
 async function load(
   store: EditorStore,

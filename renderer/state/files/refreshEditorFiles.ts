@@ -19,7 +19,7 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
   store.set((session) => {
     if (session.rootContext !== root) return {}
     const refreshed = results.flatMap(({ buffer, file }) => {
-      // Skip files that the user has edited, saved or renamed in the meantime.
+      // Skip files that the user has edited, saved or renamed while they were being read.
       if (!file || session.buffers[buffer.path] !== buffer) return []
       const next = refreshBuffer(buffer, file)
       return next === buffer ? [] : [[buffer.path, next] as const]
@@ -27,8 +27,8 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
     return refreshed.length > 0 ? { buffers: { ...session.buffers, ...Object.fromEntries(refreshed) } } : {}
   })
   if (store.get().rootContext !== root) return
-  // Another refresh changed these buffers in the meantime, but may have read an older version of the file.
-  // Read them again.
+  // Another refresh has changed these files in the editor while this one was reading them. It may have read
+  // an older version, so read them again.
   const overtaken = results.filter(({ buffer }) => shown[buffer.path] && shown[buffer.path] !== buffer)
   await Promise.all(overtaken.map(({ buffer }) => refreshEditorFiles(store, buffer.path)))
 }

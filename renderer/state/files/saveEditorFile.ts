@@ -30,7 +30,7 @@ export async function saveEditorFile(
   if (!root || start?.status !== 'ready' || start.isLoading || start.saveId || !start.isDirty) return
   const { content, modifiedAtMs, savedContent } = start
   const saveId = crypto.randomUUID()
-  /** Changes the buffer being saved, even if the file was renamed since. */
+  /** Changes the buffer being saved, even if the file was renamed after the save began. */
   const update = (change: (buffer: FileEditorBuffer) => FileEditorBuffer) => {
     store.set((session) => {
       const buffer = Object.values(session.buffers).find((each) => each.saveId === saveId)

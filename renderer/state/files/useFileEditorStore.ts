@@ -26,7 +26,7 @@ type EditorActions = {
   /** Changing the root discards all tabs and unsaved text: ask the user first. */
   setRootContext: (root: FilesRootContext | null) => void
   clearSession: () => void
-  /** If the project's folder has moved, all open files continue at the new location. */
+  /** If the project's folder has moved, switches all open files to the new location. */
   followProject: (project: Project) => void
   openFile: (
     path: string,

@@ -52,8 +52,8 @@ export const cachedGitFields = Object.keys(valueSchemas) as Field[]
 const PREFIX = 'quorvane-git-cache-v3:'
 const VERSION = 3
 /**
- * Stores the time of the last write if that only removed entries. Otherwise, the written entries contain the
- * time.
+ * Stores when the cache was last written. Only needed if that write just removed entries, because each
+ * written entry contains the time itself.
  */
 const INDEX_KEY = `${PREFIX}updated`
 const LEGACY_KEY = 'quorvane-git-cache-v2'
@@ -90,7 +90,7 @@ export function loadGitCache(): Partial<GitCacheState> {
 function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
   const maps = cachedGitFields.flatMap((field) => {
     const own = loaded.filter((entry) => entry.field === field).map(({ key, value }) => [key, value] as const)
-    // `fromEntries` creates an own property for any key, even for "__proto__".
+    // Use `fromEntries`, because assigning a key named "__proto__" would change the object's prototype.
     return own.length > 0 ? [[field, Object.fromEntries(own)] as const] : []
   })
   return Object.fromEntries(maps)

@@ -33,8 +33,8 @@ export function branchPrKey(projectId: string, branch: string): string {
 }
 
 /**
- * Returns the key for a pull request opened from the list of all. It contains the number, because the branch
- * may have another pull request by now, and a fork may have a branch with the same name.
+ * Returns the key for a pull request that was opened from the list of all pull requests. The key contains the
+ * number, because the branch may get another pull request, and a fork may have a branch with the same name.
  */
 export function listedPrKey(projectId: string, branch: string, prNumber: number): string {
   return `${branchPrKey(projectId, branch)}\0#${prNumber}`

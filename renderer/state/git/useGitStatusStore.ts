@@ -46,7 +46,10 @@ type GitStatusActions = {
   /** This and the next three actions use a `worktreeKey`. */
   setWorktreeStatus: (key: string, status: GitStatusEntry) => void
   setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
-  /** Stores the summary of a paired host as it is, since there are no line counts to keep. */
+  /**
+   * Replaces a worktree's status with the summary from a paired host. Unlike `setWorktreeStatus`, this keeps
+   * no earlier line counts, because such summaries never contain any.
+   */
   setRemoteWorktreeSummary: (key: string, status: GitStatusEntry) => void
   clearWorktreeStatus: (key: string) => void
   setWorktrees: (projectId: string, worktrees: WorktreeInfo[]) => void
@@ -55,7 +58,7 @@ type GitStatusActions = {
   setGhAvailable: (projectId: string, isAvailable: boolean) => void
   setPrData: (prKey: string, summary: PrSummary | null) => void
   setPrDataBatch: (summaries: Record<string, PrSummary | null>) => void
-  /** Drops the entry, which means that the pull request of the current branch has to be looked up. */
+  /** Removes the pull request stored for a checkout, so that the one of its current branch is looked up. */
   forgetPrData: (prKey: string) => void
   setWorktreeSourceInfo: (key: string, info: WorktreeSourceInfo) => void
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
@@ -167,7 +170,8 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
       setPrDetails: (key, read) =>
         set(({ prDetails }) => {
           const held = prDetails[key]
-          // Review threads are read separately, and stay until they are read again.
+          // The discussions of a review are read with another request, so keep the stored ones if this read
+          // has none.
           const reviewThreads = read.reviewThreads ?? held?.reviewThreads
           const details = reviewThreads ? { ...read, reviewThreads } : read
           // Ignore details that were read before the merge, because they would show the pull request as open.

@@ -15,7 +15,10 @@ import { reportHydrationFailure } from './reportHydrationFailure.ts'
 /** What git reports about the worktree of one candidate, an agent in an experiment. */
 export type WorktreeFinding = {
   branch: string
-  /** Absent if git has no worktree on the agent's branch, or if that worktree belongs to someone else. */
+  /**
+   * The path of the agent's worktree. Absent if git has no worktree on the agent's branch, or if that
+   * worktree belongs to someone else.
+   */
   path?: string
   /** Whether there is still a worktree at the path stored for the agent. */
   isPathPresent: boolean
@@ -45,8 +48,8 @@ export async function reconcileExperimentWorktrees(): Promise<void> {
   })
   for (const { id, candidates } of experiments) {
     if (!candidates.some(({ threadId }) => findings.has(threadId))) continue
-    // Another window may have changed the experiment in the meantime, for instance to start its agents. What
-    // git reported before then no longer applies.
+    // Another window may have changed the experiment while git was asked, for instance to start its agents.
+    // Git's answer is then outdated, so ignore it.
     const change = (experiment: Experiment) =>
       experiment.candidates.every(
         ({ worktreeState }, index) => worktreeState === candidates[index]?.worktreeState,
@@ -74,9 +77,9 @@ async function checkCandidates(
 }
 
 /**
- * Returns undefined if git can't report the worktree's owner, or if the agent has checked out another branch
- * in its worktree. The thread then keeps its worktree: without one, its agent would work in the project's
- * main folder.
+ * Checks whether a candidate (an agent in an experiment) still has its worktree. Returns undefined if that is
+ * unclear, because git failed or the agent has checked out another branch. The thread then keeps its
+ * worktree: without one, its agent would work in the project's main folder.
  */
 async function checkCandidate(
   projectLocation: ProjectLocation,

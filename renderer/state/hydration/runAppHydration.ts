@@ -94,8 +94,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
     if (!run.isCurrent) return
     const kept = threadsToKeepRunning(store().view, listExperiments())
     const known = new Set(store().threads.map(({ id }) => id))
-    // A host that also serves other clients closes idle agents itself. Agents that wait for an answer or run
-    // background tasks must not end just because a window starts.
+    // Don't close agents of a host that also serves other clients. Such a host closes idle agents itself, and
+    // those that wait for an answer or run background tasks must not end just because a window starts.
     const mayClose = areSideChatsKnown && !preserveHostOwnedRootRows
     for (const { threadId } of mayClose ? snapshots : []) {
       if (!known.has(threadId) || kept.has(threadId)) continue

@@ -42,8 +42,9 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
 }
 
 /**
- * Switches the panel to the project of the focused draft. Nobody expects to commit, edit or run commands in
- * another project next to it. A worktree of the draft's own project stays, because the draft may be about it.
+ * Switches a tab of the right panel to the project of the focused draft, because nobody expects to commit,
+ * edit or run commands in another project next to it. A tab that shows a worktree of the draft's own project
+ * stays there, because the draft may be about that worktree.
  */
 function leaveOtherProjects(tab: RightPanelTab): void {
   const projectId = selectFocusedProjectId(useAppStore.getState())
@@ -62,8 +63,8 @@ function leaveOtherProjects(tab: RightPanelTab): void {
 }
 
 /**
- * Switches a terminal at the bottom to the folder of the focused thread, if there is a terminal for that
- * folder.
+ * If the terminal panel is at the bottom, switches it to the folder of the focused thread, provided that a
+ * terminal is open in that folder.
  */
 export function useRightPanelThreadLock(): void {
   const followsThread = usePanelStore((state) => state.rightPanelFollowsThread)

@@ -1,7 +1,9 @@
 import { isDocked } from './panelRules.ts'
 import type { PanelState, RightPanelTab } from './panelState.ts'
 
-/** Tabs that replace git review in the right panel while the terminal is at the bottom. */
+/**
+ * While the terminal is at the bottom, the right panel shows git review unless one of these tabs is selected.
+ */
 const besideGitReview: ReadonlySet<RightPanelTab> = new Set([
   'files',
   'browser',

@@ -23,8 +23,8 @@ export function normalizeToolRailOffset(offset: unknown): number {
 export function readPanelLayout(): PanelLayoutRecord {
   const record = readPersistedState(PANEL_LAYOUT_KEY)
   const isCurrent = typeof record?.version === 'number' && record.version >= VERSION
-  // Records without a version are from before panels could follow the thread, so their value was never the
-  // user's choice.
+  // Records without a version are from before panels could follow the thread. The user never chose the value
+  // that they contain, so ignore it.
   const rightPanelFollowsThread = isCurrent ? record.rightPanelFollowsThread !== false : true
   if (record && (record.version !== VERSION || record.rightPanelFollowsThread !== rightPanelFollowsThread)) {
     writeStoredJson(PANEL_LAYOUT_KEY, { ...record, version: VERSION, rightPanelFollowsThread })

@@ -122,7 +122,10 @@ export const noProjectSettings = {
   activeProjectSettingsSection: null,
 } satisfies Patch
 
-/** Compares folders without their paired host, which is determined by the thread. */
+/**
+ * Compares two folders, but not the paired hosts that they are on: the host depends only on the thread, which
+ * is compared separately.
+ */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
   return a && b ? projectLocationsEqual(a, b) : a === b
 }

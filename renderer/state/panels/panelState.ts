@@ -125,7 +125,7 @@ export type PanelState = PanelLayoutRecord & {
   browserOverlayOpen: boolean
   browserOverlayMaximized: boolean
   settingsOpen: boolean
-  /** The section that was last requested, and the one that is visible. */
+  /** The section of the settings that was last requested. `activeSettingsSection` is the visible one. */
   settingsSection: string | null
   activeSettingsSection: string | null
   /** The setting to scroll to, as "<section>.<setting>". */
@@ -134,7 +134,10 @@ export type PanelState = PanelLayoutRecord & {
   /** On phones, how many nested lists of settings the back button leads back through. */
   settingsLevel: number | null
   projectSettingsId: string | null
-  /** The section that was last requested, and the one that is visible. */
+  /**
+   * The section of the project settings that was last requested. `activeProjectSettingsSection` is the
+   * visible one.
+   */
   projectSettingsSection: string | null
   activeProjectSettingsSection: string | null
   createProjectModalOpen: boolean

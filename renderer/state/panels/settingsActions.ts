@@ -3,7 +3,9 @@ import type { SetPanels } from './panelActions.ts'
 import { closePhonePage, isSameContext, noProjectSettings, showPhonePage } from './panelRules.ts'
 import type { MobileUtilityPage, PanelState, ThreadListLayout, ThreadSortMode } from './panelState.ts'
 
-/** Settings, dialogs and phone pages. On a phone, settings are a page instead of an overlay. */
+/**
+ * Opens and closes settings, dialogs and phone pages. On a phone, settings are a page instead of an overlay.
+ */
 export type SettingsActions = {
   openSettings: () => void
   openSettingsSection: (section: string, anchor?: string | null, machineId?: string | null) => void

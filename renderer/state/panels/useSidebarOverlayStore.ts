@@ -114,8 +114,8 @@ function savedChoice(isCollapsed: boolean) {
 }
 
 /**
- * Whether the sidebar starts collapsed. In a browser it starts expanded, unless this version has stored
- * otherwise.
+ * Whether the sidebar starts collapsed, as last stored. In a browser, what earlier versions have stored is
+ * ignored, so that the sidebar starts expanded.
  */
 function readCollapsed(): boolean {
   const record = readPersistedState(STORAGE_KEY)

@@ -31,7 +31,10 @@ export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
     useLayoutEffect(() => keep(place, typed))
   }
   return {
-    /** Undefined if nothing is kept, or if an earlier version stored another format. */
+    /**
+     * Returns the kept input. Undefined if there is none, or if an earlier version stored it in another
+     * format.
+     */
     read,
     forget: (place?: string): void => keep(place, undefined),
     useKept,

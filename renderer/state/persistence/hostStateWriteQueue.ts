@@ -61,7 +61,8 @@ export class HostStateWriteQueue {
     if (operation.record) this.adoptQueuedWrites(operation)
     while (this.operations.length >= CAPACITY) {
       await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
-      // A write that was queued while this one waited for space is newer, so it replaces this one.
+      // While this write waited for a place in the queue, a newer one may have been queued, which replaces
+      // this one.
       const newer = operation.record && this.operations.find((queued) => queued.record)
       if (newer) {
         newer.waiters.push(...operation.waiters)

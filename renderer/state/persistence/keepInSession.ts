@@ -9,8 +9,8 @@ export const keepInSession = <State>(store: StoreApi<State>, key: string, schema
   keepIn(() => sessionStorage, store, key, schema)
 
 /**
- * Keeps what the user has typed into these fields of the store when the tab reloads. `typedStorage` may keep
- * it for longer.
+ * Keeps these fields of the store, which contain unsaved input, when the tab reloads. On some devices,
+ * `typedStorage` keeps them even when the app is closed.
  */
 export const keepTyped = <State>(store: StoreApi<State>, key: string, schema: Schema<State>): void =>
   keepIn(typedStorage, store, key, schema)

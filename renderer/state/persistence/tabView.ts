@@ -10,8 +10,8 @@ const KEY = 'quorvane-tab-view'
  */
 
 /**
- * The view that was stored last. It is compared first, because the store calls `keepTabView` on every change,
- * even for each streamed word of an answer.
+ * The view that was stored last. The store calls `keepTabView` on every change, even for each streamed word
+ * of an answer, so comparing with this view first saves time.
  */
 let keptView: PersistedState['view'] | null = null
 

@@ -1,6 +1,9 @@
 import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/platform.ts'
 
-/** Evaluated only once, because the page doesn't count as standalone while a video is in full screen. */
+/**
+ * Evaluated only once, because the browser doesn't report the page as an installed app while a video is in
+ * full screen.
+ */
 const isOnHomeScreen = ['ios', 'android'].includes(detectClientPlatform()) && isStandaloneWebApp()
 
 /**

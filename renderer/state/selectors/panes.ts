@@ -36,8 +36,8 @@ export function selectFocusedProjectId(state: ViewState & Pick<AppState, 'focuse
 }
 
 /**
- * Whether the thread is on screen. During a navigation, the next thread already counts as shown, and the
- * first pane as closed.
+ * Whether the thread is on screen. While the first pane is switching to another thread, that thread already
+ * counts as shown, and the previous one no longer does.
  */
 export function selectIsThreadShown(
   { view, pendingActiveThreadId }: Pick<AppState, 'view' | 'pendingActiveThreadId'>,

@@ -106,7 +106,7 @@ export function useThreadIdsWithActiveNativeSubAgent(threads: readonly Thread[])
   return useAppStore(useShallow((state) => selectThreadIdsWithActiveNativeSubAgent(state, threads)))
 }
 
-/** Returns all threads with a live workflow, and those of the list with a live sub-agent. */
+/** Returns all threads with a live workflow, and those in `threads` with a live sub-agent. */
 export function useLiveThreadIds(threads: readonly Thread[]): ReadonlySet<string> {
   const workflows = useThreadLiveWorkflowStore((state) => state.liveThreadIds)
   const subAgents = useThreadIdsWithActiveNativeSubAgent(threads)

@@ -46,7 +46,10 @@ export function useHiddenWorkspaceProjectIds(): ReadonlySet<string> {
   return useMemo(() => new Set(ids), [ids])
 }
 
-/** Excludes the home project, which belongs to no workspace and isn't in any list of projects. */
+/**
+ * Returns the ids of the matching projects. Excludes the home project, which stands for work outside any
+ * folder, and isn't in any list of projects.
+ */
 function useProjectIds(isIncluded: (project: Project) => boolean): string[] {
   return useAppStore(
     useShallow(({ projects }) =>

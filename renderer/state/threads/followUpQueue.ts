@@ -17,7 +17,8 @@ type FollowUpQueueState = {
 }
 
 /**
- * How often each thread's queue was set. Shows whether a queue that was read from a host is outdated by now.
+ * How often each thread's queue was set. If this changes while a queue is being read from a host, the result
+ * of the read is outdated.
  */
 const changes = new Map<string, number>()
 
@@ -41,7 +42,10 @@ export function takeFollowUpQueueGuard(threadId: string): FollowUpQueueGuard {
   return changeCount(threadId)
 }
 
-/** Returns false if an event has brought a newer queue since. The result of the read must then be dropped. */
+/**
+ * Whether a queue that was read from the host is up to date. Otherwise, an event has brought a newer one
+ * during the read, and the result of the read must be dropped.
+ */
 export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQueueGuard): boolean {
   return changeCount(threadId) === guard
 }

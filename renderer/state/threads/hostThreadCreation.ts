@@ -9,7 +9,9 @@ export type PendingHostThreadCreation = {
   /** Makes a retried start idempotent. */
   commandId: string
   isNewWorktree?: boolean
-  /** The first message, as last sent together with the thread to a host that accepts both at once. */
+  /**
+   * The first message, exactly as last sent, if the host accepts it in the request that creates the thread.
+   */
   firstMessage?: FirstMessage
   /** Whether the host has stored the thread. */
   metadataCreated?: boolean
@@ -83,7 +85,10 @@ export function noteFirstMessage(threadId: string, firstMessage: FirstMessage): 
   update(threadId, { firstMessage })
 }
 
-/** Call when the start has definitely failed. The next attempt is a new command with its own payload. */
+/**
+ * Records that the start has definitely failed. The next attempt then counts as a new command, with its own
+ * id and content.
+ */
 export function markHostThreadCreationFailed(
   threadId: string,
   { metadataCreated }: { metadataCreated: boolean },

@@ -24,7 +24,7 @@ export type PendingThreadConfig = {
   config: ThreadConfig
   /** Keys of the changed settings that aren't being sent right now. */
   keys: ConfigKey[]
-  /** Shows whether a key was changed again after it was sent. */
+  /** Numbers that show whether a setting was changed again after it was sent. */
   revisions: Partial<Record<ConfigKey, number>>
   /** Ids of submissions that are still being sent. */
   submissions: number[]
@@ -103,8 +103,8 @@ export function settleThreadConfigSubmission(
   failedDefinitely: boolean,
 ): PendingThreadConfig | undefined {
   if (!isOwnedBy(submission, thread) || !entry.submissions.includes(submission.id)) return entry
-  // If the submission has failed, its changes are pending again, except those that the user has replaced
-  // since.
+  // If the host has refused the submitted changes, they are pending again. This excludes settings that the
+  // user has changed once more after the submission.
   const returning = failedDefinitely
     ? submission.keys.filter((key) => entry.revisions[key] === submission.revisions[key])
     : []

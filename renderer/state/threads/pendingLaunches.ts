@@ -26,8 +26,8 @@ export type PendingLaunchActions = {
   /** Records which item shows the last message sent, so that the host's copy of it can be recognised. */
   noteOptimisticUserMessage: (threadId: string, userMessageItemId: string) => void
   /**
-   * Forgets the messages that are being sent in a thread, because from now on the host reports its status
-   * correctly.
+   * Stops treating a thread's messages as being sent. Call when the host's reports show that it has received
+   * them.
    */
   settlePendingLaunch: (threadId: string) => void
 }
@@ -78,7 +78,7 @@ export function withPendingLaunches(
 }
 
 /**
- * Drops the messages that the host is known to have, from the thread's complete history or from an earlier
+ * Drops the messages that the host has received, according to the thread's complete history or an earlier
  * read.
  */
 export function unconfirmedLaunches(

@@ -5,7 +5,7 @@ import type { AppState } from '../app/types.ts'
 import { asleep, withoutSession } from './threadStatus.ts'
 
 export type HostOwnedOptions = {
-  /** Set if a host stores the threads of this machine. Only that host may then change their state. */
+  /** Set if the threads of this machine are stored by a host. Only that host may then change their state. */
   preserveHostOwnedRootRows?: boolean
 }
 

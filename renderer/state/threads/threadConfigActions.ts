@@ -29,8 +29,8 @@ export type ThreadConfigActions = {
   /** Call when the host has accepted the permissions of this configuration. */
   noteThreadPermissionsTaken: (threadId: string, config: ThreadConfig) => void
   /**
-   * Call when the host has refused the permissions chosen in this window, because another one has changed
-   * them since.
+   * Call when the host has refused the permissions chosen in this window, because another window has changed
+   * them later.
    */
   dropPendingPermissions: (threadId: string) => void
   /**

@@ -12,7 +12,7 @@ import type { PendingThreads } from './pendingThread.ts'
 
 type Standing = Pick<Thread, 'status' | 'attention'>
 
-/** A complete history of the thread, which shows the messages that the host has. */
+/** The thread's complete history on the host, which shows which of the sent messages have arrived there. */
 export type HistoryEvidence = { runtimeItems: readonly { id: string }[] }
 
 /**
@@ -58,7 +58,8 @@ function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
   return withFields(incoming, {
     ...(local.updatedAt > incoming.updatedAt && { updatedAt: local.updatedAt }),
     ...(isSeenDifferently(local, incoming) && { status: local.status }),
-    // The host's lists of threads omit the commands, which the live session reports only once.
+    // The live session reports its slash commands only once, and the host's lists of threads omit them. So
+    // keep the known ones.
     ...(isSameSession && !incoming.slashCommands && { slashCommands: local.slashCommands }),
   })
 }
@@ -66,7 +67,7 @@ function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
 /**
  * Whether to keep the local status, because only this window has recorded whether the user has seen the last
  * turn. `finished` means idle with an unseen turn. There are two exceptions: the host's record may show that
- * the turn was seen on another device, or that another turn has ended since.
+ * the turn was seen on another device, or that a newer turn has ended.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   if (local.status === 'finished') {
@@ -105,7 +106,8 @@ export function statusAfterSnapshot(
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  // The host's list of running threads doesn't show whether the user has seen the last turn.
+  // The host's list of running threads doesn't show whether the user has seen the last turn. Leave out when
+  // that turn ended, so that it isn't taken for one that was seen on another device.
   const live = { ...thread, ...told, lastTurnEndedAt: undefined }
   const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread

@@ -44,7 +44,7 @@ export type ThreadRowActions = {
   deleteThread: (threadId: string, options?: { keepsDraft?: boolean }) => void
   renameThread: (threadId: string, title: string) => void
   setThreadWorkspace: (threadId: string, workspaceId: string | undefined) => void
-  /** Keeps the branch unless one is given. */
+  /** Changes the worktree in which the thread works. Keeps the stored branch unless another one is given. */
   setThreadWorktree: (
     threadId: string,
     worktreePath: string | undefined,
@@ -58,7 +58,10 @@ export type ThreadRowActions = {
   unmarkThreadDone: (threadId: string) => void
   starThread: (threadId: string) => void
   unstarThread: (threadId: string) => void
-  /** The next two actions skip threads of paired hosts, whose next list would bring them back. */
+  /**
+   * This and the next action skip the threads of paired hosts, because the next list from such a host would
+   * bring them back.
+   */
   purgeStaleArchivedThreads: (days: number) => void
   archiveOldDoneThreads: (days: number) => void
   /** Moves the time of the last activity forward, never back. */

@@ -66,7 +66,7 @@ export function replacePaneById(state: AppState, threadId: string, targetPaneId:
   )
 }
 
-/** For a pane whose content gets another id, such as a thread that continues with another agent. */
+/** Gives a pane the new id of its content, for instance after its thread was continued with another agent. */
 export function replacePaneId(state: AppState, oldPaneId: string, newPaneId: string): Patch {
   const { view } = state
   if (view.kind !== 'thread' || !view.panes.includes(oldPaneId) || oldPaneId === newPaneId) return {}

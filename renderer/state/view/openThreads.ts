@@ -28,8 +28,8 @@ function viewOfThread(state: AppState, threadId: string): Partial<AppState> {
   }
   const groupId = threads.find(({ id }) => id === threadId)?.groupId
   const members = groupId ? listGroupMembers(threads, groupId) : []
-  // Open the thread's group, unless the thread is done or archived. It isn't a member then, so the group
-  // would open without it.
+  // Open the thread's group, unless the thread is done or archived. Such a thread is no longer a member, so
+  // the group would open without it.
   if (groupId && members.length > 1 && members.some(({ id }) => id === threadId)) {
     return { view: rebuildGroupView(groupId, members, groupLayouts[groupId]) ?? view }
   }

@@ -71,8 +71,8 @@ export function swapLayoutPanes(layout: PaneLayout, paneId: string, otherPaneId:
 }
 
 /**
- * Gives each leaf its own slot. Two leaves with the same slot would compete for the same mounted content, so
- * stored trees are repaired when they are read.
+ * Gives each pane its own slot id, which identifies its mounted content. Stored layouts may contain the same
+ * id twice, and two panes would then compete for the same content.
  */
 export function repairDuplicatePaneSlots(layout: PaneLayout): PaneLayout {
   const taken = new Set(listLeaves(layout).map(slotKey))

@@ -74,7 +74,7 @@ export function adjustTargetAfterRemoval(
   const isInParent = parentPath.every((step, depth) => step === target.path[depth])
   if (parent?.kind !== 'split' || !isInParent) return target
 
-  // A parent with two children is replaced by the remaining one.
+  // If a split has only two children and one is removed, the other one takes the place of the split.
   const heir = parent.children.length === 2 ? parent.children[1 - removedIndex] : undefined
   const [childIndex, ...rest] = target.path.slice(parentPath.length)
 

@@ -88,8 +88,8 @@ export function renamePaneSizeKeys(newIds: ReadonlyMap<string, string>): void {
 }
 
 /**
- * Finds the split of the former layout that this one continues. It has the same axis, and the most children
- * in common, but at least two.
+ * Finds the split of the former layout that `entry` continues: the one on the same axis with the most
+ * children in common, but at least two.
  */
 function findOrigin(oldSplits: readonly SplitEntry[], entry: SplitEntry): SplitEntry | undefined {
   let origin: SplitEntry | undefined
@@ -106,7 +106,8 @@ function findOrigin(oldSplits: readonly SplitEntry[], entry: SplitEntry): SplitE
 }
 
 /**
- * For each new child, finds the old one that shares the most panes with it. Each old child is used only once.
+ * For each child of the new split, finds the child of the old split that shares the most panes with it. Each
+ * old child is used only once.
  */
 function matchChildren(before: SplitEntry, after: SplitEntry): (number | null)[] {
   const taken = new Set<number>()

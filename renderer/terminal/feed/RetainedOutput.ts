@@ -14,7 +14,10 @@ export class RetainedOutput {
   processState: TerminalSnapshot['processState']
   terminalSize: TerminalSnapshot['terminalSize']
   #text: string
-  /** The terminal modes set by the dropped text. Undefined while nothing has been dropped. */
+  /**
+   * The terminal modes that were set by output which is no longer retained. Undefined while all output is
+   * retained.
+   */
   #modes: TerminalModes | undefined
   readonly #columns = new TerminalColumnHistory()
 

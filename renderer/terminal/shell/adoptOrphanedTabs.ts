@@ -19,8 +19,8 @@ export function adoptOrphanedTabs(): () => void {
     const { tabs, runningTabs } = useShellTabStore.getState()
     const own = tabs.filter(({ id }) => runningTabs[id])
     const left = new Set<ListedTab>([...own, ...(await readOrphanedTabs())])
-    // Handles the tabs whose project is known by now. The others follow later, because hosts connect one
-    // after another.
+    // Handles the tabs whose project is already loaded. Hosts connect one after another, so the remaining
+    // tabs are handled later.
     function takeKnown() {
       for (const tab of left) {
         if (tab.projectId !== undefined && !getProject(tab.projectId)) continue

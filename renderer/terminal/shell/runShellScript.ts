@@ -24,7 +24,7 @@ export type ShellScript = {
   /** Called once, for the first of these events. The exit code is -1 if it is unknown. */
   onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error' | 'lost') => void
   onOutput?: (data: string) => void
-  /** Called when all previous output is invalid. */
+  /** Called when another process has replaced the shell, so that all previous output is invalid. */
   onReset?: () => void
 }
 

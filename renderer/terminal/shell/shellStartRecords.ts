@@ -11,7 +11,10 @@ export function beginShellStart(shellId: string): symbol {
   return token
 }
 
-/** Returns false if the shell was removed or started again since, so that the failure can be ignored. */
+/**
+ * Call when a shell couldn't be started. Returns false if the failure can be ignored, because the shell was
+ * removed or started again after this attempt.
+ */
 export function rollbackShellStart(shellId: string, token: symbol): boolean {
   return starts.get(shellId) === token && starts.delete(shellId)
 }

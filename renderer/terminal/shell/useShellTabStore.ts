@@ -18,7 +18,10 @@ type FlagsName = 'tabActivity' | 'streamingTabs' | 'runningTabs'
 
 export type ShellTabs = Record<FlagsName, Flags> & {
   isOpen: boolean
-  /** The project panel follows the current thread. The global one is the same everywhere. */
+  /**
+   * Which terminal panel is open: the one for the current thread's project, or the global one, which is the
+   * same for all projects.
+   */
   source: 'project' | 'global'
   explicitlyOpened: boolean
   activeProjectId: string | null
@@ -230,8 +233,8 @@ export const useShellTabStore = create<ShellTabs>()(
   }),
 )
 
-// Shells outlive a page reload, so keep their tabs, too. The tabs reconnect when they are shown, because the
-// host doesn't start a shell whose id already exists.
+// Shells keep running when the page reloads, so keep their tabs as well. The tabs reconnect when they are
+// shown, because the host doesn't start a shell whose id already exists.
 keepInSession(
   useShellTabStore,
   'quorvane-shell-tabs',

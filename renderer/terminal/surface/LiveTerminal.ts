@@ -148,8 +148,8 @@ export class LiveTerminal {
     pane.append(this.#screen)
     if (!this.widget.element) {
       this.widget.open(this.#screen)
-      // Enable this only for keyboard users. It maintains a text copy of the screen and announces new output,
-      // which is slow.
+      // Enable the support for screen readers only for users who navigate with the keyboard. It is slow,
+      // because it maintains a text copy of the screen and announces new output.
       this.widget.textarea?.addEventListener('focus', () => {
         this.widget.options.screenReaderMode = isNavigatingByKeyboard()
       })

@@ -77,7 +77,7 @@ export class TerminalFitter {
     if (isBack || this.#foreign) this.refit()
   }
 
-  /** Applies the size that the host reports before the output. */
+  /** Applies the size that the host reports, before the output that was made for it is drawn. */
   follow(size: TerminalSize): void {
     clearTimeout(this.#lateTimer)
     const mayDecide = this.#options.mayDecide()

@@ -59,8 +59,8 @@ export class TerminalLinkProvider implements ILinkProvider {
 }
 
 /**
- * Whether an address leads to the host that it shows. Rejects addresses that the browser would read
- * differently.
+ * Whether a web address leads to the host that it displays. Rejects spellings that the browser would
+ * interpret differently.
  */
 function isPlainAddress(text: string): boolean {
   const url = parseUrl(text)

@@ -16,8 +16,8 @@ type Props = {
 }
 
 export function TerminalMenu({ widget, readOnly, children }: Props) {
-  // Stored, because the widget drops its selection when its size changes. On a phone, that happens when the
-  // menu closes the keyboard.
+  // Store the selected text here, because the widget drops its selection when its size changes. On a phone,
+  // that happens when the menu closes the keyboard.
   const [selection, setSelection] = useState('')
 
   function handleAction(id: string) {

@@ -7,7 +7,10 @@ export type ReplayWidget = Pick<
   'write' | 'reset' | 'resize' | 'cols' | 'rows' | 'parser' | 'buffer' | 'options'
 >
 
-/** The sequences to which a terminal replies. */
+/**
+ * The control sequences to which a terminal replies. These replies are suppressed when old output is drawn
+ * again.
+ */
 const CSI_QUERIES: IFunctionIdentifier[] = [
   ...['c', 'n', 't'].map((final) => ({ final })),
   ...['c', 'q'].map((final) => ({ prefix: '>', final })),

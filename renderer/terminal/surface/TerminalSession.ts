@@ -32,7 +32,7 @@ export type TerminalSessionStatus = {
   inputRefused: boolean
   /** Whether the host has sent a snapshot or output. */
   hasStarted: boolean
-  /** Whether the connection was lost and no data has arrived since. */
+  /** Whether the connection was lost and hasn't delivered any data again. */
   isDisconnected: boolean
 }
 
@@ -57,8 +57,8 @@ type Phase =
 
 const MAX_RECOVERIES = 3
 /**
- * Keep rejecting input until the user pauses. Otherwise the shell would receive the end of a command whose
- * beginning was lost.
+ * How long the user must pause before input is accepted again after some was lost. Otherwise the shell would
+ * receive the end of a command whose beginning is missing.
  */
 const QUIET_MS = 1500
 
@@ -123,7 +123,10 @@ export class TerminalSession {
     if (this.#reopening !== undefined) this.#reopenWhenQuiet()
   }
 
-  /** Keeps the current output when another program follows, because the host no longer has it. */
+  /**
+   * Keeps the current output above that of the next program. The host has lost it, so this window has the
+   * only copy.
+   */
   keepPast(): void {
     const notice = t('This shell ended with its host. A new one follows.')
     // A Windows console starts by erasing the screen, so move the old output to the scrollback.
@@ -160,7 +163,7 @@ export class TerminalSession {
       onDisconnected: () => {
         this.input.stop()
         this.status.setState({ isDisconnected: !this.#hasExited })
-        // Cancel the request for a snapshot, because the next connection sends one by itself.
+        // After a reconnect, the host sends a snapshot by itself, so cancel the pending request for one.
         this.#cancelReopening()
       },
       onWatchError: (error) => {
@@ -199,7 +202,8 @@ export class TerminalSession {
     // Also reopen the input after an exit, because the program may have been restarted while disconnected.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true, isDisconnected: false })
-    // After the program has ended, the user only reads its output, so it can be fitted to the window.
+    // Ignore the host's size after the program has ended. The user then only reads its output, which can be
+    // fitted to the window.
     if (terminalSize && processState !== 'exited') this.listener.onSize?.(terminalSize)
     this.#draw(splitReplayByColumns(data, fromCursor, columnChanges))
     if (processState === 'exited') this.#takeExit(null)
@@ -289,9 +293,9 @@ export class TerminalSession {
   }
 
   /**
-   * Resolves when the host has answered for the first time. This watches the terminal separately from its
-   * pane, because the user may close the pane before that. The input from this pane must still be sent then:
-   * the terminal's next pane waits for it before it sends its own.
+   * Resolves when the host has answered for the first time. Input typed before that must be sent even if the
+   * user closes the pane, so this watches the terminal separately from the pane. The terminal's next pane
+   * sends its own input afterwards.
    */
   async #whenAnswered(): Promise<void> {
     const { hasStarted, error } = this.status.getState()

@@ -13,8 +13,8 @@ export type ProjectFileScope = { projectId: string; worktreePath?: string | unde
 export type FileLinkSource = ReturnType<typeof createFileLinkSource>
 
 /**
- * Creates links for file references. Without a scope, the terminal's thread is used. It is looked up on each
- * use, because a thread can move to another folder.
+ * Creates links for file references in a terminal's output. Without `given`, paths are resolved in the folder
+ * of the terminal's thread. That folder is looked up on each use, because a thread can move to another one.
  */
 export function createFileLinkSource(terminalId: string, given?: ProjectFileScope) {
   function readScope() {

@@ -13,8 +13,8 @@ export function translateNextKey(terminalId: string, translate: Translate): () =
 }
 
 /**
- * Applies the change that was requested with `translateNextKey`. Only changes a typed character, not pasted
- * text or the widget's replies to programs.
+ * Applies the modifier key, such as Control, that `translateNextKey` has set for the next typed character.
+ * Doesn't change pasted text or the widget's replies to programs.
  */
 export function translateTyped(terminalId: string, data: string): string {
   const translate = /^[ -~]$/.test(data) ? waiting.get(terminalId) : undefined

@@ -60,7 +60,8 @@ export function selectByTouch(pane: HTMLElement, widget: Terminal): () => void {
   pane.addEventListener('touchmove', move, options)
   pane.addEventListener('touchend', lift, options)
   pane.addEventListener('touchcancel', end, options)
-  // Some systems open a context menu during the long press.
+  // Some systems open a context menu during a long press. Suppress it, because the terminal opens its own
+  // menu when the finger is lifted.
   pane.addEventListener('contextmenu', (event) => start && take(event), options)
   return () => {
     end()

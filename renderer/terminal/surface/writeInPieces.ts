@@ -1,8 +1,8 @@
 export type ParsingWidget = { write: (text: string, onParsed?: () => void) => void }
 
 /**
- * The widget checks between pieces whether to render a frame. It can't interrupt a piece, and a long history
- * takes 100 ms.
+ * The length of the pieces in which output is passed to the widget. It can only render a frame between two
+ * pieces, and would need 100 ms for a long history in one piece.
  */
 const PIECE_UNITS = 8_192
 

@@ -16,7 +16,9 @@ import { matchesMcpName } from './matchesMcpName.ts'
 /** The facts that show whether the user has used a feature, and whether it is relevant. */
 export type DiscoveryContext = ReturnType<typeof useDiscoveryContext>
 
-/** Loaded once per window. Undefined until then, or if the request fails. */
+/**
+ * The number of the user's schedules. Loaded once per window. Undefined until then, or if the request fails.
+ */
 const useScheduleCount = create<{ count?: number }>()(() => ({}))
 let askingForSchedules: Promise<void> | undefined
 

@@ -31,7 +31,7 @@ export const useNewsFeedStore = create<NewsFeedStore>()((set, get) => {
       writeStoredJson(CACHE_KEY, { fetchedAt, feed: document })
       set({ feed, fetchedAt })
     } catch {
-      // News aren't urgent, so don't report the failure.
+      // News isn't urgent, so don't report the failure.
       set({ failedAt: Date.now() })
     } finally {
       fetching = undefined

@@ -5,8 +5,8 @@ import type { ThreadRuntimeState } from './types.ts'
 type CheckpointState = Pick<ThreadRuntimeState, 'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread'>
 
 /**
- * Stores checkpoints, which are snapshots of the project's files. `turns` are the ones at the end of a turn.
- * Checkpoints with a known commit are skipped.
+ * Stores checkpoints, which are snapshots of the project's files. `turns` contains those that were made at
+ * the end of a turn. Checkpoints with a known commit are skipped.
  */
 export function storeCheckpoints(
   state: CheckpointState,
@@ -25,8 +25,8 @@ export function storeCheckpoints(
 }
 
 /**
- * Call with all checkpoints that the host has for a thread. Removes all others, because the host can no
- * longer restore them.
+ * Call with all checkpoints (snapshots of the project's files) that the host has for a thread. Removes all
+ * others, because the host can no longer restore them.
  */
 export function replaceCheckpoints(
   state: CheckpointState,

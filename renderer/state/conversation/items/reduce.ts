@@ -31,8 +31,8 @@ export type ReduceEnv = { now: () => number; newId: () => string }
 const windowEnv: ReduceEnv = { now: () => Date.now(), newId: () => crypto.randomUUID() }
 
 /**
- * How many recent items are searched for other children of the same parent. If the others are further back,
- * the parent is updated needlessly, which only costs time.
+ * A new sub-item marks its parent as changed only if it is the first one. Earlier sub-items are searched only
+ * among this many recent items: missing one merely causes an unnecessary update.
  */
 const NEAR_SIBLINGS = 32
 
@@ -162,7 +162,8 @@ function applyItemEvents(
     hasChanged = true
     if (event.type === 'item.started' && event.itemType === 'provider_handoff') isHandedOver = true
     const item = draft.items[event.itemId]
-    // Text that arrives after its item has completed can make a row appear.
+    // Text that arrives after its item has completed can make a row appear, so it counts as a structural
+    // change, unlike other text.
     const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
     if (isStructural) touched = touch(touched, event, draft)
     if (wasAtRest) activity ??= markTurnActivity(state, threadId, event, item, env.now)
@@ -181,11 +182,12 @@ function applyItemEvents(
 }
 
 function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft): Touched {
-  // If an item was removed, ids can't describe the change.
+  // If an item was removed, a set of ids can't describe the change, so treat everything as changed.
   if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
   if (event.type !== 'item.started' || !event.parentItemId) return touched
-  // A step gets its own row when it has its first child, so the parent has changed too.
+  // Once a step has its first child, it is shown in a separate row. So the parent of this new item has
+  // changed, too.
   const siblings = ids.slice(-NEAR_SIBLINGS - 1, -1)
   const hadChildren = siblings.some((id) => items[id]?.parentItemId === event.parentItemId)
   if (!hadChildren) touched.add(event.parentItemId)

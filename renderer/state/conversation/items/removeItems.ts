@@ -34,7 +34,7 @@ export function removeItems(
   )
 }
 
-/** Called when the user has gone back to an earlier point of the conversation. */
+/** Removes the items after the point of the conversation to which the user has gone back. */
 export function truncateRuntimeAfterItem(
   state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread' | 'runtimeContextByThread'>,
   threadId: string,

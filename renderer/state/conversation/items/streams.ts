@@ -83,7 +83,10 @@ export function retainStreamText(
   }
 }
 
-/** Cuts the streams of a completed item to their final length. */
+/**
+ * Cuts a completed item's streams to their final length. Until then they may be longer, because cutting them
+ * for every delta would be too slow.
+ */
 export function settleStreams(item: RuntimeItem): RuntimeItem {
   return mapStreams(item, (text, retention) =>
     retention && retention.elidedChars > 0 ? retainStreamText(text, '', retention) : { text, retention },

@@ -13,7 +13,7 @@ export type StreamRetention = {
   headLimit: number
   headChars: number
   tailStart: number
-  /** Characters dropped so far between head and tail. */
+  /** How many characters were removed so far from the middle of the text. */
   elidedChars: number
   /** How often the whole text was replaced. */
   replacementRevision?: number
@@ -47,7 +47,10 @@ export type RuntimeRequest = {
   receivedAt: string
 }
 
-/** Times in milliseconds since the epoch. The turn's duration is shown after the anchor item. */
+/**
+ * Times are in milliseconds since the epoch. `anchorItemId` is the item below which the turn's duration is
+ * shown.
+ */
 export type CompletedTurn = {
   startedAt: number
   endedAt: number

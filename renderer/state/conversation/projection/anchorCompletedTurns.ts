@@ -20,8 +20,8 @@ const typesWithoutTime: ReadonlySet<string> = new Set([
 const SHORTEST_SHOWN_MS = 1000
 
 /**
- * Finds the last displayed item of each turn, after which the turn's duration is shown. No item gets more
- * than one turn.
+ * Finds the last displayed item of each turn, after which the turn's duration is shown. Each item shows the
+ * duration of one turn at most.
  */
 export function anchorCompletedTurns(
   state: Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
@@ -38,8 +38,8 @@ export function anchorCompletedTurns(
   const anchored = turns.map((turn) => {
     const { anchorItemId } = turn
     if (anchorItemId === null) return turn
-    // The turn's last item may be missing because its page of history isn't loaded yet. Keep its id for
-    // later.
+    // If the turn's last item isn't known, its page of history isn't loaded yet. Keep the item's id, so that
+    // the duration is shown once the page is loaded.
     const shown = shownAnchors.has(anchorItemId) ? shownAnchors.get(anchorItemId) : anchorItemId
     const free = shown && !(shownAnchors.has(anchorItemId) && used.has(shown)) ? shown : null
     if (free) used.add(free)

@@ -109,7 +109,7 @@ function remoteImage(
   resolveRef: ImageRefResolver | undefined,
   { pendingAsPlaceholder = false }: DisplayImageOptions,
 ): DisplayImage | undefined {
-  // Without a resolver, only the preview can be shown.
+  // Without `resolveRef`, the full image can't be loaded, so show its preview.
   const src = resolveRef ? resolveRef(ref) : (ref.preview ?? '')
   if (src === '' && !(resolveRef && pendingAsPlaceholder)) return undefined
   const { width, height } = ref as { width?: unknown; height?: unknown }

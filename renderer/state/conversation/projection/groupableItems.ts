@@ -32,7 +32,7 @@ export function isGroupableActivityItem(
   userAttachmentPaths: ReadonlySet<string>,
 ): boolean {
   const { payload } = item
-  // Failures keep their own row.
+  // Show failed steps in separate rows instead of grouping them.
   if (!isActivityItem(item) || payload.status === 'error') return false
   if (item.type === 'command_execution') return payload.exitCode == null || payload.exitCode === 0
   return !isToolLikeItem(item) || !hasRowOfItsOwn(item, userAttachmentPaths)

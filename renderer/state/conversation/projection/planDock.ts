@@ -35,7 +35,10 @@ export function indexAfterLastProviderHandoff(ids: readonly string[], items: Ite
   return ids.findLastIndex((id) => items[id]?.type === 'provider_handoff') + 1
 }
 
-/** Returns all items that the current plan consists of. They are kept when memory is freed. */
+/**
+ * Returns all items that the current plan consists of. They stay loaded when other items are dropped to free
+ * memory.
+ */
 export function latestPlanItemIds(ids: readonly string[], items: Items): Set<string> {
   const start = indexAfterLastProviderHandoff(ids, items)
   const latest = ids.findLast((id, index) => index >= start && items[id]?.type === 'plan')

@@ -14,7 +14,7 @@ const MAX_ROWS = 16_384
 const MAX_BYTES = 4 * 1024 * 1024
 const BYTES_OF_ROW = 64
 
-/** Oldest entry first. */
+/** The row heights of each thread, keyed by thread id, oldest entry first. */
 const entries = new Map<string, Entry>()
 const totals = { rows: 0, bytes: 0 }
 const none: readonly RowMeasurement[] = Object.freeze([])

@@ -30,8 +30,8 @@ export function worktreeBranches(projectId: string): Map<string, string> {
   for (const path of branches.keys()) {
     const status = worktreeStatuses[worktreeKey(projectId, path)]
     if (status?.branch) branches.set(path, status.branch)
-    // During a rebase, git reports no branch. The one stored by a thread may differ from the one being
-    // rebased, so don't use it.
+    // During a rebase, git reports no branch. Don't use the branch that a thread has stored, because it may
+    // not be the one being rebased.
     else if (status?.isRepo) branches.delete(path)
   }
   return branches

@@ -82,7 +82,8 @@ export function combineChecksStatus(
   checks: readonly Check[] | undefined,
   summaryStatus: string | undefined,
 ): string | undefined {
-  // Prefer a pending summary. After a push, the stored checks still belong to the previous commit.
+  // If the pull request's summary says that checks are pending, use that. After a push, the stored individual
+  // checks still belong to the previous commit.
   if (summaryStatus === 'PENDING' || !checks?.length) return summaryStatus
   const { failed, active } = summarizeCiChecks(checks)
   if (active > 0) return 'PENDING'

@@ -28,8 +28,8 @@ export function followSwitchedBranches(
 }
 
 /**
- * Keeps an open review on the former branch's pull request, by storing that pull request under a key of its
- * own. Under the key of the checkout, the review would switch to the new branch's pull request.
+ * Keeps an open review on the pull request of the former branch, by storing that pull request under a
+ * separate key. Under the key of the checkout, the review would switch to the new branch's pull request.
  */
 function keepOpenReview(projectId: string, prKey: string, branch: string): void {
   const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()

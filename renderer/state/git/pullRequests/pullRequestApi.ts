@@ -35,8 +35,8 @@ export function pullRequestApi(source: PrSource | undefined) {
       source ? callHost('forgeMarkPrReady', on(p)) : callHost('ghMarkPrReady', p),
     updateBranch: (p: Payload<'ghUpdatePrBranch'>) =>
       source ? callHost('forgeUpdatePrBranch', on(p)) : callHost('ghUpdatePrBranch', p),
-    // The next two requests need a forge connection, because the host can't make them with the command-line
-    // tool.
+    // The host can't make the next two requests with the forge's command-line tool, so they always use a
+    // connected account.
     edit: (p: Payload<'forgeEditPr'>) => callHost('forgeEditPr', on(p)),
     editComment: (p: Payload<'forgeEditPrComment'>) => callHost('forgeEditPrComment', on(p)),
   }

@@ -170,12 +170,13 @@ it("takes a branch's pull request away once its worktree is on another, and look
   on('fix')
   const after = followSwitchedBranches(project, before)
   expect(held()).toBeUndefined()
-  // An open review stays on the former pull request.
+  // An open review still shows the pull request of the previous branch.
   const { prKey } = usePanelStore.getState().prReviewContext!
   expect(git().prData[prKey!]?.number).toBe(6)
   await vi.waitFor(() => expect(held()?.number).toBe(7))
 
-  // During a rebase, the checkout has no branch. The one stored by the thread must not be used instead.
+  // During a rebase, git reports no branch for the checkout. The branch stored by the thread must not be used
+  // instead.
   useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'before' })] })
   on('')
   followSwitchedBranches(project, after)

@@ -56,7 +56,10 @@ export function cancelBranchRefreshes(projectId: string): void {
   for (const [prKey, call] of latestCalls) if (call.projectId === projectId) latestCalls.delete(prKey)
 }
 
-/** Whether the stored data belongs to another repository or account, and must not stay on screen. */
+/**
+ * Whether the error shows that the stored data belongs to another repository or account, and therefore must
+ * not stay on screen.
+ */
 function isOtherRepository(error: unknown): boolean {
   const texts = [t('forge.repositoryChanged'), t('forge.hostMismatch'), t('forge.accountMismatch')]
   return texts.includes(translateErrorMessage(error))

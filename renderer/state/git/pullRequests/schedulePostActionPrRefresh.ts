@@ -13,7 +13,10 @@ type Request = {
   action: string
 }
 
-/** Keys of the pull requests that are being read, each with the latest request made in the meantime. */
+/**
+ * Keys of the pull requests that are being read. If another read was requested for a key during this time,
+ * the value is the latest such request, which runs next.
+ */
 const runs = new Map<string, Request | undefined>()
 
 /**

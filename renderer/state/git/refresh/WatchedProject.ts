@@ -35,7 +35,7 @@ export class WatchedProject {
   readonly #isActive = () => !this.#isStopped
   #isStopped = false
   #isRegistered = false
-  /** Undefined before the first refresh. */
+  /** The worktrees that the host was last asked to watch. Undefined before the first refresh. */
   #worktreePaths: readonly string[] | undefined
   #branches: unknown
   /** The branches of visible checkouts, keyed like their pull requests. */
@@ -61,7 +61,10 @@ export class WatchedProject {
     })
   }
 
-  /** Call when the host reports a change in this worktree, or without a path in the project's folder. */
+  /**
+   * Call when the host reports a change in a worktree. Without a path, the change is in the project's own
+   * folder.
+   */
   changed(worktreePath: string | undefined): void {
     const checkouts = {
       includeMainStatus: !worktreePath,
@@ -112,7 +115,10 @@ export class WatchedProject {
     })
   }
 
-  /** For projects inside WSL, where no watcher sees changes. */
+  /**
+   * Reads the git status of a project inside WSL, where the host can't watch for changes. Call this
+   * regularly.
+   */
   pollIfWsl(): void {
     const { project } = this
     if (project.location.kind !== 'wsl' || !useGitStatusStore.getState().statuses[project.id]?.isRepo) return

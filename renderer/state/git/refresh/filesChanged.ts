@@ -12,7 +12,8 @@ export function filesChanged(projectId: string, worktreePath?: string): void {
   const { rootContext, bumpRefreshToken, refreshOpenBuffers } = useFileEditorStore.getState()
   const isInEditor =
     rootContext?.projectId === projectId && (!worktreePath || worktreePath === rootContext.worktreePath)
-  // After opening a file from a conversation, the editor may be in another folder than the tree.
+  // The file tree and the editor may show different folders, for instance after the user has opened a file
+  // from a conversation. So check each of them.
   const isInTree = useProjectTreeStore.getState().rootKey === projectTreeRootKey(projectId, worktreePath)
   if (isInEditor || isInTree) bumpRefreshToken()
   if (isInEditor) ignoreFailure(refreshOpenBuffers()) // A file that can't be read keeps its content.

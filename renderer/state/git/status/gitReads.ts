@@ -156,8 +156,8 @@ function detailOf({ isQuick, project }: GitRead, worktreePath?: string): 'full' 
 }
 
 /**
- * Whether a status that was just read has enough detail. A summary isn't enough if git review has opened in
- * the meantime, because it shows line counts.
+ * Whether a status that was just read has enough detail. Git review shows line counts, so if it has opened
+ * during the read, a summary isn't enough.
  */
 function isEnough(detail: 'full' | 'summary', read: GitRead, worktreePath?: string): boolean {
   return detail === 'full' || detailOf(read, worktreePath) === 'summary'

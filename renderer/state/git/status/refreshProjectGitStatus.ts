@@ -33,8 +33,8 @@ type Run = { waiting?: RefreshRequest | undefined; ended: Promise<void> }
 const runs = new Map<string, Run>()
 
 /**
- * Updates the git state of a project. Only one refresh runs at a time, and changes reported meanwhile are
- * combined into a single further one. Resolves when the requested data has been read. Never rejects.
+ * Updates the git state of a project. Only one refresh runs at a time, and changes reported during it are
+ * combined into a single further refresh. Resolves when the requested data has been read. Never rejects.
  */
 export async function refreshProjectGitStatus(
   project: GitRead['project'],

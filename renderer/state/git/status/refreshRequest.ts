@@ -6,7 +6,7 @@ export type RefreshReason = 'initial' | 'manual' | 'fetch' | 'poll' | 'watcher' 
 export type RefreshScope = 'full' | 'status'
 
 /**
- * Which git statuses to read: whether that of the project's folder, and those of which worktrees. Without
+ * Selects whose git status to read: that of the project's folder, of certain worktrees, or both. Without
  * `worktreePaths`, all visible worktrees are read.
  */
 export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly string[] | undefined }

@@ -58,7 +58,8 @@ export function threadConfigAnalyticsProperties(options: {
 }
 
 /**
- * Agents name their modes and permissions differently, so these are read from the agent's composer controls.
+ * Returns the selected mode and permissions for analytics. Agents name them differently, so they are read
+ * from the agent's composer controls.
  */
 function composerControlProperties(
   agentKind: string,

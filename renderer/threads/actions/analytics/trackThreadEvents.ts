@@ -37,7 +37,10 @@ export function trackThreadRequestResolved(
   }))
 }
 
-/** Never throws, because the revert has already happened and must not look like a failure. */
+/**
+ * Reports that the user has gone back to a checkpoint of the files. Never throws, because the files were
+ * already reverted, and this must not look like a failure.
+ */
 export function trackCheckpointReverted(
   thread: Thread | undefined,
   outcome: 'complete' | 'local_only',

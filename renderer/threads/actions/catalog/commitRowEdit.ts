@@ -73,7 +73,10 @@ function commit<Kind extends CatalogRowKind>(
   })
 }
 
-/** Runs a change that may switch the view. `restore` switches back, unless the user has navigated since. */
+/**
+ * Runs a change that may switch the view. `restore` switches back, unless the user has navigated after the
+ * change.
+ */
 function changeView(change: () => void): { restore: () => void } {
   const { view: before } = useAppStore.getState()
   change()

@@ -29,7 +29,7 @@ export function archiveThreadAtOnce(threadId: string, terms: PutAwayTerms): void
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
   const command = (id: string) => ({ kind: 'archive' as const, threadId: id, ...terms })
-  // The user may have restored the thread while its host couldn't be reached.
+  // The user may have restored the thread while its host couldn't be reached. Its window must stay open then.
   const closeUnlessRestored = () => getThread(threadId)?.archived !== false && closeWindow()
   if (withHostThreadCommand(thread, command, archive, { onSuccess: closeUnlessRestored })) return
   closeWindow()
@@ -49,7 +49,8 @@ export function markThreadDoneCommand(threadId: string): void {
 }
 
 /**
- * Asks once for all threads, because a second dialog would close the first one as if the user had declined.
+ * Asks once whether to stop the agents of all these threads. If each thread had its own dialog, the second
+ * one would close the first as if the user had declined.
  */
 export function markThreadsDoneCommand(threads: readonly Thread[]): void {
   const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))

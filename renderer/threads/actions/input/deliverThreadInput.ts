@@ -88,8 +88,8 @@ export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void
 }
 
 /**
- * Delivers an input and shows the thread as busy meanwhile. After a success, the host's reports determine the
- * status again.
+ * Delivers an input to a thread, which is shown as busy until the outcome is known. After a success, the
+ * host's reports determine the status again.
  */
 export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<InputOutcome> {
   const { thread, prompt, segments, optimisticInput } = request
@@ -123,8 +123,8 @@ export async function deliverThreadInput(
     case 'accepted':
       if (message) markDelivered(message, 'accepted')
       if (isAgentBusy) {
-        // The message has joined the running turn, so the host reports no new turn that would end the pending
-        // state.
+        // The message has joined the running turn. The host won't report a new turn for it, so stop treating
+        // it as pending here.
         release()
         await reconcileUncertainThreadCommand(thread)
       }
@@ -289,7 +289,10 @@ function showInput(request: DeliverThreadInputRequest): ShownMessage | undefined
   return optimisticInput
 }
 
-/** Returns a function that sets the thread's last activity to now, unless it has changed meanwhile. */
+/**
+ * Returns a function that sets the thread's last activity to now. It does nothing if the activity has changed
+ * between the two calls.
+ */
 function rememberActivity({ id, updatedAt }: Thread): () => void {
   const activity = () => useAppStore.getState().threads.find((thread) => thread.id === id)?.updatedAt
   const before = activity() ?? updatedAt

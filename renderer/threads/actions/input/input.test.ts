@@ -238,8 +238,8 @@ describe('a message to an agent', () => {
     const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
     const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
     const second = insertSendUserMessage(threadOf('t1')!, 'And this')
-    // Send another message in the meantime, such as an answer to a form, which doesn't have to wait for any
-    // upload.
+    // While the first message is uploading its files, send another one that has none, such as an answer to a
+    // form. It must not wait for the upload.
     await sendPromptToThread('t1', 'Yes')
     await sendPromptToThread('t1', 'Read this', [{ kind: 'attachment', path: 'there/a.txt' }], {
       shown: first,

@@ -13,7 +13,8 @@ import { warnUncertainThreadCommand } from '../outcomes/warnUncertainThreadComma
  */
 export async function interruptThread(threadId: string): Promise<boolean> {
   const { turnId } = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? {}
-  // The request may arrive long after the press, and must not stop a turn that has begun since.
+  // On a slow connection, the request may arrive long after the user has pressed Stop. Include the turn's id,
+  // so that it can't stop a newer turn.
   const stopTurn = () => callHost('interruptThread', { threadId, ...(turnId && { turnId }) })
   const line = [composerLine(threadId), threadId].find(isSending)
   try {

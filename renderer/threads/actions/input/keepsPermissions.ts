@@ -8,7 +8,7 @@ import { holdsPermissions } from '../../../state/threads/pendingConfig.ts'
  */
 export function keepsPermissions({ id, presentationMode }: Thread): true | undefined {
   const pending = useAppStore.getState().pendingByThreadId[id]?.config
-  // Only chats record which changes to permissions are still pending, so a terminal always gets the
-  // permissions that are set here.
+  // For a terminal, no pending changes of permissions are recorded, so its messages always set the
+  // permissions that this window shows.
   return (presentationMode === 'gui' && !(pending && holdsPermissions(pending))) || undefined
 }

@@ -17,7 +17,8 @@ export type OptimisticInput = ShownMessage & {
   /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void
   /**
-   * Call after the send. Stops treating the message as pending, unless the send has already taken it over.
+   * Call after sending. If no call to `takeOptimisticInput` has taken the message, stops treating it as
+   * pending.
    */
   releaseUnconsumed: () => void
 }

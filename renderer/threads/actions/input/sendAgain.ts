@@ -7,8 +7,8 @@ import { keepsPermissions } from './keepsPermissions.ts'
 import { locateThread } from './locateThread.ts'
 
 /**
- * Delivers a message that the host has but no agent received. The host knows its text, and
- * continues where it stopped.
+ * Asks the host to deliver a message that it has stored, but that no agent has received. The request contains
+ * no text, because the host has it.
  */
 export async function sendAgain(threadId: string, userMessageItemId: string): Promise<void> {
   const located = locateThread(threadId)

@@ -74,7 +74,8 @@ export async function sendPromptToThread(
     optimisticInput,
     resumeLaunch: async (input) => {
       const current = locateThread(threadId)
-      // A thread that has moved to another machine meanwhile must not be started here as well.
+      // If the thread was moved to another machine while its files were uploading, don't start its agent on
+      // this one.
       const isSameHost = Boolean(current?.thread.remoteServerId) === Boolean(thread.remoteServerId)
       if (!current || !isSameHost) throw threadNotFound()
       const resumed = { ...current, thread: asSentTo(current.thread, sentTo) }
@@ -86,8 +87,8 @@ export async function sendPromptToThread(
 }
 
 /**
- * Uses the configuration from the time of the send, but the current permissions, so that nothing is allowed
- * that the user has forbidden since.
+ * Uses the configuration from the time when the user sent the message. Only the permissions are the current
+ * ones, because the user may have restricted them after that.
  */
 function asSentTo(thread: Thread, sentTo: Thread | undefined): Thread {
   return sentTo?.agentKind === thread.agentKind

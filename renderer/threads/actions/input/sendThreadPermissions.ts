@@ -28,7 +28,7 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
   const isLatest = () => knownPermissions.get(threadId) === known
   const chosenAt = Date.now()
   const send = async () => {
-    // Skip permissions that the user has changed again since. Another call sends the latest ones.
+    // If the user has changed the permissions again, skip these. Another call sends the latest ones.
     const thread = isLatest() ? getThread(threadId) : undefined
     const host = thread && ports.owningHostAdapter(thread)
     if (!host) return

@@ -21,7 +21,10 @@ import { showThreadStatus } from '../messages/showThreadStatus.ts'
 export type ShownMessage = {
   threadId: string
   userMessageItemId: string
-  /** Set if the message goes to another model than the previous one. */
+  /**
+   * Id of the marker that shows a change of model. Set if the message goes to another model than the previous
+   * one.
+   */
   modelSwitchItemId?: string
   previousTurnModel?: string
   before: ShownState
@@ -66,8 +69,8 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // The last message before this one that the host has confirmed. When a part of the history is loaded
-    // later, this shows whether it reaches up to the new message.
+    // The last message before this one that the host has confirmed. If only a part of the history is loaded
+    // later, this shows whether that part reaches up to the new message.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })
@@ -131,9 +134,9 @@ function markDelivery(message: ShownMessage, delivery: ClientInputDelivery): voi
 }
 
 /**
- * Restores the thread's state from before the message. If a later message is still open, that message gets
- * the state to restore instead, because it was sent while the thread only seemed to be working. Otherwise, a
- * thread whose messages all failed would seem to be working forever.
+ * Restores the thread's status from before a failed message. If the outcome of the next message is still
+ * unknown, that message gets this status to restore, because the thread only seemed to be working when it was
+ * sent. Otherwise, a thread whose messages all failed would seem to be working forever.
  */
 function withdraw(message: ShownMessage, state: ShownState): void {
   const next = takeOpenMessage(message)
@@ -156,8 +159,8 @@ function restoreThread(
   { status, attention, interruptedTurn }: ShownState,
 ): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
-  // If the host has reported another status than `working` in the meantime, keep it, because it is more
-  // reliable.
+  // Keep any status other than `working`, because it was reported by the host after the message was sent, and
+  // is more reliable.
   if (!thread || (status !== 'error' && thread.status !== 'working')) return
   const isLatestStatement = interruptedTurnStatements(threadId) === interruptedTurnStatementsAtSend
   showThreadStatus(threadId, {

@@ -4,7 +4,7 @@ import { useFollowUpQueueStore } from '../../../state/threads/followUpQueue.ts'
 
 /**
  * Removes a sent message from the timeline while it waits in the host's queue, where the user can edit or
- * delete it. It returns when its turn begins. Returns a function that stops this.
+ * delete it. When the message's turn begins, the timeline shows it again. Returns a function that stops this.
  */
 export function watchQueuedMessages(): () => void {
   return useFollowUpQueueStore.subscribe(({ byThread }) => {

@@ -63,7 +63,7 @@ export async function announceLaunchThread(
 
 /**
  * Creates a thread on its host, together with its first message. If the host couldn't be reached at first,
- * that is the message which the user sends next.
+ * the thread is created with the next message that the user sends.
  */
 export async function createOnHost(
   host: HostConnectionAdapter,
@@ -149,8 +149,8 @@ async function findOnHost(host: HostConnectionAdapter, { id }: Thread): Promise<
 }
 
 /**
- * Remembers whether the thread was deleted. This can't be found out later, because its creation record is
- * deleted with it, and its row may come back from the host.
+ * Watches whether the user deletes the thread while it is being created. This can't be checked afterwards,
+ * because the record of the creation is deleted too, and the host's lists may bring the thread back.
  */
 function watchDeletion(threadId: string) {
   let isDeleted = false

@@ -36,7 +36,7 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
     remoteServerId: launch.remoteServerId,
     remoteId: launch.remoteId,
     projectId: project.id,
-    // A thread outside of all projects can't take its workspace from one.
+    // A thread outside of all projects can't inherit a project's workspace, so it gets the current one.
     workspaceId: isHome ? currentWorkspaceId() : undefined,
     agentKind,
     config: launch.config,

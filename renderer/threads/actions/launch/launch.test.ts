@@ -238,8 +238,8 @@ describe('a thread on another host', () => {
         },
       },
     ])
-    // The host creates the worktree and the checkpoint, and starts the agent. If this window did so too, it
-    // would be too late or happen twice.
+    // The host creates the worktree and the checkpoint, and starts the agent, so this window must not do the
+    // same.
     expect(here.calls).toEqual([])
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
   })

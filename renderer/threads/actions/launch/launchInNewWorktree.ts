@@ -39,9 +39,9 @@ export type WorktreeLaunch =
   { outcome: 'accepted'; worktreePath?: string } | { outcome: 'cancelled' }
 
 /**
- * Starts a thread in a new worktree, which its host creates. For an older host, this window creates it.
- * The user may remove the thread meanwhile, so this is checked after each wait. The launch then ends, and
- * the worktree is removed.
+ * Starts a thread in a new worktree, which its host creates. For an older host, this window creates it. The
+ * user may remove the thread at any time, so this is checked after each wait. The launch then ends, and the
+ * worktree is removed.
  */
 export async function launchInNewWorktree(
   project: Project,

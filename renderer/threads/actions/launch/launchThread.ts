@@ -30,9 +30,9 @@ import { noteMcpServers, startSession } from './startSession.ts'
 import { stageSubmissionAttachments } from '../../submissions/staging.ts'
 
 /**
- * Shows the first message and asks the owning host to start the thread's agent. Resolves when the
- * host has accepted the launch, and also if the thread was removed meanwhile. Rejects with an
- * error for the caller to show.
+ * Shows the first message and asks the owning host to start the thread's agent. Resolves when the host has
+ * accepted the launch, or if the user removes the thread before that. Rejects with an error for the caller to
+ * show.
  */
 export async function launchThread(request: LaunchRequest): Promise<void> {
   const { thread, prompt, segments, providerSwitch } = request

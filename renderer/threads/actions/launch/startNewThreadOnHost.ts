@@ -37,8 +37,8 @@ export async function startNewThreadOnHost(
   const comesWithThread = metadataCreationUncertain === true || newWorktree !== undefined
   if (creation.firstMessage && comesWithThread && !metadataCreated && (await hostTakesFirstMessages(host))) {
     const { prompt, segments, userMessageItemId, clientContext } = launch
-    // A first message that may have arrived is sent again unchanged. Otherwise, the host could
-    // have the thread without it.
+    // If the host may already have the thread, repeat its first message unchanged. The host ignores a
+    // repeated command, so a new message in it would get lost.
     const message = metadataCreationUncertain
       ? creation.firstMessage
       : definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })
@@ -74,8 +74,8 @@ export async function startNewThreadOnHost(
 }
 
 /**
- * If the answer to a start was lost, the same start is repeated with its original message. This sends what
- * the user has written since.
+ * If the answer to a start was lost, the same start is repeated with its original message. This function then
+ * sends the newer message that the user has written after the first attempt.
  */
 async function sendWhatCameLater(
   host: HostConnectionAdapter,

@@ -112,7 +112,8 @@ type McpServers = ReturnType<typeof resolveLaunchMcpServers>
 export function noteMcpServers(thread: Thread): McpServers {
   const { projects, setThreadMcpLaunchCustomServerNames } = useAppStore.getState()
   const stored = projects.find(({ id }) => id === thread.projectId)?.mcpServers ?? []
-  // Another version may have written the project, so skip invalid servers instead of failing the launch.
+  // Another version of the app may have stored the project, so skip invalid MCP servers instead of failing
+  // the launch.
   const ownServers = stored.flatMap((server) => McpServerConfigSchema.safeParse(server).data ?? [])
   const servers = resolveLaunchMcpServers(
     readSharedSettings(),

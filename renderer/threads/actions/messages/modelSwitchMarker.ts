@@ -15,8 +15,8 @@ export function insertModelSwitchMarker({ id, config }: Thread): ModelSwitchMark
 }
 
 /**
- * The model of the thread's last message. Undefined if another agent has taken over since,
- * because it hasn't answered yet.
+ * The model that received the thread's last message. Undefined if the thread was then switched to another
+ * agent, because that one hasn't answered yet.
  */
 export function lastTurnModel(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()

@@ -9,8 +9,8 @@ import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
  */
 
 /**
- * How long a message waits for the checkpoint of the project's files. Large repositories may need longer. The
- * message is then sent anyway, and the checkpoint may include the agent's first changes.
+ * How long a message waits for the checkpoint of the project's files. If a large repository needs longer, the
+ * message is sent without waiting, and the checkpoint may include the agent's first changes.
  */
 const CAPTURE_WAIT_MS = 5_000
 
@@ -26,8 +26,9 @@ export function captureThreadFileCheckpoint(
 }
 
 /**
- * Stops waiting when the page is hidden. Users put their phone away after sending, and the system may then
- * suspend or discard the page. A message that is still waiting would reach its agent hours later, or never.
+ * Waits for a checkpoint, but only until the page is hidden. Users put their phone away after sending, and
+ * the system may then suspend or discard the page. A message that is still waiting would reach its agent
+ * hours later, or never.
  */
 async function unlessPageIsLeft(work: Promise<void>): Promise<void> {
   const page = globalThis.document as Document | undefined

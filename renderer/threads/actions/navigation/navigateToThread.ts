@@ -42,9 +42,9 @@ let navigations = 0
 let leaveConversation: (() => void) | null = null
 
 /**
- * Opens a thread. The view changes in a transition, so that the press is rendered first. If the user opens
- * something else meanwhile, that wins. An inactive agent is resumed once the history is loaded, so that the
- * user doesn't write into an empty thread.
+ * Opens a thread. The view changes in a transition, so that the pressed button is rendered first. If the user
+ * opens something else before the transition ends, the thread isn't shown. An inactive agent is resumed once
+ * the history is loaded, so that the user doesn't write into an empty thread.
  */
 export function navigateToThread(threadId: string, options: NavigationOptions = {}): void {
   if (!options.inThisWindow && routeWindowNavigation({ kind: 'thread' }, threadId)) return
@@ -60,8 +60,8 @@ export function navigateToThread(threadId: string, options: NavigationOptions = 
 }
 
 /**
- * Call before opening something other than a thread. The returned function says whether nothing else was
- * opened since.
+ * Call before opening something other than a thread. The returned function says whether that is still the
+ * last thing that the user has opened.
  */
 export function beginThreadNavigation(): () => boolean {
   const isLatest = startNavigation()
@@ -71,7 +71,7 @@ export function beginThreadNavigation(): () => boolean {
 
 function startNavigation(): () => boolean {
   leaveConversation?.()
-  // The editor would cover what is opened now. Hiding it keeps its tabs and unsaved text.
+  // Hide the editor, because it would cover what the user opens. It keeps its tabs and unsaved text.
   if (useFileEditorStore.getState().overlayMode === 'modal')
     useFileEditorStore.getState().setOverlayMode(null)
   const own = ++navigations
@@ -111,7 +111,7 @@ function openConversation(opening: Opening): void {
   )
 }
 
-/** Returns false if the user has navigated elsewhere meanwhile. */
+/** Shows the thread. Returns false if the user has already navigated elsewhere. */
 function showThread(opening: Opening): boolean {
   const { threadId, viewBefore, isLatest, reopenRuntime = true, focusComposer = true } = opening
   const state = useAppStore.getState()

@@ -29,7 +29,8 @@ function dockAtBottom(tab: RightPanelTab, placement: BottomDockSlot): void {
   const terminal = useShellTabStore.getState()
   const { bottomPanelDocks } = usePanelStore.getState()
   const other = bottomPanelDocks[placement === 'left' ? 'right' : 'left']
-  // There is only room for two tabs at the bottom, so close the terminal if another tab is there too.
+  // There is only room for two tabs at the bottom. If the terminal and another tab are already there, close
+  // the terminal.
   if (terminal.isOpen && other) terminal.closePanel()
   openPanelTabContent(tab)
   const { rightPanelSplit, setRightPanelSplit, setBottomPanelDock } = usePanelStore.getState()

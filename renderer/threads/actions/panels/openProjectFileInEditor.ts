@@ -84,7 +84,10 @@ export async function rereadGitDiff(
   replaceGitDiff(path, before, diff)
 }
 
-/** No-op if the file was closed, or opened again with another diff. */
+/**
+ * Replaces the placeholder for a file's diff when the diff has been read. No-op if the file was closed, or
+ * opened again with another diff.
+ */
 function replaceGitDiff(path: string, placeholder: GitDiff, diff: GitDiff | undefined): void {
   useFileEditorStore.setState(({ buffers }) => {
     const buffer = bufferAt(buffers, path)

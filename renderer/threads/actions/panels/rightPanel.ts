@@ -3,7 +3,10 @@ import { isDocked } from '../../../state/panels/panelRules.ts'
 import type { RightPanelTab } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 
-/** Call before selecting a tab in the right panel, so that it isn't shown there twice. */
+/**
+ * Call before selecting a tab in the right panel. If the lower or right half of a split panel already shows
+ * this tab, ends the split, so that the tab isn't shown twice.
+ */
 export function prepareRightPanelTab(tab: RightPanelTab): void {
   const { rightPanelSplit, setRightPanelSplit } = usePanelStore.getState()
   if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)

@@ -57,8 +57,8 @@ function removeThreadsCommand(threads: readonly Thread[], removal: Removal): voi
   for (const thread of removable) {
     const host = catalogHostAdapter(thread)
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
-    // Threads whose agents the user knows to be working are removed by a separate command. But a worktree is
-    // only deleted together with all of its threads, so keep those in one command.
+    // Use a separate command for threads whose agents the user has seen working, because only that one may
+    // stop agents. But to delete a worktree, a single command must remove all of its threads.
     const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread]).unlessAtWork
     const key = `${owner} ${isApart}`
     groups.set(key, [...(groups.get(key) ?? []), thread])
@@ -86,7 +86,7 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
   const { asSeen } = terms
   const deleteOne = (thread: Thread) =>
-    // An agent may have started working since the user agreed. `asSeen` says what the user saw then.
+    // Send along what the user saw when they agreed, because an agent may have started working since then.
     deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
   if (removal === 'delete') return threads.forEach(deleteOne)
 
@@ -142,9 +142,9 @@ async function removeThreadsOnHost(
     cleanupRemovedWorktreeGroups(emptied)
   } catch (error) {
     settleRemovals(false)
-    // The host refuses all threads if a single one can't be removed: it belongs to an experiment (several
-    // agents working on one prompt), shares its worktree with another project, or has a working agent by now.
-    // So try them one by one.
+    // The host refuses to remove any of the threads if a single one can't be removed: it belongs to an
+    // experiment (several agents working on one prompt), shares its worktree with another project, or has an
+    // agent that has started working. So try them one by one.
     if (
       error instanceof RemoteRequestError &&
       ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')

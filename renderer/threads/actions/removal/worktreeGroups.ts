@@ -8,8 +8,9 @@ import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 export type WorktreeGroup = { projectId: string; worktreePath: string; threadIds: string[] }
 
 /**
- * Includes threads that no list shows, such as archived ones, because a host keeps a worktree that any thread
- * still uses. Without a path, returns the threads in the project's own folder.
+ * Returns all threads that work in a worktree. Includes those that no list shows, such as archived ones,
+ * because a host keeps a worktree that any thread still uses. Without a path, returns the threads in the
+ * project's own folder.
  */
 export function threadsInWorktree(
   threads: readonly Thread[],
@@ -20,8 +21,8 @@ export function threadsInWorktree(
 }
 
 /**
- * Adds the side chats of the threads, which no list shows. They end with their threads, so they
- * must not keep a worktree.
+ * Adds the side chats of the removed threads, which no list shows. They end together with those threads, so
+ * they don't count as still using a worktree.
  */
 export function withSideChats(removed: readonly Thread[], threads: readonly Thread[]): Thread[] {
   const removedIds = new Set(removed.map(({ id }) => id))

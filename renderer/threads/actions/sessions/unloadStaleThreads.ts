@@ -19,8 +19,8 @@ export function unloadStaleThreads(now = Date.now()): void {
 }
 
 async function unload(threadId: string, now: number): Promise<void> {
-  // Background tasks of an agent, such as a server, would end with it. Ask the host, because this window
-  // knows the tasks of shown threads only.
+  // Don't end an agent with background tasks, such as a server, because they would end with it. Ask the host
+  // for them, because this window knows the tasks of shown threads only.
   const tasks = await callHost('readThreadBackgroundTasks', { threadId })
   if (tasks.length === 0 && staleThreadIds(now).includes(threadId)) await closeThreadSession(threadId)
 }

@@ -91,13 +91,16 @@ function startRun(
   ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : endRun(tabId))))
 }
 
-/** Keeps the tab, because its output may be what the user ran the action for. */
+/**
+ * Closes the shell of a project action, but keeps its tab, because the output may be what the user ran the
+ * action for.
+ */
 function endRun(tabId: string): void {
   useShellTabStore.getState().markShellExited(tabId)
   void closeShells([tabId])
 }
 
-/** Waits for the settings, which say whether to show the terminal panel. */
+/** Shows the terminal panel, unless the user has disabled this. Waits for the settings first. */
 async function showWhenWanted(shell: ShellTabs, projectId: string, worktreePath?: string): Promise<void> {
   await waitForSharedSettingsHydration()
   if (!useSharedSettingsStore.getState().autoShowTerminalPanel) return

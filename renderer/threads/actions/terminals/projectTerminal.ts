@@ -27,7 +27,7 @@ export function openProjectTerminal(
   showTerminalPanel(shell, folder)
   const title = (worktreePath && pathBaseName(worktreePath)) || project.name
   const ofFolder = shell.tabs.filter((tab) => isSameFolder(tab, folder))
-  // Prefer the tab that was active, so that the focus returns to it.
+  // If the active tab belongs to this folder, use that one, so that it gets the focus again.
   const held = ofFolder.find(({ id }) => id === shell.activeTabId) ?? ofFolder[0]
   const tab = held ?? shell.addTab(projectId, title, worktreePath || undefined)
   shell.setActiveTab(tab.id)

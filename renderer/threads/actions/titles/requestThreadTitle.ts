@@ -7,7 +7,7 @@ import { makeThreadTitle } from '../../../contracts/helpers/makeThreadTitle.ts'
 import { renameThreadCommand } from '../catalog/threadCommands.ts'
 import { generateThreadTitle } from './generateThreadTitle.ts'
 
-/** Gives a thread a generated title once it arrives, unless the thread was renamed meanwhile. */
+/** Requests a generated title for a thread. Ignores it if the thread was renamed before the title arrives. */
 export function requestThreadTitle(
   threadId: string,
   projectLocation: ProjectLocation,

@@ -22,8 +22,8 @@ export type TitleRequest = {
   provider: string
   prompt: string
   /**
-   * The agents that receive the prompt anyway. If only models on the user's own machine see it, `auto` must
-   * not send it to a company.
+   * The agents that receive the prompt for other reasons than the title. If all of them use models on the
+   * user's own machine, `auto` must not send the prompt to a company to get a title.
    */
   readers?: readonly Reader[]
   selection?: ModelSelection | undefined

@@ -6,7 +6,10 @@ import { isFullyOnThisHost } from './isOnThisHost.ts'
 import { whileChangesMove } from './whileChangesMove.ts'
 import { worktreeRootOptions } from './worktreeRoot.ts'
 
-/** `changesTransferred` is false if the uncommitted changes couldn't be moved. */
+/**
+ * Creates a worktree. In the result, `changesTransferred` is false if the uncommitted changes couldn't be
+ * moved there.
+ */
 export function addProjectWorktree(
   project: Project,
   { branch, startPoint, ...options }: WorktreeAddOptions & { branch: string },

@@ -26,8 +26,8 @@ type Options = {
 }
 
 /**
- * Deletes threads together with the worktree that only they use. `seen` has the threads as the user saw them,
- * so that agents which have started since aren't stopped.
+ * Deletes threads together with the worktree that only they use. `seen` has the threads as the user saw them
+ * when agreeing, so that an agent which has started after that isn't stopped.
  */
 export function deleteWorktreeGroup(
   projectId: string,

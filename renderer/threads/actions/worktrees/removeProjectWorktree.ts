@@ -23,8 +23,8 @@ export type WorktreeRemoval = {
   /** Set if the branch existed before the worktree, so that it isn't deleted. */
   keepsBranch?: boolean
   /**
-   * The owner of the worktree to remove. The host refuses if another worktree was created in the same place
-   * since.
+   * The owner of the worktree to remove. If another worktree now exists in the same place, its owner differs,
+   * and the host refuses to remove it.
    */
   expectedOwnerToken?: string | undefined
 }
@@ -60,7 +60,8 @@ export async function removeProjectWorktree(
 }
 
 /**
- * Whether the branch was merged completely by its pull request, which the repository itself may not know yet.
+ * Whether the branch was merged completely by its pull request. Git can't tell until the merge has been
+ * fetched.
  */
 function isMerged(projectId: string, worktreePath: string, branch: string): boolean {
   const { prData, branches } = useGitStatusStore.getState()

@@ -11,7 +11,7 @@ export function watchProjectWorktrees({ id, location }: Project, paths: readonly
   if (added.length === 0) return
   const worktreePaths = [...new Set([...sidebarVisibleWorktreePaths(id), ...added])].sort()
   const watched = callHost('gitWatchWorktrees', { projectId: id, worktreePaths }).catch(() => undefined)
-  // In WSL, each read starts a process, so wait for the next change instead.
+  // In WSL, each read of a git status starts a process, so don't read now. The host reports the next change.
   if (location.kind === 'wsl') return
   const stored = watched.then(async () => {
     const { statuses } = await callHost('gitWorktreeStatusBatch', {

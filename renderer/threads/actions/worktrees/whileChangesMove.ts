@@ -6,8 +6,8 @@ import { getThread } from '../../../state/selectors/records.ts'
 import { isCreatingWorktree } from '../../../thread-pane/pane/useIsCreatingWorktree.ts'
 
 /**
- * Shows in git review that changes are being moved from the project's folder to a new worktree, which takes a
- * while. Meanwhile, they can't be committed.
+ * Moving uncommitted changes from the project's folder to a new worktree takes a while. Until it is done, git
+ * review shows this and doesn't let the user commit them.
  */
 export async function whileChangesMove<Result>(
   projectId: string,

@@ -159,11 +159,12 @@ async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
       onlyHere.flatMap(({ kind, paths }) => (COPIED.includes(kind) === areCopied ? paths : []))
     return { changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
   } catch (error) {
-    // An unreachable host doesn't mean that nothing is lost: the deletion may reach it a moment later.
+    // If the host can't be reached, don't assume that nothing would be lost: the request to delete may reach
+    // it a moment later.
     if (isTransientHostError(error)) throw error
     if (isNothingThere(error)) return nothing
     // Git has failed, for example because its index is damaged. The worktree can still be deleted, but the
-    // question must not claim that it is empty.
+    // question must not claim that nothing would be lost.
     return { ...nothing, failure: translateErrorMessage(error) }
   }
 }

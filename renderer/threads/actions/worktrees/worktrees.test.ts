@@ -228,7 +228,7 @@ describe('the setup of a worktree', () => {
   const project = testProject('p1', { scripts: { setupScript: 'npm ci', actions: [] } })
   afterEach(stopFakeHosts)
 
-  /** Opens the terminal panel with another folder. */
+  /** Simulates an open terminal panel that shows another folder than the new worktree. */
   function showTerminals() {
     const panel = { isOpen: true, openWorktreePanel: vi.fn() }
     useShellTabStore.setState(panel)

@@ -42,7 +42,10 @@ export type UnwrappedCommand = {
   folder?: string
 }
 
-/** Removes the shells around the command in a line. Variables stay, because `FORCE=1` may be what matters. */
+/**
+ * Removes wrappers such as `bash -lc` from a command line. Keeps assignments such as `FORCE=1`, because they
+ * may change what the command does.
+ */
 export function unwrapCommand(line: string): UnwrappedCommand {
   let text = line.replace(/\r\n/g, '\n').trim()
   let folder: string | undefined
@@ -69,8 +72,8 @@ export function commandDisplayText(line: string): string {
 }
 
 /**
- * Adds the folder to a command, because the same command may delete other files elsewhere. Rows leave out the
- * thread's own folder.
+ * Adds `cd <folder>` to a command, because the same command may delete other files in another folder. Rows
+ * leave out the thread's own folder.
  */
 export const inFolder = (text: string, folder: string | undefined): string =>
   folder ? `cd ${quoted(folder)} && ${text}` : text

@@ -53,8 +53,8 @@ export function plannedWorkflowAgents(script: string): PlannedAgent[] {
 }
 
 /**
- * Evaluates the `label` that the script gives to the agent for one object. Falls back to the object's title,
- * key or model.
+ * Returns the label that a workflow's script gives to one of its agents. The script starts one agent for each
+ * `entry` of a list. Without a label, returns the entry's title, key or model.
  */
 function labelFor(options: string, item: string, entry: WorkflowEntry): string {
   const name = entry.title ?? entry.key ?? entry.model ?? ''

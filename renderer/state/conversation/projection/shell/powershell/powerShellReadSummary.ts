@@ -56,7 +56,7 @@ function unwrapIndexed(expression: string): string {
   return new RegExp(`^\\((.*)\\)\\s*(?:${indexes})?$`, 's').exec(expression)?.[1]?.trim() ?? expression
 }
 
-/** Returns the lines selected by indexes, which count from zero. */
+/** Returns the lines that an index such as `[0..9]` selects, counted from one, as in "1-10". */
 function indexedLines(script: string, contentVariable: string | undefined): string | undefined {
   const picked = contentVariable ? `(?:\\)|\\$${contentVariable})` : '\\)'
   const match = new RegExp(`${picked}\\s*${indexes}`, 'i').exec(script)
