@@ -119,8 +119,8 @@ function resolveModelSelection(
   requested: Partial<ThreadConfig>,
 ): ThreadConfig {
   const model = resolveModelId(capabilities, requested.model)
-  // A model that belongs to a model family may have a fixed effort and speed, which other values would
-  // contradict.
+  // Keep the requested settings if the model belongs to a family. Its effort and speed may be fixed, and
+  // other values would contradict them.
   if (model === requested.model && findModelFamily(capabilities, model))
     return toModelSelection({ ...requested, model }, capabilities)
 

@@ -76,7 +76,7 @@ export type CrewMenuSection = {
   onSelect: (choice: CrewMenuChoice) => void
 }
 
-/** Other options that the menu can list instead of models. */
+/** Options that the menu lists instead of models, for example the variants of a model family. */
 export type ModelMenuOptionScope = {
   label: string
   icon?: ReactNode

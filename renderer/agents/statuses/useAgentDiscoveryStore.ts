@@ -13,7 +13,7 @@ export type AgentDiscoveryScope =
   | { kind: 'wsl'; distro: string }
   | { kind: 'all'; wslDistros: readonly string[] }
 
-/** The search that the discovery screen shows. */
+/** A search for installed agents, as shown on the discovery screen. */
 type DiscoveryRun = {
   inFirstLaunchDiscovery: boolean
   discoveryScanning: boolean

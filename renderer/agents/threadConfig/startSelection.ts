@@ -16,7 +16,7 @@ import { isFastAvailable } from './threadConfigFields.ts'
 type StartConfig = Partial<DraftSelection>
 /** The default settings by agent kind. */
 type ProviderConfigs = Partial<Record<string, StartConfig>>
-/** The last settings by agent kind and model. */
+/** The last used settings, keyed by agent kind and model. */
 type ModelPreferences = Partial<Record<string, Partial<Record<string, ModelPreference>>>>
 
 export function resolveAgentStartSelection(

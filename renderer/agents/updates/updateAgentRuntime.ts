@@ -60,7 +60,7 @@ async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {
 async function updateRegistryAgent({ status, hostId }: RuntimeUpdate, { agentId }: Channel<'acp-registry'>) {
   const target = agentStatusEnvironment(status)
   const { installed } = await callHostByKey(hostId, 'updateAcpRegistryAgent', { agentId, target })
-  // Paired hosts record their installations themselves.
+  // Only record installations on this window's own host, because paired hosts do that themselves.
   if (!hostId) useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
   clearAcpRegistryCache()
 }
