@@ -13,7 +13,8 @@ export function useWrapLevel(layoutKey: string) {
     const toolbar = toolbarRef.current
     const row = rowRef.current
     if (!toolbar || !row) return undefined
-    // Start again for new labels, because the previous measurements don't apply to them.
+    // This effect runs again when the labels change. Forget the previous measurements, which don't apply to
+    // them.
     let state: WrapState = { level: 0 }
     const measure = () => void (state = measureWrapLevel(toolbar, row, state))
     measure()
@@ -36,8 +37,8 @@ export function useWrapLevel(layoutKey: string) {
 }
 
 /**
- * Tries each level on the toolbar itself, before the next paint. Hidden copies would mount every control
- * several times, with its effects and refs.
+ * Tries each wrap level (how many labels are hidden) on the toolbar itself, before the next paint. Hidden
+ * copies would mount every control several times, with its effects and refs.
  */
 function measureWrapLevel(toolbar: HTMLElement, row: HTMLElement, state: WrapState): WrapState {
   const fitsAt = (level: number) => {

@@ -9,8 +9,9 @@ import type { MentionCandidates } from './mentions/buildMentionResults.ts'
 import { parsePastedPrompt, type PasteContext, type PastePiece } from './parsePastedPrompt.ts'
 
 /**
- * What was last copied from the editor, with its chips: not all of them can be restored from text, since
- * names may contain spaces. Not stored on the clipboard, where a web page could add a chip with hidden text.
+ * The text that was last copied from the editor, together with its chips. Some chips couldn't be restored
+ * from the text alone, because names may contain spaces. Kept here instead of on the clipboard, where a web
+ * page could add a chip with hidden text.
  */
 let copied: { text: string; segments: PromptSegment[] } | undefined
 

@@ -444,7 +444,8 @@ it('keeps what is typed while a dictation is being written down', async () => {
   editor.previewVoiceTranscript('fix')
   await keyboard(', now')
   editor.previewVoiceTranscript('fix the')
-  // If the preview of the dictation were included here, its words would appear again with the transcript.
+  // The preview of a dictation isn't part of the text. Otherwise, its words would be there twice once the
+  // final transcript is inserted.
   expect(editor.serialize()).toBe('please, now')
   await keyboard('!')
   editor.commitVoiceTranscript('fix the test')

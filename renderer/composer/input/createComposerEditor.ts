@@ -77,7 +77,10 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
 
   const focus = () => root.focus({ preventScroll: true })
 
-  /** Call this before focusing the editor, which would move the caret to the start. */
+  /**
+   * Returns where to insert text: at the caret, or else at the end. Call this before focusing the editor,
+   * which would move the caret to the start.
+   */
   function insertionPoint(atEnd = false): { range: Range; gap: string } {
     const range = (atEnd ? undefined : editorRange(root)?.cloneRange()) ?? rangeAtEdge(root, 'end')
     return { range, gap: /\S/.test(textAround(root, range).before.slice(-1)) ? ' ' : '' }

@@ -10,7 +10,7 @@ export function createEditHistory<Entry>({
 }: {
   initial: Entry
   now?: () => number
-  /** Called for each entry that undo and redo can no longer reach, with the entries that they still can. */
+  /** Called for each entry that can no longer be undone or redone, together with the entries that remain. */
   onDiscard?: (entry: Entry, remaining: readonly Entry[]) => void
 }) {
   let past: Entry[] = []

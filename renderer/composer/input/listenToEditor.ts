@@ -87,7 +87,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
 
   on('dragstart', () => (isOwnDrag = true))
   on('dragend', () => (isOwnDrag = false))
-  // If the drop has moved the dragged node itself, the browser fires no `dragend` event.
+  // Reset the flag here, too: if the drop has moved the dragged node itself, the browser fires no `dragend`
+  // event.
   on('drop', () => setTimeout(() => (isOwnDrag = false)))
 
   on('paste', (event) => {

@@ -32,8 +32,8 @@ export function AgentSignInNotice(props: Props) {
   })
   const [pending, setPending] = useState<'login' | 'refresh'>()
 
-  // An abandoned sign-in in the browser never ends. Checking again replaces it, so only the newest operation
-  // counts.
+  // Counts the attempts to sign in or to check the status. An abandoned sign-in in the browser never ends, so
+  // only the newest attempt may change what is shown.
   const newest = useRef(0)
   function run(operation: 'login' | 'refresh', work: () => Promise<void>): void {
     const own = (newest.current += 1)

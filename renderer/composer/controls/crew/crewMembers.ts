@@ -71,7 +71,7 @@ export function applyCrewMemberPick(
   )
 }
 
-/** Applies the change. A new model keeps the previous settings that it supports. */
+/** Changes the settings of a crew member. A new model keeps the previous settings that it supports. */
 function applyCrewMemberPatch(
   capabilities: ProviderCapabilities,
   old: AgentSelection,

@@ -24,7 +24,7 @@ const PANELS = [
 export function DevinSessionControls({ thread, isDisabled, children }: ProviderSessionControlsProps) {
   const identity = sessionActionIdentity(thread)
   const { inventory, retryInventory } = useSessionActionInventory(thread.id, identity)
-  // The closed dialog stays mounted with its result until the session changes.
+  // The dialog stays mounted after it was closed, and keeps its result until the session changes.
   const [dialog, setDialog] = useState<{ identity: string; panel: SessionActionPanel; isOpen: boolean }>()
   if (dialog && dialog.identity !== identity) setDialog(undefined)
 
