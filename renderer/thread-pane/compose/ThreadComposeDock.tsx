@@ -98,8 +98,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  // Focusing would open the on-screen keyboard, or expand the composer of a narrow window, and cover
-  // what the user wants to read.
+  // Don't focus the composer automatically on touch devices and in narrow windows. That would open the
+  // on-screen keyboard or expand the composer, and cover what the user wants to read.
   const takesFocus = !isCompact && enterSends
   const focusComposer = () => (takesFocus ? editor.current?.focus() : undefined)
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)

@@ -4,8 +4,9 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 
 /*
- * Messages that are being sent. The host reports messages for a working agent only once it has them, and
- * others are shown only when it is their turn. On a bad connection, their text would be invisible until then.
+ * Messages that are being sent. A message for a working agent appears in the conversation only once the host
+ * reports it, and any other only once the messages before it were sent. On a bad connection, their text would
+ * be invisible until then.
  */
 const useDepartingStore = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
 const NONE: readonly FollowUp[] = []

@@ -50,8 +50,8 @@ export function selectErrorDockStates(
 }
 
 /**
- * Skips repeated entries. An agent may give the same warning in each step, even after the user
- * has dismissed it.
+ * Whether the entry doesn't repeat an earlier one. An agent may give the same warning in each step, even
+ * after the user has dismissed it.
  */
 const isNews = (entry: ErrorDockState, index: number, told: readonly ErrorDockState[]) =>
   isFailure(entry)

@@ -53,8 +53,8 @@ export async function fateOfStagedMessage(
 ): Promise<MessageFate | undefined> {
   do {
     const record = await readClientSubmission(submissionId).catch(() => undefined)
-    // The outcome has become known elsewhere in the meantime. If the message was lost, its text is offered to
-    // the user there.
+    // Other code has found out in the meantime what became of the message. If it was lost, its text is
+    // already being offered to the user.
     if (record?.state !== 'uncertain') return undefined
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'
@@ -68,7 +68,7 @@ export async function fateOfStagedMessage(
  * pressing Enter, because the new message may refer to the lost one.
  */
 export async function requireEarlierArrived(threadId: string, sentAt: number): Promise<void> {
-  // Don't wait for news about the earlier message any longer than this.
+  // If it is still unknown after a while whether the earlier message has arrived, don't send this one.
   await withTimeLimit(pendingFates.get(threadId) ?? Promise.resolve(), TUNNEL_MS).catch(() => {
     throw new Error(outcomeUnknownMessage())
   })

@@ -14,8 +14,8 @@ export function messageFate({ threadId, userMessageItemId }: ShownMessage): Mess
 }
 
 /**
- * Calls `onKnown` once the thread is up to date with its host again, but not if the thread's
- * history is evicted before that.
+ * Calls `onKnown` with whether the message has arrived, once the thread is up to date with its host again.
+ * Never calls it if the thread's history is removed from memory before that.
  */
 export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: MessageFate) => void): void {
   const stop = useAppStore.subscribe(check)

@@ -21,7 +21,7 @@ import { sendFromComposer } from './sendFromComposer.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
-// Treat the threads as this window's own.
+// Act as if this weren't a desktop window with its own host. The threads then belong to the window itself.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 beforeAll(startDraftStorage)
@@ -45,7 +45,7 @@ const recordedStateOf = async (messageId: string) =>
   (await listClientSubmissions()).find(({ id }) => submissionMessageId(id) === messageId)?.state
 
 // Some agents end their turn when a request is refused, so a message to the working agent must arrive before
-// that.
+// the refusal.
 it.each([
   ['send', [ANSWER, 'sendThreadInput']],
   ['steer', ['setPendingSteer', ANSWER]],

@@ -146,8 +146,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // A side chat's message is sent by another window or panel, which then stores the outcome with the copy
-    // of the message. Wait for that outcome.
+    // A side chat's message is sent by another window or panel, which then adds the outcome to the stored
+    // message. Wait for that.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
@@ -298,8 +298,8 @@ function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
 }
 
 /**
- * Deletes the stored copy of a message that has arrived. Only shows errors, because the text must not return
- * to the composer.
+ * Deletes the stored copy of a message that has arrived. Errors are shown, but not thrown, because the text
+ * must not return to the composer.
  */
 async function retire(threadId: string, submission: PreparedSubmission): Promise<void> {
   await retireClientSubmission(submission, () =>
@@ -317,7 +317,7 @@ async function recover(
   const { shown } = progress
   const threadId = thread.id
   reportFailedMessage(error, threadId)
-  // The host has the message, and failed afterwards.
+  // The host has received the message, and failed afterwards, so don't return the text to the composer.
   if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
   if (kind === 'refused') return giveBack(content, thread, progress).catch(reportCommandFailure)
 

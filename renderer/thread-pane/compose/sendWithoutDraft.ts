@@ -10,7 +10,10 @@ import { whenMessageFateKnown, removeOwnMessage } from './messageFate.ts'
 type Options = {
   segments?: PromptSegment[] | undefined
   questionAnswer?: QuestionAnswerRecord
-  /** The message's own id, if other devices may send the same message. */
+  /**
+   * An id for the message. Set it if other devices may send the same message, so that the host accepts only
+   * one.
+   */
   itemId?: string
   onLost?: () => void
 }

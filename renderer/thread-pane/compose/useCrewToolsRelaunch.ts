@@ -13,8 +13,8 @@ import { closeThreadSession } from '../../threads/actions/sessions/closeThreadSe
 
 /**
  * Agents receive their tools only when they start. If an agent was started without the tools to control its
- * helpers (its crew), ends it as soon as nothing is lost by that. The next message starts it again. Returns a
- * hint for the user if there is no session to end.
+ * helpers (its crew), ends it while it is idle. The next message starts it again. Returns a hint for the user
+ * if there is no session to end.
  */
 export function useCrewToolsRelaunch(
   thread: Thread,

@@ -4,7 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { addToDraft } from './followUps/addToDraft.ts'
 
-/** The error whose message was already offered to the user, keyed by thread. */
+/** Errors that contain an undelivered message which was already offered to the user, keyed by thread. */
 const offered = new Map<string, string>()
 
 /**

@@ -103,7 +103,8 @@ function ThreadTimeline(props: Props) {
   useEffect(() => (isReading ? suspendCompaction(threadId) : undefined), [isReading, threadId])
   const loadOlder = useCallback(() => loadOlderRuntimeHistory(threadId), [threadId])
 
-  // The list opens at its end only once, so wait for the rows that it should open on.
+  // The list scrolls to its end only when it is first rendered, so don't render it before the newest messages
+  // are loaded.
   const [hasOpened, setOpened] = useState(false)
   if (!hasOpened && (entries.length > 0 || !isHistoryAwaited)) setOpened(true)
   const isReturning = useReadingPlace({

@@ -74,7 +74,8 @@ export async function resolveBareBasename(
 
 function revealFolder(root: FilesRootContext, path: string): void {
   openFilesPanel(root.projectId, root.worktreePath)
-  // The file panel may still show another folder, because there is unsaved text from it in the editor.
+  // If the editor has unsaved text, the file panel keeps showing the previous folder. Leave its tree alone
+  // then.
   if (!isSameFilesRoot(useFileEditorStore.getState().rootContext, root)) return
   const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)

@@ -12,8 +12,8 @@ import { denialByMessage } from './requestReaders.ts'
 
 /**
  * Sends a message that may also answer a request: writing to an agent that asks for permission means no. A
- * request that arrived later isn't declined. The host does both in one call, so that no agent is refused
- * without receiving the reason.
+ * request that arrived while the user was typing isn't declined. The host does both in one call, so that no
+ * agent is refused without receiving the reason.
  */
 export async function answerByMessage(
   thread: Thread,
@@ -36,7 +36,7 @@ export async function answerByMessage(
   }).catch((error: unknown) => {
     if (!outcome) throw error
   })
-  // If another answer was already being sent, only the message is left to send.
+  // If another answer was already being sent, the message wasn't sent with this one, so send it alone.
   return outcome ?? deliver()
 }
 

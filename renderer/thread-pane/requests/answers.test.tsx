@@ -307,7 +307,7 @@ it.each([
   await own.click()
   await expect.element(own).toHaveValue('Half rye, half wheat')
   await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
-  // Once the user has deleted the text, it doesn't come back.
+  // Once the user has deleted the typed answer, another click doesn't restore it.
   await own.fill('')
   await own.click()
   await userEvent.keyboard('Oats')
@@ -489,7 +489,7 @@ it.each([
 )
 
 it('offers the comments on a plan that was answered without them', async () => {
-  // On a slow connection, the request is closed long before the host confirms the answer.
+  // Answering hides the request at once, although a slow host only confirms the answer later.
   startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []
   const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)

@@ -21,8 +21,8 @@ import {
 const CODE = 'font-mono wrap-anywhere whitespace-pre-wrap'
 
 /**
- * Shows the whole command, the diff, or else everything that the tool was given. What the request lacks is
- * taken from the tool call's item.
+ * Shows what the agent wants to do: the whole command, the diff, or else everything that the tool was given.
+ * Details that the request lacks are taken from the tool call in the conversation.
  */
 export function ToolRequestDetails({
   threadId,

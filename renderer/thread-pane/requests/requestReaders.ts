@@ -94,8 +94,8 @@ function withoutShellQuotes(command: string): string {
 }
 
 /**
- * Matches several quoted pieces, but only if nothing else follows, such as a file for the output, because the
- * user must see the whole command.
+ * Matches a command that consists of several quoted pieces. Nothing else may follow, such as a file for the
+ * output, because the user must see the whole command.
  */
 const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 
@@ -145,8 +145,8 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
 const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_path'] as const
 
 /**
- * The folder in which a command would run, if that isn't the thread's own. The same command may
- * delete other files there.
+ * Returns the folder in which a command would run, if that isn't the thread's own. The user has to see it,
+ * because the same command may delete other files there.
  */
 export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
   const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)

@@ -33,7 +33,8 @@ export async function startSideChatThread(
   onCreated: (threadId: string) => void,
 ): Promise<void> {
   const { prompt, segments } = message
-  // The source thread may have moved to another worktree since the side chat was opened.
+  // Read the source thread again, because it may have moved to another worktree since the side chat was
+  // opened.
   const source = getThread(entry.source.id) ?? entry.source
   const host = hostAdapterFor(source)
   const hostId = crypto.randomUUID()

@@ -47,7 +47,10 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
   const [busy, setBusy] = useState(false)
   const [isThreadLost, setThreadLost] = useState(false)
   const threadId = createdId ?? (isThreadLost ? undefined : entry.existingThreadId)
-  /** A ref, because a second Enter or an effect that runs twice may come before the next render. */
+  /**
+   * Whether the first message was sent. A ref, because a second Enter or an effect that runs twice may come
+   * before the next render.
+   */
   const hasStarted = useRef(threadId !== undefined)
   const readDraft = () => ({ ...sideChatPromptFromDraft(draftContent), selection })
 
@@ -94,8 +97,8 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
       handOver()
     }
   }, [])
-  // Save the text regularly: the main window can't see what is typed in this one, and a question asked there
-  // would replace this side chat.
+  // Send the text to the main window regularly. If the user asks a question there, it replaces this draft,
+  // and only text that the main window has received is kept.
   useEffect(() => {
     if (surface === 'panel' || autoStart) return undefined
     const timer = setTimeout(handOverDraft, HAND_OVER_MS)

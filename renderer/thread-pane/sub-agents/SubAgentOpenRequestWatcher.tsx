@@ -9,8 +9,8 @@ type Props = {
 }
 
 /**
- * Opens a sub-agent when the user selects it in the conversation or in a panel. Those only send a request,
- * because the view around them decides where the sub-agent opens.
+ * Opens a sub-agent when the user selects it in the conversation or in a panel. The conversation and the
+ * panels only send a request, because the view around them decides where the sub-agent opens.
  */
 export function SubAgentOpenRequestWatcher({ threadId, projectLocation, onOpen }: Props) {
   const requestedId = useAppStore((state) => state.openSubAgentByThread[threadId])

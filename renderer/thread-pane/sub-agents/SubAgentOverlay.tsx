@@ -54,8 +54,8 @@ export function SubAgentOverlay({ threadId, parentItemId, visible = true, onClos
   const thread = useThread(threadId)
   const item = useRuntimeItem(threadId, parentItemId)
   const isHistoryReady = useSubAgentSubscription(threadId, parentItemId)
-  // A completed run may be removed from memory with the conversation around it, which would close its panel
-  // while the user is reading.
+  // Keep the conversation in memory while a sub-agent is shown. Otherwise, its completed run could be
+  // removed, which would close its panel while the user is reading.
   useEffect(() => (visible ? suspendCompaction(threadId) : undefined), [visible, threadId])
   const isLoading = useAppStore(({ runtimeHydrationStatus, runtimeItemIdsByThread }) => {
     const status = runtimeHydrationStatus[threadId]

@@ -47,7 +47,8 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
         nextInMs = Math.max(1, Math.floor(leaseMs / 3))
       }
     } catch {
-      // Keep showing what was already received. The next attempt also gets what was missed.
+      // If the subscription fails, keep showing what was already received. The next attempt also gets what
+      // was missed.
       nextInMs = retryMs
       retryMs = Math.min(LONGEST_RETRY_MS, retryMs * 2)
     }

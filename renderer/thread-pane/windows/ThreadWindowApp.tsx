@@ -83,8 +83,8 @@ function closeWindow(threadId: string): void {
 }
 
 /**
- * Ends a voice conversation before the window closes. The agent continues without the window, but the voice
- * conversation is part of it, and its host must be told.
+ * Ends a voice conversation before its window closes. The agent continues without the window, but the voice
+ * conversation can't, so the host has to be told that it has ended.
  */
 function guardConversationByVoice(threadId: string): () => void {
   function hangUpFirst(event: BeforeUnloadEvent) {

@@ -15,7 +15,8 @@ it("shows the project's changes to no thread whose worktree is still being made"
   useGitStatusStore.setState({ statuses: { bakery: { totalInsertions: 11, totalDeletions: 6 } } as never })
   const { rerender } = await render(<PullRequestChip compact thread={working} />)
   await expect.element(chip).toBeVisible()
-  // The host may report the agent's start before the location of its worktree.
+  // The thread may already be working while its worktree is missing, because the host may report the agent's
+  // start first.
   for (const status of ['launching', 'working'] as const) {
     await rerender(<PullRequestChip compact thread={{ ...working, status, worktreeBranch: 'rye' }} />)
     await expect.element(chip).not.toBeInTheDocument()

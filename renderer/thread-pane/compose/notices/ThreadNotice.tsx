@@ -12,7 +12,10 @@ import { useIsHostAway } from './useIsHostAway.ts'
 
 const HISTORY_PATIENCE_MS = 1500
 
-/** Shows one notice at a time, causes before their effects: without a host, no history can be read. */
+/**
+ * Shows one notice at a time. An unreachable host comes first, because it also keeps the history from
+ * loading.
+ */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
   // Don't report a failure at once: right after a start, connections replace each other, and a failed read is

@@ -154,7 +154,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
   useEffect(() => {
     if (!dock.current) return
-    // A new observer reports immediately, so this also covers each change of `liftOffset`.
+    // A new observer reports immediately, so the height is also reported after each change of `liftOffset`.
     const sizes = new ResizeObserver(() => reportHeight())
     sizes.observe(dock.current, { box: 'border-box' })
     sizes.observe(document.documentElement)
@@ -231,5 +231,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
 }
 
-/** React also bubbles the events of the composer's sheets, which are elsewhere in the DOM. */
+/**
+ * Whether an event comes from inside the element. React also bubbles the events of the composer's sheets,
+ * which are elsewhere in the DOM.
+ */
 const isOwn = ({ currentTarget, target }: PointerEvent | FocusEvent) => currentTarget.contains(target as Node)

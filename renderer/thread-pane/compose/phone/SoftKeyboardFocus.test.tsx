@@ -83,7 +83,7 @@ it('hands on what real keys type while it waits for the keyboard', () => {
 
 it('stays up until a pressed control has had its click, and open whatever keyboard goes after that', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
-  // This keyboard was opened by a menu, before anything was written.
+  // A keyboard that opens and closes before the composer has the focus belongs to a menu, and is ignored.
   for (const height of [300, 0]) keyboardAt(height)
   expect(seen.dismissals).toBe(0)
 
@@ -131,7 +131,7 @@ it('leaves its click to a control that is pressed while the keyboard comes, and 
   vi.advanceTimersByTime(40)
   expect(document.activeElement).toBe(model)
 
-  // The same again, but the control's menu is still loading when the keyboard closes.
+  // Touch the model control once more. This time, its menu is still loading when the keyboard closes.
   focus.dismissKeyboard()
   editor.dispatchEvent(new PointerEvent('pointerdown', touch))
   keyboardAt(300)

@@ -44,7 +44,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   )
   const endEdit = () => dropRequestDraft(threadId, EDIT_DRAFT)
   const [isBusy, setIsBusy] = useState(false)
-  // Whether the user has done something here. An edit form that only reappears must not take the focus.
+  // Whether the user has used this list. An edit form that only reappears must not take the focus.
   const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []
@@ -60,7 +60,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     operation()
       .catch((error: unknown) => {
         if (!isFollowUpGone(error)) reportCommandFailure(error)
-        // For a message that is being edited, the form itself says that it is no longer queued.
+        // Show no toast if the message is being edited, because the form itself says that it is no longer
+        // queued.
         else if (!editedCopy) toast.info(goneText())
       })
       .finally(() => setIsBusy(false))

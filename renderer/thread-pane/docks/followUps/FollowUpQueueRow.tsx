@@ -48,8 +48,8 @@ export function FollowUpQueueRow({
     return () => {
       if (!element?.contains(document.activeElement)) return
       const neighbour = element.nextElementSibling ?? element.previousElementSibling
-      // If this row had the focus, move it to the next or previous message. Check first that the same update
-      // hasn't removed that message, too.
+      // This row is being removed while it has the focus, so move the focus to the next or previous message.
+      // Wait until the update is complete, because it may remove that message, too.
       queueMicrotask(() =>
         neighbour instanceof HTMLElement && neighbour.isConnected ? neighbour.focus() : restoreFocus(),
       )

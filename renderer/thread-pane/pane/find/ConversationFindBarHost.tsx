@@ -57,7 +57,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
   const current = matches[currentIndex]
   const isLoaded = current?.itemIndex !== undefined
   useEffect(() => {
-    // Settle on this match, so that the host's results don't move the view away from it later.
+    // Remember this match as the current one, so that matches which the host finds later don't move the view.
     if (current) goTo(current)
   }, [current, goTo])
   const step = (by: number) => {

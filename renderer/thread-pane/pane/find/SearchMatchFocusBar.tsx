@@ -107,7 +107,7 @@ async function reachMatch(
     if (found.kind === 'unavailable' || !(await loadRuntimeItemThroughHistory(threadId, itemId, isCurrent)))
       return false
   }
-  // Scroll twice, because the rows around the item are measured only after the first time.
+  // Scroll twice: after the first time, the rows around the item are measured, which may move it.
   for (let pass = 0; pass < 2; pass++) {
     await nextFrame()
     if (!isCurrent() || !(await scrollToItem(itemId))) return false

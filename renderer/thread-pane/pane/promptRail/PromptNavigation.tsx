@@ -19,8 +19,8 @@ type Props = {
 }
 
 /**
- * Two ways to navigate a long conversation by its prompts: the current one above it, and a rail
- * with all of them beside it.
+ * Two ways to navigate a long conversation by its prompts: a bar above it with the current prompt, and a
+ * column of marks beside it, one for each prompt.
  */
 export function PromptNavigation(props: Props) {
   const { threadId, entries, scroller, isEnabled, onJumpToPrompt } = props

@@ -47,7 +47,7 @@ export function useJumpToPrompt({ threadId, entries, scrollToIndex, onUnavailabl
     let isThere = await loadRuntimeItemThroughHistory(threadId, pendingId, isCurrent).catch(() => false)
     if (isThere && isCurrent()) {
       setJump({ pendingId, hidden: true })
-      // Scroll twice, because the rows around the prompt are measured only after the first time.
+      // Scroll twice: after the first time, the rows around the prompt are measured, which may move it.
       isThere =
         (await afterFrames(2)) &&
         scrollTo(pendingId, false) &&

@@ -2,7 +2,9 @@ import { useEffect, useState } from 'react'
 import { useMediaQuery } from '../../../frame/util/useMediaQuery.ts'
 import { CONVERSATION_WIDTH, ROW_INSET } from '../../../timeline/list/limits.ts'
 
-/** The space between a pane's left edge and the text of its conversation. Null without a fine pointer. */
+/**
+ * The space between a pane's left edge and the text of its conversation. Null without a mouse or trackpad.
+ */
 export function usePaneGutter(scroller: HTMLElement): { pane: HTMLElement; gutter: number } | null {
   const pane = scroller.closest<HTMLElement>('[data-quorvane-thread-pane]')
   const hasFinePointer = useMediaQuery('(pointer: fine)')

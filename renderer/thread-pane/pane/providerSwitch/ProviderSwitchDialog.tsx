@@ -30,8 +30,8 @@ type Props = {
 }
 
 /**
- * Mount this only while it is open. The dialog closes once the handoff has started, so that a
- * failure loses no prompt.
+ * Mount this only while it is open. The dialog closes only once the other agent is being started, so that its
+ * prompt isn't lost if something fails before that.
  */
 export function ProviderSwitchDialog(props: Props) {
   const { thread, project, projectLocation, installedAgents } = props

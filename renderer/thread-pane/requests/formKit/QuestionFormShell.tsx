@@ -93,7 +93,7 @@ function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element
   const isByKeys = document.documentElement.hasAttribute('data-keyboard-navigation')
   const field = isByKeys || isTextField(pressed) ? undefined : lastFieldInSight(pressed)
-  // Ignore a space while the field is empty, because no message starts with one.
+  // A space doesn't move the focus to an empty text field, because no answer starts with a space.
   if (field && (key !== ' ' || textOf(field).trim())) focusAtCaret(field)
 }
 

@@ -27,7 +27,7 @@ type CustomAnswer = {
   disabled?: boolean
   placeholder?: string
   value: string
-  /** Text that a choice has replaced. A press restores it. */
+  /** Typed text that was replaced when the user chose an option. Pressing the text field restores it. */
   replaced?: string | undefined
   onChange: (text: string) => void
 }

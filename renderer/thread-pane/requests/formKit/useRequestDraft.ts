@@ -17,7 +17,7 @@ const useDrafts = create<Record<string, object>>()(() => ({}))
 // Store unsent answers in the browser, because phones reload a page that was in the background for a while.
 keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
 
-/** The property in which a draft contains its answers as the text of a message. */
+/** The property of a draft that contains the entered answers as the text of a message. */
 const WORDS = 'asMessage'
 
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
@@ -45,7 +45,7 @@ export function useRequestDraft<Given extends object>(
   return [useDrafts(select), change]
 }
 
-/** Returns a function that restores the draft. */
+/** Deletes the draft of an answer, and returns a function that restores it. */
 export function dropRequestDraft(threadId: string, requestId: string): () => void {
   const key = draftKey(threadId, requestId)
   const draft = useDrafts.getState()[key]

@@ -31,7 +31,8 @@ export function readUserInputForm(details: unknown): UserInputForm | undefined {
 }
 
 /**
- * An entry may have no short name. In that case, a `question` is named by its text, and a `field` by its id.
+ * Parses an agent's questions. If one has no short name, a `question` is named by its text, and a `field` by
+ * its id.
  */
 export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'): UserInputQuestion[] {
   if (!Array.isArray(raw)) return []

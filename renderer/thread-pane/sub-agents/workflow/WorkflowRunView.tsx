@@ -26,7 +26,8 @@ export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
   const { phases, unphasedAgents } = mergePlannedAgents(run, workflow)
   const phase = phases.find(({ title }) => title === chosen.phase) ?? phases[0]
   const listed = phase?.agents ?? unphasedAgents
-  // Look for the selected agent in all phases, because it may have moved to another one since the last read.
+  // Look for the selected agent in all phases, because it may have moved to another phase since the last
+  // read.
   const selected = [...listed, ...phases.flatMap(({ agents }) => agents), ...unphasedAgents].find(
     ({ agentId }) => agentId === chosen.agentId,
   )
