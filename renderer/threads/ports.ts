@@ -123,7 +123,7 @@ export type OlderHistoryPage = {
   items: HostRuntimeItem[]
   nextCursor: number | null
   beforePosition: number
-  /** The oldest item that was loaded before, if this page contains it. */
+  /** Id of the oldest item that was already loaded, if this page contains it. */
   boundaryItemId?: string
 }
 

@@ -40,7 +40,7 @@ export class TestThreadHost {
    * waiting for the thread's history.
    */
   #reportedSeq = 0
-  /** Whether the host can return only the changes since a read. */
+  /** Whether this host can return only what has changed since the client's last read. */
   tellsChanges = false
   #state: ReducedState
   readonly #log: { seq: number; events: RuntimeEvent[] }[] = []

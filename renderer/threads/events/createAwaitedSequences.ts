@@ -14,7 +14,10 @@ export function createAwaitedSequences(options: {
   const awaited = new Map<string, number>()
   const awaitedAtRecovery = new Map<string, number>()
 
-  /** `coveredSequence`: the sequence number that the thread's history was just found to reach. */
+  /**
+   * Recovers the thread if the event that it waits for is missing. `coveredSequence`: the number of the
+   * newest event that the thread's history is known to contain.
+   */
   function check(threadId: string, coveredSequence?: number) {
     const sequence = awaited.get(threadId)
     if (sequence === undefined || isRecovering(threadId)) return
@@ -40,8 +43,8 @@ export function createAwaitedSequences(options: {
       else awaitedAtRecovery.set(threadId, sequence)
     },
     /**
-     * Call when a read of the thread's history has finished. It contains all events that were awaited when it
-     * began.
+     * Call when a read of the thread's history has finished. The history contains all events that were
+     * awaited when the read began.
      */
     noteRecovered(threadId: string) {
       check(threadId, awaitedAtRecovery.get(threadId))

@@ -30,7 +30,8 @@ export function createFlushSchedule(options: {
 
   function run(mayDrain: ThreadFilter) {
     if (flush(mayDrain)) {
-      // Continue with the threads of this pass. `reschedule` takes care of all others.
+      // Events are left, so continue with the same threads at once. `reschedule` takes care of all other
+      // threads.
       continuation = mayDrain
       continuationTimer ??= setTimeout(runContinuation, 0)
     }

@@ -1,7 +1,7 @@
 export type RecoveryRetryScheduler = {
   /**
-   * Schedules the next retry for the thread. Returns false if none is left, and starts counting again from
-   * there.
+   * Schedules the next retry for the thread. Returns false if none is left. The next call then begins a new
+   * series of retries.
    */
   schedule: (threadId: string) => boolean
   reset: (threadId: string) => void

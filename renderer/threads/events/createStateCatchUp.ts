@@ -15,7 +15,7 @@ export function createStateCatchUp(
   return {
     note(report: HostEventOf<'thread-state'>) {
       const { threadId } = report
-      // Keep the completed turn of an earlier report, because the newest report may not contain it.
+      // Keep the completed turn from an earlier status report, because the newest report may not contain it.
       const completedTurn = report.completedTurn ?? reports.get(threadId)?.completedTurn
       if (hasWaitingEvents(threadId))
         reports.set(threadId, { ...report, ...(completedTurn && { completedTurn }) })

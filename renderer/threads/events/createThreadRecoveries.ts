@@ -6,7 +6,10 @@ import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
 export type RecoveryStrategy = {
   preservesOpenRequests: boolean
   preservesTranscript: boolean
-  /** `resume` releases the threads' events. Call it once their history is installed. */
+  /**
+   * Reads the threads again after their queued events were dropped. Call `resume` once their histories are
+   * installed, to release the events that have arrived since.
+   */
   recoverFromQueueOverflow: (threadIds: readonly string[], resume: () => void) => RecoveryResult
   recoverFromThreadReset: (threadId: string, resume: () => void) => RecoveryResult
 }
@@ -135,8 +138,8 @@ export function createThreadRecoveries(options: {
     recover,
     recoverFromOverflow,
     recoverFromReset: (threadId) => {
-      // A running recovery may have read the thread's state from before the reset, so the next
-      // one follows at once.
+      // The running recovery may have read the thread before it was reset, so recover the thread again right
+      // afterwards.
       if (recovering.has(threadId)) {
         invalidate(threadId)
         return recover(threadId)

@@ -89,8 +89,8 @@ describe('a thread whose agent goes on writing', () => {
 
   it('is read anew when only a part of a message was shown before', async () => {
     host.tellsChanges = true
-    // A clock that uses up the time budget with each read, so that the first pass ends in the middle of the
-    // message.
+    // A clock that moves on each time it is read, and so uses up the time budget. The first pass therefore
+    // ends in the middle of the message.
     let now = 0
     vi.spyOn(performance, 'now').mockImplementation(() => (now += 5))
     runtimeEventPipelineHooks.wrapFlush = (flush) => {

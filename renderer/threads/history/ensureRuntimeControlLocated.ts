@@ -88,7 +88,8 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   const controlId = history.unlocatedControl!.id
   if (!ids.includes(controlId) || !ids.includes(beforeItemId)) return false
   history.unlocatedControl = null
-  // If the goal now precedes the oldest loaded item, there is still a gap in the history between the two.
+  // If the goal now directly precedes the oldest loaded item, the history between the two may still be
+  // missing, so the goal stays marked as an item without its surroundings.
   const oldest = ids.find((id) => id !== controlId && !history.sparseControlIds.has(id))
   if (beforeItemId !== oldest) history.sparseControlIds.delete(controlId)
   moveThreadRuntimeItemBefore(threadId, controlId, beforeItemId)

@@ -33,8 +33,8 @@ export function keepHistoriesForReload(): () => void {
     if (document.hidden) Object.keys(useAppStore.getState().runtimeItemIdsByThread).forEach(keep)
   }
   const keepSoon = (threadIds: string[]) => {
-    // Wait a moment before storing the histories, to leave time for rendering and for the host to confirm the
-    // message.
+    // Wait a moment before storing the histories, to leave time for rendering and for the host to confirm a
+    // message that was just sent.
     if (threadIds.length > 0) setTimeout(() => threadIds.forEach(keep), KEEPING_DELAY_MS)
   }
   const stops = [

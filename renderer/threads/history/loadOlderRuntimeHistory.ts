@@ -86,8 +86,8 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
   const later = useAppStore.getState().runtimeItemsByIdByThread[threadId]
   const items = groupActivityItems(records.map(normalizeRuntimeItem), later)
-  // Remove our copies of messages that the page contains. They are at the end, and the host's
-  // are in the right place.
+  // Remove this window's own copies of messages that the page contains. They are at the end of the
+  // conversation, while the host's are in the right place.
   const pageIds = new Set(items.map(({ id }) => id))
   for (const { id } of unconfirmedMessages(threadId)) {
     if (pageIds.has(id)) useAppStore.getState().removeThreadRuntimeItem(threadId, id)

@@ -7,8 +7,8 @@ import { normalizeRuntimeItem } from '../../state/conversation/items/normalizeRu
 import { settleInterruptedRuns } from './settleInterruptedRuns.ts'
 
 /**
- * Merges the newest page with the items that live events have already added. `provisional`: the page is from
- * a cache and may be outdated.
+ * Merges the newest page of a thread's history with the items that live events have already added.
+ * `provisional`: the page is from a cache and may be outdated.
  */
 export function mergeRuntimeHistoryPage(
   threadId: string,

@@ -40,9 +40,9 @@ const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
 /**
- * Keys of the cached histories, to know at once that a history isn't cached: by the time the database
- * answers, the window is busy rendering the thread. A history that another window has cached since is read
- * from the host.
+ * Keys of the cached histories. They show at once whether a history is cached, while the database would only
+ * answer when the window is already busy rendering the thread. Histories that another window has cached since
+ * are missing here, and are read from the host.
  */
 const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
 

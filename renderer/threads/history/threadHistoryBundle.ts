@@ -78,7 +78,7 @@ export function installThreadHistoryBundle(
   return failures.length === 0
 }
 
-/** Whether the thread hasn't reached its host yet, or was removed meanwhile. */
+/** Whether the host doesn't have this thread: it wasn't created there yet, or it was removed. */
 export function isThreadWithoutHost(threadId: string): boolean {
   const isKnown = useAppStore.getState().threads.some(({ id }) => id === threadId)
   return !isKnown || isUnconfirmedByHost(threadId)

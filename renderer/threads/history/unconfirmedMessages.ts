@@ -57,7 +57,10 @@ export function failLostMessages(threadId: string): void {
   )
 }
 
-/** Call for a thread that its host never had. Skips messages that are still being sent. */
+/**
+ * Marks the messages of a thread as failed, except those that are still being sent. Call for a thread that
+ * its host never had.
+ */
 export function failAllMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()
   const messages = Object.values(runtimeItemsByIdByThread[threadId] ?? {}).filter(
@@ -71,8 +74,8 @@ export function failAllMessages(threadId: string): void {
 }
 
 /**
- * Id of the newest message that the host has. Unlike other items, messages are never removed
- * from its history.
+ * Id of the newest message that the host has. Other items may be removed from its history, but a message can
+ * always be found there.
  */
 export function newestConfirmedMessageId(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()

@@ -95,7 +95,8 @@ function Notice({ record, kind, ownerId, onRestore }: Props & { record: ClientSu
     await (getComposerDraftStore() ?? failToPersist()).recover(kind, ownerId, (merged) =>
       onRestore(merged, true),
     )
-    // If the host may have received the message, keep the stored copy until the user has checked.
+    // If the host may have received the message, keep the stored copy until the user has checked whether it
+    // did.
     if (mayHaveArrived) setRestored(true)
     else await remove(false)
   }

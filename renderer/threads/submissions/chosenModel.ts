@@ -34,9 +34,10 @@ const LeftSchema = lazy(() =>
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
- * The stored model choices that this window has made or adopted, keyed by thread. A choice is adopted only
- * once, because the host may report another model later. A report that only repeats the earlier model
- * (`told`) doesn't count as later: a working agent keeps that model until its turn ends.
+ * The model choices that this window has stored or taken over from other windows, keyed by thread. A choice
+ * is taken over only once, so that it doesn't replace a model that the host reports later. `told` is the last
+ * model that the host had reported by then: a working agent keeps it until its turn ends, so reporting it
+ * again doesn't count as later.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 

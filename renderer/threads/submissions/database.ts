@@ -133,6 +133,9 @@ export function abortIfRunning(transaction: IDBTransaction): void {
   }
 }
 
-/** What a later version of the client has stored is never read, changed or deleted. */
+/**
+ * Whether this version of the client can read the record. Records from a later version are never read,
+ * changed or deleted.
+ */
 export const isReadableVersion = (record: { formatVersion: unknown } | undefined) =>
   record?.formatVersion === 1

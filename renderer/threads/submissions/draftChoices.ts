@@ -143,8 +143,8 @@ export function takeOverDraftChoices(projectId: string): void {
 const returnListeners = new Set<(projectId: string) => void>()
 
 /**
- * Notifies an open composer when a text returns to its draft, so that it shows the model and
- * mode of that text.
+ * Notifies an open composer when the text of an unsent message returns to its draft, so that it shows the
+ * model and mode of that text.
  */
 export function watchDraftReturns(listener: (projectId: string) => void): () => void {
   returnListeners.add(listener)

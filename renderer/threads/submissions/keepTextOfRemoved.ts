@@ -134,8 +134,8 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 async function moveToDraft(kept: KeptText): Promise<void> {
   // The user or another window may have deleted the stored text already.
   if (await deleteClientSubmission(kept.id)) addToDraft(kept)
-  // The text may have been added to the draft of another project. Open that draft, because the user wouldn't
-  // look for it there.
+  // The kept text may have been added to the draft of another project, where the user wouldn't look for it.
+  // Open that draft.
   if (kept.isElsewhere) useAppStore.getState().openDraft(kept.projectId)
 }
 

@@ -34,8 +34,8 @@ export function movableDraft(projectId: string, content: DraftContent) {
       const added = draftContentAfter(content, written)
       const thread = getLaunchedThread(id)
       if (thread && added && !isSameData(written, content)) {
-        // The user continued writing while the message was being sent, so the added text moves to the new
-        // thread. It may be only whitespace.
+        // What the user has added while the message was being sent moves to the new thread, unless it is only
+        // whitespace.
         if (!isEmptyDraft(added)) saveThreadDraftContent(thread.id, added)
         drafts?.remove('project', projectId, true)
         clear()
@@ -46,7 +46,7 @@ export function movableDraft(projectId: string, content: DraftContent) {
     },
 
     async restore(submission: PreparedSubmission | undefined): Promise<void> {
-      // Mark the stored message as failed, because it may already say that a host could have received it.
+      // Mark the stored message as failed. Otherwise, it may still say that a host could have received it.
       if (submission && !moving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasMoved = (await moving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
@@ -59,8 +59,8 @@ export function movableDraft(projectId: string, content: DraftContent) {
       if (hasMoved && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasMoved || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
-        // Restore the worktree and tools of this text. Those that were chosen in the meantime were meant for
-        // the next text.
+        // The worktree and tools that were chosen in the meantime were meant for the next text. Forget them,
+        // and restore those of this text.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }

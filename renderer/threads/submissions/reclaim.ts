@@ -79,8 +79,8 @@ async function runPass(): Promise<void> {
 }
 
 /**
- * Returns the deleted paths. Reads the submissions in the same transaction, so that none can
- * start using a file meanwhile.
+ * Deletes those files that no draft or message refers to, and returns their paths. Reads the messages in the
+ * same transaction, so that none can start using a file meanwhile.
  */
 export async function reclaimClientDraftAssetBatch(
   paths: readonly string[],

@@ -70,8 +70,8 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
 }
 
 /**
- * Removes the thread that couldn't be created, and returns the draft that was written in it since. The thread
- * may be unknown after a reload.
+ * Removes the thread that couldn't be created. Returns what the user has typed in its composer since sending
+ * the first message. After a reload, no list may contain the thread.
  */
 function removeItsThread(record: ClientSubmission): DraftContent {
   const threadId = launchedThreadId(record)

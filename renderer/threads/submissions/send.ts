@@ -45,7 +45,7 @@ export type SubmissionRequest = {
   configuration: unknown
   /**
    * Set if nothing has to be uploaded first. Saves a database write, so that the message is sent even if the
-   * page is closed right after the press.
+   * page is closed right after the user has pressed Enter.
    */
   leavesAtOnce?: boolean
 }
@@ -154,8 +154,8 @@ const noteFailure = (id: string, state: ClientSubmissionState) =>
   settleClientSubmission(id, state).catch(() => undefined)
 
 /**
- * Call once the host has the message. Returns whether the draft was cleared. It stays if the user has typed
- * something since.
+ * Deletes the stored copy of a message that the host has. Also clears the draft, unless the user has typed
+ * something since, and returns whether it did.
  */
 export async function retireClientSubmission(
   { id, checkpoint }: Pick<PreparedSubmission, 'id' | 'checkpoint'>,

@@ -53,8 +53,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest unsent message of a thread or project (`scope`), and the newest one of the draft, which
- * may since have moved to another thread or project.
+ * Returns the newest unsent message of a thread or project (`scope`), and the newest one that was written in
+ * a certain draft, because the draft may since have moved to another thread or project.
  */
 export async function listOpenClientSubmissions(
   scope: string,

@@ -56,7 +56,10 @@ export function messagePartText(part: unknown, includesText: boolean): string {
 const partTexts = (payload: unknown, includesText: boolean) =>
   listOf(fieldsOf(payload).content).map((part) => messagePartText(part, includesText))
 
-/** Keeps mentions within their sentence, and puts files and comments on separate lines. */
+/**
+ * Returns a user's message as text. Mentions stay within their sentence, but files and comments get separate
+ * lines.
+ */
 export const userMessageText = (payload: unknown) =>
   listOf(fieldsOf(payload).content)
     .map((part) => {

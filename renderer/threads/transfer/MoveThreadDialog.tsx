@@ -35,8 +35,8 @@ function MoveDialog({ thread, members }: { thread: Thread; members: readonly Pro
   const [progress, setProgress] = useState<TransferProgress>()
   const [error, setError] = useState<string>()
   const movedAgent = useRef<MovedAgent>(undefined)
-  // Keep the prompt here, because its field is hidden while another machine is being asked or
-  // this one can't be reached.
+  // Keep the prompt in this component, because its text field is removed while the selected machine hasn't
+  // answered yet or can't be reached.
   const [typed] = useState(() => typedTransfer.read())
   const [prompt, setPrompt] = useState(typed?.threadId === thread.id ? typed.prompt : '')
   const close = useThreadTransferStore((state) => state.close)

@@ -34,7 +34,7 @@ export async function previewThreadTransfer(thread: Thread, target: TransferTarg
     source: described,
     project: projects.find(({ projectId }) => projectId === hostProjectId),
     agents: agents ?? [],
-    // A host that doesn't report its agents may still have this one.
+    // A host that doesn't report its agents may still have the thread's agent.
     sourceAgentReady: !agents || agents.some(({ kind }) => kind === thread.agentKind),
   }
 }

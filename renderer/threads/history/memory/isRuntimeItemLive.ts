@@ -56,8 +56,8 @@ export function isRuntimeItemLive(item: RuntimeItem, index: number, context: Liv
 }
 
 /**
- * Whether the agents of a workflow may still be working. The tool call that started the workflow has
- * completed long before.
+ * Whether the agents of a workflow may still be working. The tool call that started the workflow doesn't show
+ * this, because it completes long before they do.
  */
 function isWorkflowGoingOn(item: RuntimeItem): boolean {
   if (!workflowToolInfo(item.payload)) return false

@@ -55,7 +55,9 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
   }
 }
 
-/** Whether it is unknown if the host has created the thread, and this window isn't trying again. */
+/**
+ * Whether it is unknown if the host has created the thread, and this window is no longer trying to create it.
+ */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}
   const { pendingByThreadId } = useAppStore.getState()

@@ -42,7 +42,7 @@ export interface InstallHistoryOptions {
 type Installed = Extract<HistoryLoadOutcome, { kind: 'installed' }>
 export type InstallHistoryOutcome =
   | Exclude<HistoryLoadOutcome, { kind: 'installed' }>
-  /** `hostSnapshot` has the host's own ids. */
+  /** The ids in `hostSnapshot` are the host's own, not those of this client. */
   | (Installed & { hostSnapshot: ThreadSnapshot })
 
 const stale = { kind: 'stale' } as const
@@ -141,7 +141,7 @@ async function readPage(
 ): Promise<HistoryPage> {
   const { negotiation, page } = await fetchBoundedThreadHistory(adapter, signal, client)
   if (negotiation === 'bounded') return { snapshot: page, bounded: page }
-  // Validate the answer here, because that isn't done yet for hosts that can only send a whole history.
+  // Older hosts can only send a whole history, which hasn't been validated yet.
   return { snapshot: ThreadSnapshotSchema.parse(page) }
 }
 

@@ -24,7 +24,7 @@ export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFul
     if (isFull) forgetRuntimeHistoryScans(threadId)
     const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
     if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
-    // A failure is shown by the thread's hydration status.
+    // Ignore errors, because the thread itself shows that its history couldn't be loaded.
     else if (!isHistoryHydrated(threadId)) ignoreFailure(ensureThreadHistoryHydrated(threadId))
   }
 }

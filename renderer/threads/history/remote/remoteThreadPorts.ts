@@ -10,7 +10,10 @@ import { installRemoteThreadHistory } from './installRemoteThreadHistory.ts'
 import { resumeThreadHistoryChanges } from './resumeThreadHistoryChanges.ts'
 import { scheduleServerRefresh } from '../../../remote/connect/refresh.ts'
 
-/** Attempts to read a history while the connection is being replaced or requests get lost. */
+/**
+ * How often to try to read a history. Reads fail while the connection is being replaced, or when requests get
+ * lost.
+ */
 const MAX_ATTEMPTS = 4
 const FIRST_PAUSE_MS = 500
 

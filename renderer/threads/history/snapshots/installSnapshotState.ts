@@ -46,7 +46,8 @@ function installCompletedTurns({ thread, completedTurns }: ThreadSnapshot, readi
   if (!reading.fromServer) return useAppStore.getState().hydrateThreadCompletedTurns(thread.id, turns)
   if (reading.isStale) return
   useAppStore.setState(({ runtimeCompletedTurnsByThread: byThread }) => {
-    // Reports of completed turns aren't held back, so keep those that are newer than the snapshot.
+    // Reports of completed turns aren't held back while the history is being read, so keep those that are
+    // newer than the snapshot.
     const isNewer = ({ endedAt }: CompletedTurn) => endedAt > (turns.at(-1)?.endedAt ?? 0)
     const since = reading.isBehind ? (byThread[thread.id] ?? []).filter(isNewer) : []
     return { runtimeCompletedTurnsByThread: setUnlessSame(byThread, thread.id, [...turns, ...since]) }

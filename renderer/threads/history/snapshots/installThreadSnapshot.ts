@@ -35,7 +35,10 @@ export type InstallOptions = {
     isCurrent: () => boolean
     lastSeenEventSeq: () => number | undefined
   }
-  /** Installs everything but the items, because the events since the last read were already applied. */
+  /**
+   * Installs everything but the items. These are up to date, because all events since the last read were
+   * already applied.
+   */
   preserveRuntimeHistory?: boolean
   /**
    * Sequence number of the thread's newest event that reached this window, including reports on its state.
@@ -94,7 +97,7 @@ export function installThreadSnapshot(
   const isBehind = lastSeen !== undefined && snapshot.snapshotSeq < lastSeen
   const isStale = isBehind && !options.runtimeFramesHeld
   if (isBrowserHost() && !isStale && !preserveRuntimeHistory) {
-    // If this fails, the next start has to wait for the host.
+    // Ignore errors: without a stored snapshot, the next start only has to wait for the host.
     ignoreFailure(ports.browserThreadSnapshots?.store(snapshot))
   }
   if (fromServer && !isBehind) useAppStore.setState((state) => mergeSnapshotThread(state, snapshot))

@@ -79,7 +79,8 @@ export function showOpenItems(
 }
 
 /**
- * Completes runs of other agents that the window still shows as running, if the snapshot has their result.
+ * Marks the work of other agents as completed if the snapshot has its result, but the window still shows it
+ * as running.
  */
 export function completeFinishedSubAgents(threadId: string, snapshot: readonly RuntimeItem[]): void {
   const state = useAppStore.getState()

@@ -17,8 +17,8 @@ import { mergeWithLoadedHistory, withLocalDetails, type HeldItems } from './snap
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
 /**
- * Inserts items that the host doesn't have before the item that followed them. A rejected first
- * message goes to the top.
+ * Inserts the items that only this window has. Each goes before the item that followed it so far, and a
+ * rejected first message goes to the top.
  */
 function withUnreported(
   reported: readonly RuntimeItem[],
@@ -73,7 +73,8 @@ export function replaceThreadItems(
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
   failLostMessages(threadId)
-  // If this fails, it runs again before the next older page is read.
+  // Find the goal's place in the conversation. If this fails, it runs again before the next older page is
+  // read.
   if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
   if (isActive) return
   useAppStore.getState().reconcileStaleSubAgents(threadId, {
