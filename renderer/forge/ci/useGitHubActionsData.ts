@@ -83,7 +83,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
   const choose = (change: Partial<Choices>) =>
     setKept((before) => ({ ...(before?.scope === scope ? before : initial), ...change }))
   /**
-   * Like `choose`, but for use after an `await`: does nothing if the page shows another project, run or
+   * Changes the user's selections after an `await`. Does nothing if the page shows another project, run or
    * account by then.
    */
   const amend = (change: Partial<Choices>) =>

@@ -47,7 +47,7 @@ export function NativeTextMenu() {
 
   if (!menu) return null
   const handleAction = (id: string) => {
-    // Wait until the menu has closed, because it keeps the focus until then.
+    // Wait until the menu has closed, because the text field gets the focus back only then.
     setTimeout(() => {
       runTextMenuAction(id as TextMenuActionId, menu).catch((error: unknown) => {
         showFailure(error)

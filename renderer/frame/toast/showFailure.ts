@@ -48,7 +48,7 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
   if (!isLasting) withdrawOnceItWorks(error, withdraw, { identify, settledBy })
 }
 
-/** Closes the toast soon after the user has left the thread. For toasts that they only need to read. */
+/** Closes the toast soon after the user has left the thread. Use it for toasts that need no answer. */
 export const closeAfterLeavingThread = (key: string): void => void unread.set(key, Date.now())
 
 /**

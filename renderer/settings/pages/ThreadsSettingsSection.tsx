@@ -88,7 +88,8 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
           />
         </>
       )}
-      {/* Each browser stores this choice itself, so remote sessions show the row, too. */}
+      {/* Each browser stores by itself whether to confirm deletions, so remote sessions show the row,
+          too. */}
       {(isLocal || isRemoteHttpWebsocketTransport()) && (
         <SwitchRow
           row={THREADS_ROWS.confirmThreadDelete}

@@ -104,8 +104,8 @@ function isOurs(target: EventTarget | null, threadId: string): boolean {
 }
 
 /**
- * Moves the focus to a nearby control after the workspace has closed, because the focus would be lost
- * otherwise.
+ * Moves the focus to a nearby control after the panel or window with the devices has closed, because the
+ * focus would be lost otherwise.
  */
 function focusWhatIsLeft(threadId: string): void {
   const focus = () => {

@@ -8,7 +8,8 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import type { SkillTarget } from './skillTarget.ts'
 
 /**
- * Opens a new thread in which an agent writes the skill: in the project that will get the skill, or in Home.
+ * Opens a new thread in which an agent writes the skill. The thread is in the project that will get the
+ * skill, or in Home (the user's home folder).
  */
 export async function createSkillDraft(
   target: SkillTarget,

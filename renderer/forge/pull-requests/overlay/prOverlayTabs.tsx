@@ -18,7 +18,9 @@ import { PrTimelineTab } from './timeline/PrTimelineTab.tsx'
 const countConversation = ({ comments, reviews, reviewThreads = [] }: PrDetails) =>
   comments.length + reviews.filter(isReviewShown).length + reviewThreads.length
 
-/** The tabs of a pull request. On a phone they have no icons or counts, and the guide is in the menu. */
+/**
+ * The tabs of a pull request. On a phone they have no icons or counts, and the review guide is in the menu.
+ */
 export function usePrOverlayTabs() {
   const isCompact = useCompactLayout()
   const { cacheKey, scoped, source } = usePrScope()

@@ -3,7 +3,10 @@ import { readStoredJson, writeStoredJson } from '../../../contracts/settings/sto
 
 export type PrViewedState = 'unread' | 'viewed' | 'changed'
 
-/** The files that the user has marked as viewed. Maps each path to the file's fingerprint at that time. */
+/**
+ * The files that the user has marked as viewed. Maps each path to a fingerprint of the file's changes at that
+ * time.
+ */
 export type ViewedMarks = Readonly<Record<string, string>>
 
 /** Reads own properties only, because a file may be called `constructor`. */

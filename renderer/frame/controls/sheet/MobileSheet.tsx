@@ -32,8 +32,8 @@ export interface MobileSheetProps {
   /** Each change to true returns the sheet to its collapsed height. */
   resetOnOpen?: boolean
   /**
-   * Set it if the user picks an option here, so that its check mark still moves while the sheet closes. Other
-   * sheets keep showing their last content.
+   * Set it if the user picks an option here. The content of other sheets is frozen while they close, but here
+   * the check mark must still move.
    */
   isPicker?: boolean | undefined
   label: string

@@ -28,7 +28,8 @@ export function useSettingsMachines(): SettingsMachine[] {
     useShallow((state) => state.wslAgentStatuses.flatMap(({ envDistro }) => envDistro ?? [])),
   )
   const servers = remoteServers((state) => state.servers)
-  // Select only these fields: a host's thread rows change all the time and don't affect its machines.
+  // Select only these fields, because the list of a host's threads changes all the time and doesn't affect
+  // its machines.
   const facts = remoteServers(
     useShallow(({ runtime }) =>
       Object.entries(runtime).flatMap(([key, host]) => [

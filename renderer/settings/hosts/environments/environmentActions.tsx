@@ -71,8 +71,8 @@ export function useEnvironmentActions(
       .finally(() => setRunning(undefined))
   }
   /**
-   * Waits until the host has tried to connect to the environment. Then shows the reason for a failure, or
-   * offers to pair this device.
+   * Waits until the host has tried to connect to the machine. Then shows the reason for a failure, or offers
+   * to pair this device.
    */
   async function connect(work: Promise<ManagedEnvironment>): Promise<void> {
     const { state: outcome, lastError } = await work

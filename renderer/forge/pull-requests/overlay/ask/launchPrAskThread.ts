@@ -29,7 +29,7 @@ type Launch = {
   worktreePath: string | undefined
   /** The thread of an earlier attempt. */
   threadId: string | undefined
-  /** Called with the thread's id before the thread is created. */
+  /** Called with the thread's id before the thread is created, so that a retry can use the same thread. */
   reserve: (threadId: string) => void
 }
 

@@ -17,7 +17,8 @@ function usePrUpdateBranchPrompt() {
     canUpdate: updateBranch === true || rebaseBranch === true,
     disabled: readOnly || loading || actions.prLoading,
     pending: actions.pendingAction === 'update',
-    // If the forge can't merge the base branch into the pull request's branch, rebase that instead.
+    // If the forge can't merge the base branch into the pull request's branch, rebase the pull request's
+    // branch instead.
     update: () => actions.handleUpdatePrBranch(source?.capabilities.updateBranch === false),
   }
 }
