@@ -93,7 +93,7 @@ it('sends an edit until the host has it, and only once', async () => {
   await expect.poll(() => answered).toEqual(['rename'])
   expect(await onHost()).toMatchObject({ title: 'Newer' })
 
-  // This edit only arrives on the second attempt.
+  // The connection fails when this edit is sent for the first time, so it only arrives on the second attempt.
   const { fetch } = globalThis
   let lost = 0
   vi.spyOn(globalThis, 'fetch').mockImplementation(async (...request) => {

@@ -35,8 +35,8 @@ type HostResult<Name extends HostFunctionName> = Awaited<ReturnType<HostFunction
 let current: { runtime: ClientRuntime; bridge: HostBridge } | undefined
 
 /**
- * Returns undefined in a page without a host. Calls about a thread or project of a paired host are routed
- * there automatically.
+ * Returns the functions of this window's host, or undefined in a page without a host. Calls about a thread or
+ * project of a paired host are routed there automatically.
  */
 export function readBridge(): HostBridge | undefined {
   if (!globalThis.quorvaneHost && !globalThis.quorvane) return undefined

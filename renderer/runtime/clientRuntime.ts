@@ -125,7 +125,10 @@ export function checkClientRuntimeVersion(version: unknown): void {
   }
 }
 
-/** Call when another host serves the window, or when the host declares other capabilities. */
+/**
+ * Stores what the window's host supports. Call when another host serves the window, or when the host declares
+ * other capabilities.
+ */
 export function updateHostCapabilities(declared: unknown): void {
   if (installed?.transport !== 'remote-http-websocket') return
   const hostCapabilities = readHostCapabilities(declared)
@@ -155,8 +158,8 @@ function runtimeOfHostObject(host: HostObject): ClientRuntime {
 }
 
 /**
- * Uses the defaults if any part is invalid, since a partial declaration would mix the capabilities of two
- * hosts.
+ * Returns the capabilities that a host declares. Uses the defaults if any part is invalid, since a partial
+ * declaration would mix the capabilities of two hosts.
  */
 export function readHostCapabilities(declared: unknown): HostCapabilities {
   const parsed = HostCapabilitiesSchema.safeParse(declared)

@@ -29,7 +29,10 @@ export function installHostTransport<T extends HostTransport>(transport: T): T {
   return transport
 }
 
-/** Throws synchronously if no transport is installed, since that is a bug in the start-up code. */
+/**
+ * Sends a call to the window's host. Throws synchronously if no transport is installed, since that is a bug
+ * in the start-up code.
+ */
 export function requestHostProcedure(procedure: string, args: readonly unknown[]): Promise<unknown> {
   if (!installed) throw new Error('host transport not installed')
   return installed.request(procedure, args)

@@ -12,7 +12,7 @@ export type EventInterestKind = 'runtime' | 'terminal'
 
 export interface RendererEventInterestSnapshot {
   readonly terminalThreadIds: readonly string[]
-  /** Newest first, since a host with a limit only sends the events of the first ones. */
+  /** The watched threads, newest first, since a host with a limit only sends the events of the first ones. */
   readonly runtimeThreadIds: readonly string[]
 }
 
@@ -30,7 +30,10 @@ export interface RendererEventInterestHandle {
 export const MANAGED_EVENT_INTEREST_WIRE = 'managed'
 
 const MAX_RECENT_RUNTIME_WIRE_INTERESTS = 4
-/** When a view moves to another pane, it unmounts and mounts again. The delay hides that from the host. */
+/**
+ * A thread stays registered this long after the last view has released it. When a view moves to another pane,
+ * it unmounts and mounts again, which the host needn't notice.
+ */
 const RELEASE_DELAY_MS = 250
 
 /**

@@ -36,7 +36,7 @@ export async function getKeybindings(): Promise<StoredKeybindings> {
   return { path: PATH, file: readFile() }
 }
 
-/** Rejects if the file is invalid or the browser can't store it. */
+/** Stores the user's shortcuts. Rejects if the file is invalid or the browser can't store it. */
 export async function setKeybindings(file: Partial<KeybindingsFile>): Promise<StoredKeybindings> {
   const checked = KeybindingsFileSchema.parse(file)
   localStorage.setItem(STORAGE_KEY, JSON.stringify(checked))

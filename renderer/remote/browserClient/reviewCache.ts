@@ -118,7 +118,10 @@ export async function callForgeProcedureCached(
   return result
 }
 
-/** Throws if the page has switched to another host, so that data of the two hosts is never mixed. */
+/**
+ * Returns the host that serves pull requests. Throws if the page has switched to another one, so that data of
+ * the two hosts is never mixed.
+ */
 function requireOwner(ownerKey: string): ReviewOwner {
   const owner = reviewOwner(remoteServers.getState())
   if (owner?.key === ownerKey) return owner

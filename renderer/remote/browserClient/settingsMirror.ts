@@ -50,7 +50,7 @@ let resetGeneration = 0
 let readSequence = 0
 let appliedReadSequence = 0
 
-/** The user's changes since the last request, or since the host's settings became unknown. */
+/** The user's changes that were not sent to the host yet. */
 let unsent: Settings = {}
 /** The changed settings that are currently being sent to the host. */
 let sending: Settings | undefined
@@ -123,8 +123,8 @@ export function mirrorDesktopSettingsEdit(
 }
 
 /**
- * Call when the page switches to another host or client. Unconfirmed changes are sent again, but never to
- * another host.
+ * Forgets the host's settings. Call when the page switches to another host or client. Unconfirmed changes are
+ * sent again, but never to another host.
  */
 export function resetDesktopSettings({ isOtherHost = false }: { isOtherHost?: boolean } = {}): void {
   unsent = isOtherHost ? {} : { ...sending, ...unsent }

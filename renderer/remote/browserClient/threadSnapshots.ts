@@ -34,7 +34,9 @@ export const browserThreadSnapshots: BrowserThreadSnapshotCache = {
     update(threadId, (cached) => (isCurrent() ? mergeOlderPage(cached, page) : undefined)),
 }
 
-/** Call when the thread was deleted, so that none of its conversation stays on this device. */
+/**
+ * Deletes a cached conversation. Call when the thread was deleted, so that none of it stays on this device.
+ */
 export function forgetThreadSnapshot(threadId: string): Promise<void> {
   return cache.write(threadId, () => null)
 }

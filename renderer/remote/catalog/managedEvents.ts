@@ -23,7 +23,10 @@ export function handleManagedHostEvent(
   managedRootHostSession.advanceResume(sequence)
 }
 
-/** Call when the connection was replaced, since the event numbering may start over. */
+/**
+ * Forgets which events of the back end were applied. Call when the connection was replaced, since the event
+ * numbering may start over.
+ */
 export function forgetManagedSequences(): void {
   managedRowSequences.clearApplied()
   managedRootHostSession.clearApplied()

@@ -243,7 +243,7 @@ export class HostEventSocket implements HostSocketEntry {
       if (typeof data === 'string') this.#decoder.push(data)
     }
     socket.onclose = ({ code, reason }) => this.#noteClose(socket, code, reason)
-    // A close event with more information always follows.
+    // Ignore errors, because a close event with more information always follows.
     socket.onerror = () => undefined
     if (socket.readyState === OPEN) this.#noteOpen(socket, offer)
     else socket.onopen = () => this.#noteOpen(socket, offer)
@@ -288,8 +288,8 @@ export class HostEventSocket implements HostSocketEntry {
     // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // If the list of agents is missing, reading it has failed before. The host's projects are shown without
-    // it, so nothing else would retry.
+    // Also read the lists if that of the agents is missing: reading it has failed before, and nothing else
+    // would retry that.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

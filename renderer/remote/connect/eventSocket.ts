@@ -43,7 +43,10 @@ export async function startRemoteServerEventStream(
   else await socket.connect()
 }
 
-/** With `preserveReplayState`, the next socket resumes where this one ended. */
+/**
+ * Closes the event socket to a host. With `preserveReplayState`, the next socket resumes where this one
+ * ended.
+ */
 export function closeRemoteServerEventSocket(
   connectionKey: string,
   { preserveReplayState = false }: { preserveReplayState?: boolean } = {},

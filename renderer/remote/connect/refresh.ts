@@ -183,7 +183,7 @@ async function readRows({ key, client, isUsable, ...options }: HostRead): Promis
 }
 
 /**
- * Returns a function that checks whether the lists have been changed in this window in the meantime, so that
+ * Returns a function that checks whether the lists have been changed in this window since this call, so that
  * the host's answer may be older.
  */
 function watchCatalog(key: string): () => boolean {

@@ -50,7 +50,10 @@ export function catalogChangeSequence(connectionKey: string): number {
   return byConnection.get(connectionKey)?.catalog ?? 0
 }
 
-/** Call when the host's event numbering restarts. */
+/**
+ * Forgets which events have changed a host's projects and threads. Call when the host's event numbering
+ * restarts.
+ */
 export function forgetRowSequences(connectionKey: string): void {
   byConnection.end(connectionKey)
 }

@@ -54,7 +54,7 @@ export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<voi
   return renewal
 }
 
-/** Returns undefined if the parent host is unknown. */
+/** Returns the functions of a parent host that its environments need, or undefined if the host is unknown. */
 export function parentAuthorityFor(
   parent: EnvironmentParentRef,
   environmentId: string,

@@ -48,7 +48,10 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
   return session
 }
 
-/** Call when a parent host is removed, since its environments can no longer be reached. */
+/**
+ * Ends the sessions with all environments behind a host. Call when that host is removed, since they can no
+ * longer be reached.
+ */
 export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
   const parentKey = parentKeyOf(parent)
   for (const [key, session] of sessions.entries()) if (session.parentKey === parentKey) sessions.end(key)

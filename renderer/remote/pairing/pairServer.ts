@@ -17,8 +17,8 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   const isNear = isLoopbackPairingUrl(secure)
   try {
     return await pairAt(endpoint).catch((error: unknown) => {
-      // If the user omits the scheme, nearby machines are assumed to use http. However, hosts only support
-      // that on their own machine, so try https as well.
+      // If the user omits the scheme, http is assumed for machines in the same network. But hosts accept http
+      // only from their own machine, so try https as well.
       if (endpoint.startsWith('https:') || isNear || !isWithoutHost(error)) throw error
       return pairAt(secure)
     })
@@ -37,7 +37,7 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   }
 }
 
-/** Whether there was no response, or only a page that redirects browsers to https. */
+/** Whether no host has answered: there was no response, or only a page that redirects browsers to https. */
 const isWithoutHost = (error: unknown): boolean =>
   isHostConnectionError(error) || (error instanceof RemoteRequestError && error.code === 'invalid_response')
 

@@ -26,7 +26,7 @@ export interface RemoteRowsOptions {
    * removed.
    */
   partial?: boolean
-  /** Host ids of threads whose local state is newer. */
+  /** Host ids of threads whose local state is newer than the host's list, so that it must be kept. */
   preserveThreadIds?: ReadonlySet<string>
   /**
    * Host ids of the threads in the host's latest answer. Only these may reappear after the user has deleted

@@ -46,7 +46,7 @@ export function buildRemoteThreadRows(
     if (existing && isSettled && settledRows.get(thread) === existing) return existing
     const isKnownRow = servedThreadIds !== undefined && !servedThreadIds.has(thread.id)
     if (!existing && isKnownRow && delivered.has(thread.id)) return []
-    // Events that arrived after the host created its list have already updated this thread.
+    // Keep the thread as it is, because events that are newer than the host's list have already updated it.
     if (existing && (isKnownRow || preserveThreadIds?.has(thread.id))) return existing
     const row = remoteThreadWorkspace(projectRemoteThread(key, thread), existing)
     const merged = mergeIncomingThreadRow(state, existing, row)

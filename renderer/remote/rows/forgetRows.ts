@@ -15,7 +15,7 @@ export interface VisualThread {
   /** The id of the thread in this window. */
   viewThreadId: string
   hostThreadId: string
-  /** The desktop id of the host, if it is known. */
+  /** The `desktopId` of the thread's host, if it is known. */
   visualHostId: string | undefined
 }
 

@@ -28,8 +28,8 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return
   replaceProjectList(kept)
-  // Do this after `replaceProjectList` has moved the threads of duplicate projects to the remaining one,
-  // because it deletes all threads that are still in a removed project, and closes their panes.
+  // Forget the removed projects only now: this also deletes their threads and closes their panes, but
+  // `replaceProjectList` has moved the threads of duplicate projects to the remaining one before.
   for (const project of projects)
     if (!kept.includes(project)) forgetProjectLocally(project.id, { removedElsewhere: project })
 }

@@ -115,7 +115,7 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
  */
 export function forgetContents(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
-  // Do this first, so that running requests no longer store anything about the host.
+  // Start with this, so that running requests no longer store anything about the host.
   connectionIncarnation.begin(key)
   disposeConnectedHost(key)
   releaseShellsOfHost(key)

@@ -99,7 +99,10 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     }).catch(() => null)
   }
 
-  /** Never throws. Changes that couldn't be written are included in the next write. */
+  /**
+   * Writes this window's changes to the stored document. Never throws: changes that couldn't be written are
+   * included in the next write.
+   */
   setItem(_name: string, { state, version }: StorageValue<StoredServersState>): void {
     // Before the first read, the store is still empty and would overwrite the user's data.
     if (!this.#known || !this.#name) return
@@ -178,8 +181,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const before = mine.get(key)
       const fields = before ? diffServerFields(before, server) : {}
       if (before && Object.keys(fields).length === 0) continue
-      // Each pairing creates its own cache id. Older records get theirs later, which doesn't count as a new
-      // pairing.
+      // A new pairing has a new id for its cached histories. Records from older versions only get their first
+      // id later, which doesn't count as a new pairing.
       const hasNewCache =
         before?.recentHistoryCacheId !== undefined && fields.recentHistoryCacheId !== undefined
       if (before && fields.endpoint === undefined && !hasNewCache) {

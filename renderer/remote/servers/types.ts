@@ -38,7 +38,7 @@ export interface RemoteServer {
   label: string
   remoteLabel?: string
   endpoint: string
-  /** Empty if there is none. Never stored with the record; see `vault/`. */
+  /** The host's access token, or empty. It is stored in the vault (see `vault/`), never with this record. */
   accessToken: string
   scopes: readonly Scope[]
   appVersion?: string

@@ -23,7 +23,7 @@ import { useOnlineGeneration } from '../servers/useOnlineGeneration.ts'
 
 export type HostSettingsEntry = { generation: number; settings?: DesktopSettings; error?: unknown }
 
-/** Receives the host's current settings, and returns undefined if nothing has to change. */
+/** Calculates a change from the host's current settings. Returns undefined if nothing has to change. */
 export type HostSettingsPatch = (settings: DesktopSettings) => DesktopSettingsPatch | undefined
 
 export const useHostSettingsCacheStore = create<Record<string, HostSettingsEntry | undefined>>(() => ({}))
@@ -143,8 +143,8 @@ function sendChange(hostId: string, patch: HostSettingsPatch): Promise<void> {
       remember(hostId, { generation, settings })
       if (boundHost()?.connectionKey !== hostId) return
       if (change) mirrorDesktopSettingsEdit(settings, Object.keys(change), mirrorGeneration)
-      // The host already has this value, for example after installing a plugin, but this window's copy may be
-      // outdated.
+      // Nothing had to be changed, because the host already has this value, for example after installing a
+      // plugin. Read the settings again, because this window's copy may be outdated.
       else ignoreFailure(refreshDesktopSettings(client))
     })
   })

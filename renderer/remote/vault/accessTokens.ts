@@ -36,7 +36,8 @@ export async function readVaultAccessToken(connectionKey: string): Promise<strin
 }
 
 /**
- * Call when a host is removed. Failures are ignored, since the token is useless without the host's record.
+ * Deletes the access token of a removed host. Failures are ignored, since the token is useless without the
+ * host's record.
  */
 export async function deleteVaultAccessToken(connectionKey: string): Promise<void> {
   committed.delete(connectionKey)

@@ -114,7 +114,9 @@ export function runTokenRefreshExclusive<Result>(
   })
 }
 
-/** Call when the host rejected the refresh token. If another window has stored a newer one, that is kept. */
+/**
+ * Deletes a refresh token that the host has rejected. If another window has stored a newer one, that is kept.
+ */
 export function dropRefusedRefreshToken(subject: TokenSubject): void {
   const expected = knownRefreshSlot(subject)
   // If deleting the token fails, the host rejects it again next time.

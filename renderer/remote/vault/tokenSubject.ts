@@ -32,7 +32,7 @@ export function accessTokenKey(connectionKey: string): string {
   return recordKey('access', connectionKey)
 }
 
-/** Uses JSON, so that different parts can't result in the same key. */
+/** Combines the parts to a key. Uses JSON, so that different parts can't result in the same key. */
 function recordKey(...parts: string[]): string {
   return JSON.stringify(parts)
 }

@@ -92,7 +92,10 @@ export class TokenVault {
     })
   }
 
-  /** Resolves with the record that is stored afterwards, which another window may have inserted first. */
+  /**
+   * Stores a record if there is none. Resolves with the record that is stored afterwards, which another
+   * window may have inserted first.
+   */
   insertUnlessPresent(
     record: VaultRecord,
     isPresent: (existing: VaultRecord | undefined) => boolean,

@@ -48,7 +48,7 @@ export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot
  * have changed.
  */
 export function noteRemoteCatalogChange(key: string, eventType: string): void {
-  // Deleting a project also deletes its threads.
+  // Deleting a project also deletes its threads, so read both lists again.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
   if (eventType === 'remote-threads-changed') readAgain(key, ['threads'])
 }

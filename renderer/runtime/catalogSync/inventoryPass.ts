@@ -91,7 +91,10 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   else if (list.needsInventory && !list.inventory) scheduleInventoryPass(key, kind, INVENTORY_DELAY_MS)
 }
 
-/** Resolves with true if the read only pauses and has to be continued. */
+/**
+ * Reads the next pages of a host's list. Resolves with true if there are more, and the read has to be
+ * continued after a pause.
+ */
 async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promise<boolean> {
   const { deps, key, kind, state, list } = pass
   for (let record = start; ;) {
@@ -147,7 +150,8 @@ async function removeStaleCatalogRows(pass: CatalogPass, walk: InventoryWalk): P
     const answer = await deps.withClient(key, (client) => client.boundedCatalogMembership(request))
     if (!pass.isCurrent()) return
     const existing = new Set(kind === 'threads' ? answer.existingThreadIds : answer.existingProjectIds)
-    // While the host was asked, a thread may have been opened or received events, and must be kept.
+    // While the host was asked whether these threads still exist, some may have been opened or received
+    // events. Keep those.
     const stillStale = new Set(staleIdsOf(pass, walk))
     const gone = asked.filter((id) => !existing.has(id) && stillStale.has(id))
     removeCatalogRows(key, kind, gone)

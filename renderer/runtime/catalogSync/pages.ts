@@ -60,8 +60,9 @@ export async function readCatalogPage(
 }
 
 /**
- * `sequence` is the last event that was applied before the page was requested. Returns false if threads were
- * skipped because this window has received newer events about them. They have to be read again.
+ * Stores a page of a host's projects or threads. `sequence` is the last event that was applied before the
+ * page was requested. Returns false if threads were skipped because this window has received newer events
+ * about them. They have to be read again.
  */
 export function commitCatalogPage({ deps, key }: CatalogPass, page: CatalogPage, sequence: number): boolean {
   if (page.kind === 'threads') return commitCatalogThreadRows(deps, key, page.rows, sequence)

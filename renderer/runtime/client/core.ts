@@ -416,8 +416,8 @@ export class HostRequests extends CertPinnedEndpoint {
 }
 
 /**
- * Rejects redirects: hosts don't send any, and following one would leak the tokens. The cast is safe because
- * no body uses shared memory.
+ * The `fetch` of the platform, but it rejects redirects: hosts don't send any, and following one would leak
+ * the tokens. The cast of `body` is safe because no body uses shared memory.
  */
 export const platformFetch: HostFetch = (url, { method, headers, body, signal, keepalive }) =>
   fetch(url, { method, headers, body: body as BodyInit | undefined, signal, keepalive, redirect: 'error' })

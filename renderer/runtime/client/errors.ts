@@ -55,7 +55,10 @@ export function certificateMismatchError(): RemoteRequestError {
   )
 }
 
-/** Use if nothing was sent, because the host can't be reached or can't prove its identity. */
+/**
+ * Creates the error for a request that wasn't sent, because the host can't be reached or can't prove its
+ * identity.
+ */
 export function hostUnreachableError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError(t('remote.server.unreachable'), 0, 'network', { cause, ...neverSent })
 }
@@ -67,7 +70,7 @@ export function cancelledError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError('Remote request was cancelled.', 499, 'cancelled', { cause })
 }
 
-/** Adds how far a failed request got, and whether the host may have acted on it. */
+/** Adds to an error how far the request got, and whether the host may have acted on it. */
 export function attachRequestFailureEvidence(
   error: unknown,
   dispatched: boolean,

@@ -54,7 +54,7 @@ const PublicKeySchema = lazy(() => z.looseObject({ publicKey: nonEmpty }))
 
 /** Transfers images, attachments and files to preview. Also handles forwarded ports and push messages. */
 export class HostFiles extends HostHistory {
-  /** `path` is a path of the host's API, whose query contains the path of the image. */
+  /** Downloads an image. `path` is a path of the host's API, whose query contains the path of the image. */
   async fetchTicketedImageBytes(path: string, signal?: AbortSignal): Promise<ImageBytes> {
     const url = this.hostUrl(path)
     const imagePath = url.searchParams.get('path')
@@ -82,14 +82,15 @@ export class HostFiles extends HostHistory {
     return this.fetchImageBytesWithBearer(url, signal, true)
   }
 
-  /** Returns the path on the host, to be mentioned in the prompt. */
+  /** Uploads an attachment. Returns its path on the host, to be mentioned in the prompt. */
   async uploadAttachment({ threadId, fileName: name, data, onProgress }: AttachmentUpload): Promise<string> {
     const file = { threadId, name }
     if (data.length > FIRST_PIECE_BYTES && (await this.withMessageRetries(() => this.#takesPieces())))
       return this.#uploadInPieces(file, data, onProgress)
     const send = () =>
       this.#postAttachment(file, data, { record: StoredAttachmentSchema, timeoutMs: TIME_LIMITS.transfer })
-    // Repeating the request may leave extra copies. The host deletes those that no message mentions.
+    // If the upload was repeated, the host may have several copies of the file. It deletes those that no
+    // message mentions.
     return (await this.withMessageRetries(send)).path
   }
 

@@ -27,7 +27,6 @@ export class HostNotes extends HostFiles {
   /** Ids of projects whose notes have no revisions, because an older host only compares their timestamps. */
   readonly #legacyProjects = new Set<string>()
 
-  /** Returns null if the project has no notes. */
   async projectNotes(projectId: string): Promise<ProjectNotes | null> {
     const path = apiPath`/api/projects/${projectId}/notes`
     const { notes, guardedWrites } = await this.ask({
@@ -40,7 +39,10 @@ export class HostNotes extends HostFiles {
     return notes
   }
 
-  /** Returns undefined for a save in the old format, which hosts don't confirm. */
+  /**
+   * Saves a project's notes. Returns undefined if they were sent in the old format, which hosts don't
+   * confirm.
+   */
   async setProjectNotes(save: ProjectNotesSave): Promise<ProjectNotesSaveResult | undefined> {
     const { projectId, ...body } = save
     const path = apiPath`/api/projects/${projectId}/notes`

@@ -32,8 +32,8 @@ const SettingsAnswerSchema = lazy(() => z.object({ settings: DesktopSettingsSche
 /** Requests for a host's projects, agents and settings. */
 export class HostProjects extends HostProcedureCalls {
   /**
-   * With `bounded`, the host omits its project list from the answer. Only for hosts that declare
-   * `projectCommandResults`.
+   * Sends a command about a project. With `bounded`, the host omits its project list from the answer, which
+   * only hosts that declare `projectCommandResults` support.
    */
   async projectCommand(
     command: ProjectCommand,
@@ -93,7 +93,7 @@ export class HostProjects extends HostProcedureCalls {
     return (await this.ask({ path, record: SettingsAnswerSchema, label: 'settings' })).settings
   }
 
-  /** Returns the complete settings after the change. */
+  /** Changes the host's settings, and returns all of them. */
   async updateSettings(patch: SettingsWrite<DesktopSettingsPatch>): Promise<DesktopSettings> {
     const answer = await this.ask({
       method: 'POST',

@@ -121,7 +121,7 @@ export class HostServices extends HostNotes {
     return (await this.ask({ path, record: McpServersAnswerSchema, label: 'MCP settings' })).servers
   }
 
-  /** Returns the user's MCP servers after the change. */
+  /** Changes the user's MCP servers, and returns all of them. */
   async commandMcpServers(command: McpServersCommand): Promise<McpServerConfig[]> {
     const request = { method: 'POST', path: '/api/settings/mcp-servers/command', body: command } as const
     const label = 'MCP settings command'

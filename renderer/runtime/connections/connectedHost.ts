@@ -72,12 +72,17 @@ export function connectedHost(key: string): ConnectedHost {
   return host
 }
 
-/** Returns undefined if nothing was stored about the host since it was disposed. */
+/**
+ * Returns the host with this connection key. Undefined if nothing was stored about it since it was disposed.
+ */
 export function findConnectedHost(key: string): ConnectedHost | undefined {
   return hosts.get(key)
 }
 
-/** Call when a host is removed, paired again, or refuses this device. */
+/**
+ * Drops everything that this window keeps about its connection to a host. Call when the host is removed,
+ * paired again, or refuses this device.
+ */
 export function disposeConnectedHost(key: string): void {
   hosts.get(key)?.dispose()
 }

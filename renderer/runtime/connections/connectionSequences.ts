@@ -70,7 +70,7 @@ export function connectionResumePoint(connectionKey: string): {
   return { sequence: connectionSequence(connectionKey), epoch: connections.get(connectionKey)?.session.epoch }
 }
 
-/** Stores the position that the host reported. The next socket resumes there. */
+/** Stores the event after which the next socket resumes, as reported by the host. */
 export function setConnectionResumePoint(
   connectionKey: string,
   sequence: number,
@@ -81,7 +81,7 @@ export function setConnectionResumePoint(
   known.session.bindResume(sequence, epoch)
 }
 
-/** Call when the host couldn't replay the missed events, so everything read from it has to be read again. */
+/** Makes everything stale that was read from a host. Call when the host couldn't replay the missed events. */
 export function restartConnectionSequences(connectionKey: string): void {
   const known = sequencesOf(connectionKey)
   known.session.clearApplied()

@@ -16,7 +16,7 @@ import { PerHost } from './connectedHost.ts'
 /** The most watched threads that a host accepts. If there are more, the most recent ones are sent. */
 export const MAX_THREAD_ITEM_INTERESTS = 200
 
-/** Returns false if the message could not be sent. */
+/** Sends a message to the host. Returns false if that isn't possible. */
 export type HostMessageSender = (message: HostSocketClientMessage) => boolean
 
 interface Wire {

@@ -2,7 +2,7 @@ import { AgeLimit } from './ageLimit.ts'
 import { ClientEngineOverflowError } from './engineErrors.ts'
 
 export interface FrameDecodePort<Frame> {
-  /** Resolves with undefined if the text isn't a valid frame. */
+  /** Decodes a message. Resolves with undefined if the text isn't a valid frame. */
   decodeFrame(text: string): Promise<Frame | undefined>
   renew(): void
   dispose(): void
@@ -138,7 +138,7 @@ export class FrameDecodeQueue<Frame> {
       this.#bytes -= next.bytes
       if (next.frame === undefined) continue
       try {
-        // The callback may dispose or reset this queue, which also clears `#decoded`.
+        // Update the queue before this call, because the callback may dispose or reset it.
         this.#options.onFrame(next.frame, next.bytes)
       } catch {
         // A frame that its consumer can't handle must not block the following ones.

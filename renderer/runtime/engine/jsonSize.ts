@@ -28,7 +28,10 @@ export function projectJsonSize(value: unknown, byteBudget: number): JsonSizePro
   return isMeasured ? { ok: true, bytes: projection.bytes } : { ok: false, reason: 'unsupported' }
 }
 
-/** Returns false to stop the traversal: the value can't be represented as JSON, or the budget is exceeded. */
+/**
+ * Adds the size of a value and its contents. Returns false to stop: the value can't be represented as JSON,
+ * or the budget is exceeded.
+ */
 function measureJsonValue(
   value: unknown,
   mayBeAbsent: boolean,

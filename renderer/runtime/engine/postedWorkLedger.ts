@@ -35,7 +35,9 @@ export class PostedWorkLedger {
     this.#watchdog.watch()
   }
 
-  /** Call after the worker was terminated, which frees everything that it held. */
+  /**
+   * Forgets all abandoned work. Call after the worker was terminated, which frees everything that it held.
+   */
   clear(): void {
     this.#owed.clear()
     this.#bytes = 0

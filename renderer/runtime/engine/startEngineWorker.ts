@@ -10,7 +10,7 @@ export type StartEngineWorker = (on: {
   failure: () => void
 }) => EngineWorkerPort
 
-/** Undefined if the platform has no workers, as in Node. */
+/** Starts the worker of the client engine. Undefined if the platform has no workers, as in Node. */
 export const startEngineWorker: StartEngineWorker | undefined =
   typeof Worker === 'undefined'
     ? undefined

@@ -4,7 +4,10 @@ import { forgetThreadRuntimeNotice } from './runtimeNotices.ts'
 import { forgetThreadPromptIndex } from './threadPromptIndex.ts'
 import { forgetViewedThread } from './viewedThreads.ts'
 
-/** Call when a thread is removed from this window for good. */
+/**
+ * Deletes what this window remembers about reading a thread's history. Call when the thread is removed from
+ * this window for good.
+ */
 export function forgetClientThreadState(threadId: string): void {
   forgetRuntimeHistoryState(threadId)
   forgetRuntimeHistoryScans(threadId)

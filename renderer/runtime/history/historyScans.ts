@@ -8,10 +8,11 @@ import { getRuntimeHistoryState, type HistoryGeneration } from './runtimeHistory
 
 interface Coverage {
   readonly authority: string
-  /** Every event up to here is in the loaded history. */
+  /** The loaded history contains every event up to this number. */
   appliedSeq: number
   /**
-   * All events up to this one were applied, except perhaps for those that contain parts of the conversation.
+   * All events up to this number were applied, except perhaps for those that contain parts of the
+   * conversation.
    */
   controlSeq: number
   coverageLost: boolean
@@ -61,9 +62,9 @@ export function beginRuntimeHistoryScan(threadId: string, authority: string): Ru
 }
 
 /**
- * Call after applying events of the thread. An event without a sequence can't be matched with a later read,
- * so the whole history then has to be read again. `containsBulk` means that the events came as one large
- * change and can't be told apart.
+ * Records that events of a thread were applied. An event without a sequence can't be matched with a later
+ * read, so the whole history then has to be read again. `containsBulk` means that the events came as one
+ * large change and can't be told apart.
  */
 export function noteRuntimeHistoryControl(
   threadId: string,
@@ -85,8 +86,8 @@ export function noteRuntimeHistoryControl(
 }
 
 /**
- * Call when events may have been missed: this window wasn't subscribed to the thread, or the connection
- * broke.
+ * Notes that the loaded history may be incomplete. Call when events may have been missed, because this window
+ * wasn't subscribed to the thread or the connection broke.
  */
 export function markRuntimeHistoryCoverageLost(threadId: string): void {
   for (const scan of [running.get(threadId), completed.get(threadId)]) if (scan) scan.coverageLost = true
@@ -105,8 +106,8 @@ export function runtimeHistoryAppliedSeq(threadId: string, authority: string): n
 }
 
 /**
- * A scan is a complete read of a thread's history. Call this after applying the changes since then. Returns
- * false if a newer scan has replaced this one.
+ * Call after applying what has changed in a thread's history since its last complete read (the scan). Returns
+ * false if a newer scan has replaced that one.
  */
 export function advanceRuntimeHistoryScan(
   threadId: string,

@@ -60,7 +60,9 @@ export function isRuntimeHistoryStateCurrent(
   return states.get(threadId) === state && state.generation === generation
 }
 
-/** Call when the host rewrote this thread's history, which makes earlier reads stale. */
+/**
+ * Makes everything stale that was read of a thread's history. Call when the host has rewritten that history.
+ */
 export function invalidateRuntimeHistoryState(threadId: string): void {
   forgetThreadPromptIndex(threadId)
   const state = states.get(threadId)

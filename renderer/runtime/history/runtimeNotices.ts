@@ -30,7 +30,10 @@ export function subscribeThreadRuntimeNotices(listener: () => void): () => void 
   return () => listeners.delete(listener)
 }
 
-/** `notice` is null if the host reported that there is none, and undefined if it reported nothing. */
+/**
+ * Stores what a host reported about gaps in a thread's history. `notice` is null if there are none, and
+ * undefined if the host reported nothing.
+ */
 export function recordThreadRuntimeNotice(
   threadId: string,
   authority: string,
@@ -56,7 +59,7 @@ export function recordThreadRuntimeGap(threadId: string, authority: string, gap:
   write(threadId, { notice: null, needsReview: false, ...entry, gap, authority })
 }
 
-/** Call when the history could not be read, so that the user can ask the host to check it again. */
+/** Notes that a thread's history couldn't be read, so that the user can ask the host to check it again. */
 export function noteThreadHistoryFailure(threadId: string, authority: string): void {
   const entry = entryOf(threadId, authority)
   if (!entry?.needsReview)

@@ -41,7 +41,10 @@ const turnPages = new Map<string, RemoteTurnsPage>()
  */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 
-/** Call after reading a thread's newest page from a host that can limit the size of pages. */
+/**
+ * Remembers a visible thread, so that its older pages can be loaded. Call after reading its newest page from
+ * a host that can limit the size of pages.
+ */
 export function rememberViewedThread(thread: ViewedThread, completedTurnsCursor: string | null): void {
   viewed.set(thread.viewThreadId, thread)
   turnPages.set(thread.viewThreadId, { session: thread.session, cursor: completedTurnsCursor })
@@ -81,7 +84,10 @@ export function viewedThreadOnHost(
 export const RemoteTurnsPaging = {
   read: (threadId: string): RemoteTurnsPage | undefined => turnPages.get(threadId),
 
-  /** Returns false if the thread was reloaded meanwhile, which makes the page that was just read stale. */
+  /**
+   * Stores where the page after the given one starts. Returns false if the thread was reloaded while that
+   * page was being read, because the page is then stale.
+   */
   advance(threadId: string, page: RemoteTurnsPage, cursor: string | null): boolean {
     if (turnPages.get(threadId) !== page) return false
     turnPages.set(threadId, { ...page, cursor })

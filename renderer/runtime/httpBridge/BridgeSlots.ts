@@ -20,7 +20,7 @@ export class BridgeSlots {
     this.#maxOrdinary = this.#max - Math.min(4, Math.floor(this.#max / 8))
   }
 
-  /** Resolves with a function that releases the slot. Calling it again is a no-op. */
+  /** Waits for a free slot. Resolves with a function that releases it. Calling that again is a no-op. */
   acquire(isControl: boolean, signal: AbortSignal | undefined): Promise<() => void> {
     if (signal?.aborted) return Promise.reject(bridgeCancellationError())
     return new Promise((resolve, reject) => {

@@ -27,7 +27,7 @@ const STATUSES_WITHOUT_BODY = [204, 205, 304]
 export class RemoteHttpBridgeRequest {
   readonly response: Promise<Response>
   readonly #options: Options
-  /** Set until the response's status and headers arrive. */
+  /** Settles the caller's promise. Set until the status and headers of the response arrive. */
   #awaitedHead: { resolve: (response: Response) => void; reject: (error: Error) => void } | undefined
   #stream: ReadableStreamDefaultController<Uint8Array> | undefined
   #port: HttpBridgePort | undefined

@@ -31,7 +31,7 @@ export interface ManagedLoopbackSessionDeps extends LoopbackEventSocketDeps {
     timeoutMs: number,
     signal: AbortSignal,
   ) => Promise<void>
-  /** Resolves with true after applying new tokens. */
+  /** Renews the session's tokens. Resolves with true after applying the new ones. */
   renewSession?: () => Promise<boolean>
   /**
    * Called when the host has refused the session. After this or `onRecoveryExhausted`, the session no longer
@@ -100,8 +100,8 @@ export class ManagedLoopbackSession {
   readonly getRefreshToken = (): string | undefined => this.#refreshToken
 
   /**
-   * Resolves with whether the socket opened. Never rejects: failures are retried or reported to the creator's
-   * callbacks.
+   * Opens the event socket, and resolves with whether that succeeded. Never rejects: failures are retried or
+   * reported to the creator's callbacks.
    */
   async activate(): Promise<boolean> {
     if (this.#ended.signal.aborted || this.isActive || this.#isConnecting) return this.isActive
@@ -127,7 +127,7 @@ export class ManagedLoopbackSession {
     if (this.#deps.renewSession) this.#renewal.schedule(accessTokenExpiresAt)
   }
 
-  /** Call when the host rejected the access token of a request. Reconnecting obtains a valid one. */
+  /** Reconnects to get a valid access token. Call when the host rejected the current one. */
   noteBearerRefused(): void {
     if (!this.isActive || Date.now() - this.#lastBearerRefusalAt < MIN_BEARER_RECONNECT_INTERVAL_MS) return
     this.#lastBearerRefusalAt = Date.now()

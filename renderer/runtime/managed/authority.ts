@@ -32,7 +32,10 @@ let lastHostKey: string | undefined
 export const getManagedAuthorityStatus = store.getState
 export const subscribeManagedAuthorityStatus: (listener: () => void) => () => void = store.subscribe
 
-/** Returns undefined until the back end has described itself, and in windows without one. */
+/**
+ * Returns the identity and capabilities of the window's own back end. Undefined until it has described
+ * itself, and in windows without one.
+ */
 export const getManagedAuthority = (): ManagedAuthority | undefined => authorityOf(store.getState())
 
 export function getManagedAuthorityFor({

@@ -18,7 +18,9 @@ export function createLoopbackHostClient(
   })
 }
 
-/** Returns false if the tokens can't be renewed, so that the session has to pair again. */
+/**
+ * Renews the session's tokens. Returns false if that isn't possible, so that the session has to pair again.
+ */
 export async function renewLoopbackSession(
   endpoint: string,
   session: ManagedLoopbackSession,

@@ -6,7 +6,7 @@ import type { RemoteHostClient } from '../client/remoteHostClient.ts'
  * `discovery.ts` changes it.
  */
 
-/** A single connection. Each reconnect creates a new object with a new `seq`. */
+/** A single connection to the window's own back end. Each reconnect creates a new object with a new `seq`. */
 export interface ManagedLoopbackHost {
   readonly seq: number
   readonly endpoint: string

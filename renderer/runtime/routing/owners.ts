@@ -25,8 +25,8 @@ export interface RouteTarget {
 }
 
 /**
- * Returns undefined if the call belongs to this window's own host. Throws if it belongs to a host that can't
- * be reached, or names two hosts: such a call must not run on either.
+ * Returns the host to which a call belongs, or undefined for this window's own host. Throws if that host
+ * can't be reached, and if the call names two hosts, because it must not run on either.
  */
 export function resolveRouteTarget(
   owner: ProcedureRouteEntry['owner'],

@@ -4,7 +4,7 @@ import type { RemoteOwnerRef } from '../values/remoteIds.ts'
 
 /** Finds the paired host that owns a thread or project, and provides its client. */
 export interface RemoteRouteHost {
-  /** Returns undefined for a thread of this window's own host. */
+  /** Returns the paired host that owns a thread, or undefined for a thread of this window's own host. */
   resolveThreadOwner(threadId: string): RemoteOwnerRef | undefined
   resolveProjectOwner(projectId: string): RemoteOwnerRef | undefined
   /** Returns the desktop that serves as the local machine in a window without a back end of its own. */

@@ -81,7 +81,7 @@ export function shellOwnerOf(shellId: string): string | undefined {
   return owner?.kind === 'paired' ? owner.desktopId : undefined
 }
 
-/** Call when a host is removed from this window, so that no more calls for its shells are sent there. */
+/** Forgets the shells of a host that is removed from this window, so that no more calls are sent there. */
 export function releaseShellsOfHost(desktopId: string): void {
   shellOwners.releaseOwnedBy(shellOwnerFor('paired', desktopId))
 }

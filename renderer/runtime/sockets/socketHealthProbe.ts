@@ -36,7 +36,10 @@ export class SocketHealthProbe<Socket> {
     this.#options = options
   }
 
-  /** `force` replaces a pending ping, for callers that need a fresh answer soon. */
+  /**
+   * Sends a ping, unless one is pending. With `force`, replaces the pending one, for callers that need a
+   * fresh answer soon.
+   */
   probe(
     socket: Socket | null | undefined,
     { force = false, timeoutMs }: { force?: boolean; timeoutMs?: number } = {},
@@ -63,7 +66,7 @@ export class SocketHealthProbe<Socket> {
     this.#wait(ping)
   }
 
-  /** Call for every message from the host. */
+  /** Notes that the host still answers. Call for every message from it. */
   noteActivity(): void {
     this.#lastActivity = Date.now()
   }

@@ -89,7 +89,7 @@ export class SocketLivenessSupervisor {
     this.#health.reset()
   }
 
-  /** Call when an attempt to connect failed or an open socket was lost. */
+  /** Schedules the next attempt to connect. Call when an attempt failed or an open socket was lost. */
   noteTransportFailure(): void {
     if (this.#isDisposed || this.#isOpen || this.#retryTimer !== undefined) return
     this.#failures++

@@ -5,7 +5,10 @@ export function localFileUrl(path: string): string {
   return `quorvane-local://local${urlPath(path)}`
 }
 
-/** Throws if the text isn't a URL. `platform` is that of the machine the path belongs to. */
+/**
+ * Returns the path that a file URL contains. Throws if the text isn't a URL. `platform` is that of the
+ * machine the path belongs to.
+ */
 export function decodeFileUrlPath(url: string, platform: string | undefined = currentPlatform()): string {
   const path = decodeURIComponent(new URL(url).pathname)
   return platform === 'win32' && /^\/[a-z]:/i.test(path) ? path.slice(1) : path

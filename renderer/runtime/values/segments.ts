@@ -20,7 +20,7 @@ export function reviewCommentLocation(comment: DiffCommentSegment, baseNameOnly 
   return `${path}:${comment.side === 'old' ? '-' : '+'}${comment.lineNumber}`
 }
 
-/** Not translated, since agents read this text. */
+/** Returns a review comment as text for a prompt. It isn't translated, since agents read it. */
 export function reviewCommentText(comment: DiffCommentSegment): string {
   const state = comment.staged ? 'staged' : 'unstaged'
   const quote = comment.lineText ? `> ${comment.lineText}\n\n` : ''

@@ -89,7 +89,10 @@ export function refreshViewportAttributes(): void {
   if (hasChanged) for (const listener of new Set(environment.subscribers)) listener()
 }
 
-/** Adds the listeners once, and again only if `matchMedia` itself was replaced. */
+/**
+ * Adds the listeners that detect changes of the layout. Later calls do nothing, unless `matchMedia` itself
+ * was replaced.
+ */
 export function observeViewportEnvironment(): void {
   if (typeof window === 'undefined' || typeof window.matchMedia !== 'function') return
   if (environment.cleanupObservers && environment.matchMediaSource === window.matchMedia) return

@@ -17,7 +17,7 @@ import type { UsageRow as Row } from './useUsageRows.ts'
 type Props = {
   rows: readonly Row[]
   compact: boolean
-  /** Undefined if the rows belong to this window's own host. */
+  /** The paired host whose usage is shown. Undefined for this window's own host. */
   pairedHost: { key: string; view: RemoteHostUsageView } | undefined
 }
 

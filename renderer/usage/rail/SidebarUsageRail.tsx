@@ -22,7 +22,8 @@ const COLUMN_COUNT = 4
 const SLOT_PX = 32
 
 /**
- * Shows a ring for each provider: in a row below the projects, or in a column when the sidebar is collapsed.
+ * Shows the usage of each provider as a ring: in a row below the projects, or in a column when the sidebar is
+ * collapsed.
  */
 export function SidebarUsageRail({ orientation = 'row' }: { orientation?: 'row' | 'column' }) {
   const isOn = useSharedSettingsStore(({ usage }) => usage.showInSidebar)

@@ -22,7 +22,7 @@ type Props = {
   shownCount: number
   orientation: 'row' | 'column'
   onReorder: (from: number, to: number) => void
-  /** Undefined for this machine. */
+  /** The connection key of the paired host whose usage is shown. Undefined for this machine. */
   connectionId: string | undefined
 }
 

@@ -45,8 +45,8 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
 }
 
 /**
- * Also stores this usage for the paired host to which the window is connected. In a browser, the window's own
- * host is also a paired one, and both views must match.
+ * In a browser, the window's own host is also a paired one. So this stores the usage for the paired host as
+ * well, and the views of both show the same.
  */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {
   const key = boundHostKey()

@@ -16,7 +16,7 @@ export function changeUsageSetting<Name extends keyof UsageSettings>(
   startTransition(() => useSharedSettingsStore.getState().setUsageSetting(name, value))
 }
 
-/** How this window shows the usage of any machine. */
+/** Settings for how this window shows the usage of any machine. */
 export function UsageDisplaySettings({ showHostNote = false }: { showHostNote?: boolean }) {
   const { showInSidebar, sidebarHiddenProviders, showEstimatedCost } = useSharedSettingsStore(
     (state) => state.usage,

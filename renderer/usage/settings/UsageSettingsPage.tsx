@@ -15,7 +15,8 @@ export function UsageSettingsPage() {
   const isCompact = useCompactLayout()
   // In a browser, the page's own host counts as this machine, so show the settings of that host.
   if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
-  // On a wider window, the machine is selected below the page.
+  // Only the compact layout shows this selector in the page. On wider windows, the machine is selected below
+  // the page.
   const selector = isCompact && <MachineRow />
   return desktopId ? (
     <PairedHostUsagePage key={desktopId} connectionId={desktopId} selector={selector} />

@@ -72,7 +72,10 @@ export function useUsageProviderLogin(providerId: string) {
 
 const hasBrowserLogin = supportsUsageBrowserLogin
 
-/** Only some versions of the desktop app can sign in, and only for their own machine. */
+/**
+ * Whether this window can sign its host in to providers. Only some versions of the desktop app can do that,
+ * and only for their own machine.
+ */
 function canHostSignIn(): boolean {
   return !isRemoteHttpWebsocketTransport() && readBridge()?.startUsageLogin !== undefined
 }

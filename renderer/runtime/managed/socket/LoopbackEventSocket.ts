@@ -82,7 +82,7 @@ export class LoopbackEventSocket {
     return this.isOpen && this.#current?.declaresCatalogChanges === true
   }
 
-  /** Resolves with false if the socket closes before it opens. */
+  /** Opens the socket. Resolves with false if it closes before that. */
   open(ticket: string): Promise<boolean> {
     const { endpoint, declaresBoundedCatalogChanges } = this.#deps
     const declaresCatalogChanges = declaresBoundedCatalogChanges?.(endpoint) ?? false

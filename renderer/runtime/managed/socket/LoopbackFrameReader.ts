@@ -55,7 +55,7 @@ export class LoopbackFrameReader {
     })
   }
 
-  /** The caller has to set `onopen` and `onclose`. */
+  /** Opens a socket. The caller has to set its `onopen` and `onclose`. */
   open(url: string): SocketHandle {
     const { onActivity, onLost } = this.#receiver
     this.clear()

@@ -8,7 +8,7 @@ export type CostBasis = {
   label: string
   isEstimate: boolean
   currency: string
-  /** Undefined if the record has no cost of this kind. */
+  /** Returns the cost of this kind, or undefined if there is none. */
   amountOf: (totals: CostTotals) => number | undefined
   /** The number of tokens whose cost `amountOf` includes. */
   coveredTokensOf: (totals: CostTotals) => number

@@ -150,8 +150,8 @@ export function loadAllStats(
 }
 
 /**
- * Keeps the longer streaks of the two records. Streaks of several devices are only counted within the
- * requested days, so a short period would cut them off.
+ * Returns the second record with the longer streaks of the two. Streaks of several devices are only counted
+ * within the requested days, so a short period would cut them off.
  */
 function withStreaksOf({ totals: whole }: CoreStats, { totals, ...stats }: CoreStats): CoreStats {
   const currentStreakDays = Math.max(whole.currentStreakDays, totals.currentStreakDays)

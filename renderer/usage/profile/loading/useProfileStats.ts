@@ -67,7 +67,7 @@ export function useProfileStats(): ProfileStats {
     [scope, selection.scope, deviceId ?? '', provider ?? '', span, locale].join('\0')
   const key = keyFor(window)
   const wholeKey = window === 'all' ? undefined : keyFor('all')
-  // Part of the key, so that the statistics are loaded again when the host reconnects.
+  // Changes when the host reconnects, so that the statistics are loaded again.
   const connection = useOnlineGeneration(ownHostKey)
   const displayKey = `${key}\0${retries}\0${connection ?? ''}`
   const currentDeviceId = entry.devices?.currentDeviceId
