@@ -5,8 +5,8 @@ import { type CrashReport, formatCrashReport } from './crashReport.ts'
 import { CRASH_TITLES } from './crashTitles.ts'
 
 /**
- * The failures that are currently shown. One that repeats, for example in a timer, is only reported again
- * after the user has closed its toast.
+ * The failures that are currently shown. A failure that repeats, for example in a timer, is only reported
+ * again after the user has closed its toast.
  */
 const told = new Set<string>()
 

@@ -45,7 +45,10 @@ startFolders()
 const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
-/** Never goes back: a crash screen is never replaced, and one that has failed isn't shown again. */
+/**
+ * The phase never goes back: a crash screen is never replaced, and a crash screen that has failed isn't shown
+ * again.
+ */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 
 watchWindowErrors(({ kind, thrown, source }) => {

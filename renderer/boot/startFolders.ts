@@ -13,9 +13,10 @@ import { askAfterRefusal, callHost, readBridge } from '../runtime/bridge.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
 /**
- * Connects the folders of the client before anything renders. A lower folder declares in its `ports.ts` what
- * it needs from higher ones. Each higher folder provides this in one function, which is called here. If a
- * port isn't set, the window doesn't have that feature.
+ * Connects the folders of the client before anything renders. Folders must not import each other in a cycle,
+ * so a folder can declare in its `ports.ts` which functions it needs from others. These are set here, or by a
+ * function of the other folder that is called here. If a port isn't set, the window doesn't have that
+ * feature.
  */
 export function startFolders(): void {
   settingsPorts.settingsHost = {

@@ -3,7 +3,7 @@ const FIELDS = 'input, textarea, [contenteditable]'
 
 /**
  * Stops the caret from blinking once the user hasn't typed for a while, as many other programs do. With each
- * blink, the browser composites the whole window again, which is most of the work of an idle one.
+ * blink, the browser composites the whole window again, which is most of the work of an idle window.
  */
 export function stopIdleCaretBlink(): void {
   let resting: HTMLElement | undefined

@@ -2,7 +2,7 @@ import { type MouseEvent, type ReactNode, type Ref, useEffect, useRef, useState 
 import { handleActivationKey } from '../frame/controls/handleActivationKey.ts'
 
 export type SidebarButtonProps = {
-  /** The element where a keyboard drag starts. */
+  /** The element that must have the focus when the user drags the row by keyboard. */
   handleRef?: Ref<HTMLDivElement>
   icon?: ReactNode
   label: ReactNode

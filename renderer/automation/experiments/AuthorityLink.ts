@@ -23,7 +23,8 @@ const MAX_SENDS = 3
 
 /**
  * Reads and changes the experiments on the host through one connection. In an experiment, several agents do
- * the same task in competition. Stops updating this window's store once the window has connected anew.
+ * the same task in competition. Once the window has a new connection, this one no longer updates the window's
+ * store.
  */
 export class AuthorityLink {
   readonly host: ManagedLoopbackHost
@@ -44,8 +45,8 @@ export class AuthorityLink {
   }
 
   /**
-   * Loads the host's state into the store. If a command finishes meanwhile, reads again, because the stale
-   * state would revert it.
+   * Loads the experiments from the host into the store. If a command finishes during that, loads them again,
+   * because the older state would revert the command's change.
    */
   async refresh(): Promise<ExperimentState> {
     for (let attempt = 1; attempt <= MAX_READS; attempt += 1) {

@@ -74,7 +74,8 @@ export async function commitCandidateChanges(
 ): Promise<void> {
   if (!hasUncommitted(await requireCandidateBranch(projectLocation, candidate))) return
   await callHost('gitCommit', { projectLocation, message, addAll: true }).catch((error: unknown) => {
-    // The git status may list a file that was staged and deleted again. There is nothing to commit then.
+    // The git status may list a file that was staged and deleted again. Git then has nothing to commit, which
+    // isn't an error here.
     if (!isRecord(error) || error.code !== 'nothing_to_commit') throw error
   })
 }
@@ -101,8 +102,8 @@ export function hostEntry({
 }
 
 /**
- * Removes the worktrees of an experiment's agents. Never rejects. A worktree stays if it couldn't be verified
- * or removed.
+ * Removes the worktrees of an experiment's agents. Never rejects. A worktree stays if it couldn't be removed,
+ * or if it isn't certain that it belongs to the agent.
  */
 export async function removeCandidateWorktrees(
   project: Project,

@@ -65,8 +65,8 @@ export async function cleanUpExperiment(experiment: Experiment, project: Project
 }
 
 /**
- * Deletes the experiment with its threads and worktrees. If a worktree can't be removed, keeps the record,
- * which is needed to find it.
+ * Deletes the experiment with its threads and worktrees. If a worktree can't be removed, keeps the
+ * experiment's record, which is needed to find the worktree.
  */
 export async function discardExperiment(experimentId: string): Promise<boolean> {
   closeExperimentNotices(experimentId)

@@ -20,7 +20,7 @@ export async function crownExperimentCandidate(experimentId: string, threadId: s
   }))
 }
 
-/** Stores the winner of an experiment. Resolves to null if another window has already merged one. */
+/** Stores the winner of an experiment. Resolves to null if another window has already merged a winner. */
 export function storeCrown(experimentId: string, crown: ExperimentCrown): Promise<Experiment | null> {
   return commitManagedExperimentChange(experimentId, (experiment) =>
     experiment.status === 'decided' ? null : { record: withCrown(experiment, crown) },

@@ -31,7 +31,10 @@ export class ManagedExperimentOutcomeUncertainError extends Error {
   }
 }
 
-/** Whether the host may have applied a command although it failed here. Don't roll back the change then. */
+/**
+ * Whether the host may have applied a command although this window got an error. The window must not roll
+ * back the change in this case.
+ */
 export function isManagedExperimentOutcomeUncertain(error: unknown): boolean {
   return error instanceof ManagedExperimentOutcomeUncertainError || isOutcomeUncertainError(error)
 }

@@ -43,7 +43,10 @@ import { storeExperimentTitle } from './renameExperiment.ts'
 import { hydrateManagedExperimentState } from './rootExperimentAuthority.ts'
 import { runAppExperiment } from './runAppExperiment.ts'
 
-/* Runs the actions on a real host with real git. Tests can make the connection lose or refuse requests. */
+/*
+ * Runs the actions on experiments against a real host with real git. Tests can make the connection lose or
+ * refuse requests.
+ */
 
 vi.mock('../../threads/actions/launch/launchThread.ts')
 vi.mock('../../threads/actions/titles/generateThreadTitle.ts')
@@ -194,7 +197,7 @@ describe('a launch', () => {
     expect(rows.every(({ worktreePath }) => existsSync(join(worktreePath!, 'a.txt')))).toBe(true)
     const removal = host.client.post('/api/projects/command', { kind: 'remove', projectId: project.id })
     await expect(removal).rejects.toMatchObject({ code: 'experiment_owned' })
-    // A phone doesn't support experiments, but can send these commands for each of their threads.
+    // A phone doesn't show experiments, but can send these commands for each thread of an experiment.
     const sendToThread = (command: { threadId: string; [field: string]: unknown }) =>
       host.client.post(`/api/threads/${command.threadId}/command`, command)
     const threadId = rows[0]!.id
@@ -576,7 +579,7 @@ it.skipIf(!hasGh)(
     repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
     repository.git('push', '--quiet', 'origin', 'main')
     const { id, threadIds } = await finishedExperiment()
-    // No agent is available to write the description.
+    // No agent is available to write the pull request's description.
     useAgentDiscoveryStore.setState({ agentStatuses: [] })
     faults.ghCreatePr = [loseAnswer]
     expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([

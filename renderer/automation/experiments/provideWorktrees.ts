@@ -19,8 +19,8 @@ type Paths = ReadonlyMap<string, string>
 
 /**
  * Creates the worktrees of a new experiment and stores them in its record. Returns their paths by thread id.
- * The result is empty if the experiment can't run, and undefined if it was removed again. Failures are shown
- * to the user.
+ * The result is empty if the experiment can't run, and undefined if the experiment has been removed. Failures
+ * are shown to the user.
  */
 export async function provideWorktrees(experiment: Experiment, project: Project): Promise<Paths | undefined> {
   const paths = await createWorktrees(experiment, project)

@@ -68,7 +68,8 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     try {
       const first = await loaders.snapshot(asked)
       if (mine !== generation) return false
-      // New and running runs are always on the first page. If it is unchanged, so are the other pages.
+      // New and running runs are always on the first page. So if that page is unchanged, the other pages are
+      // unchanged too.
       if (isSameData(first, readWith)) return true
       const runs = [...first.runs]
       for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {

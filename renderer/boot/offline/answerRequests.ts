@@ -18,7 +18,10 @@ const HOST_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps
 /** Query parameter of requests that need the newest page. */
 const RELOAD_MARK = '__quorvane_reload'
 
-/** Answers requests for the build's own files, even without a connection. Leaves others to the browser. */
+/**
+ * Answers requests for the build's own files, even without a connection. Leaves other requests to the
+ * browser.
+ */
 export function answerRequest(event: FetchEvent): void {
   const { request } = event
   const url = new URL(request.url)

@@ -4,7 +4,7 @@ const PATIENCE_MS = 1000
 
 /**
  * Sends a question from the service worker to an open page, and returns the answer. Returns an empty object
- * if the page is busy, asleep or not one of ours.
+ * if the page is busy, asleep or doesn't belong to this app.
  */
 export function askPage<Answer extends object>(
   page: WindowClient,

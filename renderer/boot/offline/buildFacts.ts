@@ -1,4 +1,7 @@
-/* Values that are written into the worker at build time. Relative addresses start at the worker's folder. */
+/*
+ * Values that are written into the service worker at build time. Relative addresses start at the worker's
+ * folder.
+ */
 
 declare const __QUORVANE_BUILD_VERSION__: string
 declare const __QUORVANE_STARTUP_ASSET_URLS__: readonly string[] | null

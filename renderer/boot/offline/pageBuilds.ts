@@ -10,9 +10,9 @@ export async function refreshPages(): Promise<void> {
 }
 
 /**
- * Reloads a page, but only if it answers that it runs another build. A page that doesn't answer is busy,
- * asleep or not one of ours, and a reload could interrupt the user, for example during the first pairing. If
- * such a page does run another build, it reloads itself once it handles the question.
+ * Reloads a page, but only if it answers that it runs another build. A page that doesn't answer may be busy,
+ * and a reload could interrupt the user, for example during the first pairing. If such a page does run
+ * another build, it reloads itself once it handles the question.
  */
 export async function refreshPage(page: WindowClient): Promise<void> {
   const { version, path, hash } = await ask(page)
@@ -35,7 +35,10 @@ export async function retireOlderBuilds(): Promise<void> {
 
 const openPages = () => scope.clients.matchAll({ type: 'window' })
 
-/** Tells a page about this build. It answers with the `version` of its own build and its current address. */
+/**
+ * Tells a page about this build. The page answers with the `version` of its own build and its current
+ * address.
+ */
 const ask = (page: WindowClient) =>
   askPage<{ version: unknown; path: unknown; hash: unknown }>(page, {
     type: 'quorvane-build-activated',

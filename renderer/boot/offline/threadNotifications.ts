@@ -61,7 +61,7 @@ export async function openNotification({ data }: { data: unknown }): Promise<voi
   await page.focus().catch(() => undefined)
   // The page has opened the thread itself, so don't reload it, which would lose its state.
   if ((await answer).isTaken) return
-  // If another worker controls the page, navigating fails. Open a new window in this case.
+  // Navigating fails if another service worker controls the page. Open a new window in this case.
   const shown = await page.navigate(url).catch(() => undefined)
   if (!shown) await scope.clients.openWindow(url)
 }

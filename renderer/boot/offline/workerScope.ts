@@ -1,5 +1,5 @@
 /*
- * The parts of the service worker's global scope that it uses. TypeScript's own types for workers conflict
+ * The parts of the global scope that the service worker uses. TypeScript's own types for workers conflict
  * with those for pages, and this folder shares modules with pages.
  */
 

@@ -26,7 +26,7 @@ export function sha256Hex(input: string | Uint8Array): string {
   return Array.from(hash, (word) => word.toString(16).padStart(8, '0')).join('')
 }
 
-/** Fills up the last block: a one bit, zeros, and the length in bits as the last 64 bits. */
+/** Fills up the last block: a 1 bit, zeros, and the length in bits as the last 64 bits. */
 function pad(bytes: Uint8Array): Uint8Array<ArrayBuffer> {
   const message = new Uint8Array(Math.ceil((bytes.length + 9) / 64) * 64)
   message.set(bytes)

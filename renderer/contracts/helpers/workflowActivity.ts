@@ -1,6 +1,6 @@
 import type { WorkflowRun } from '../records/threads/workflowRun.ts'
 
-/** Time of the latest activity in a run, in milliseconds. */
+/** Time of the latest activity in a workflow's run, in milliseconds. */
 export function latestWorkflowActivityAt(
   run: Pick<WorkflowRun, 'phases' | 'unphasedAgents' | 'startTime' | 'durationMs'>,
 ): number | undefined {

@@ -1,4 +1,4 @@
-/** Separates the fields by single spaces and removes those around them. */
+/** Separates the fields by single spaces, and removes the spaces before the first and after the last one. */
 export function normalizeCronExpression(expression: string): string {
   return expression.trim().replace(/\s+/g, ' ')
 }

@@ -42,7 +42,10 @@ export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): s
   }
 }
 
-/** Returns the first time after `now` that is a whole number of periods, at least one, after the anchor. */
+/**
+ * Returns the first time after `now` that is a whole number of periods after `anchor`, and at least one
+ * period after it.
+ */
 export function nextIntervalRunAfter(
   { every, unit }: Recurrence<'interval'>,
   anchor: number,
@@ -59,7 +62,7 @@ export function nextIntervalRunAfter(
  */
 export function nextCronOccurrence(expression: string, timeZone: string, start: number): string {
   const normal = normalizeCronExpression(expression)
-  // The parser would also accept names, four fields and "@daily".
+  // Check the expression first, because the parser would also accept names, four fields and "@daily".
   if (!isFiveFieldNumericCron(normal)) throw new Error('Cron expressions must contain five numeric fields.')
   if (!isValidIanaTimeZone(timeZone)) throw new Error('Invalid IANA time zone.')
   for (const time of cronMatches(withoutRepeatedValues(normal), wallClockTime(start, timeZone))) {

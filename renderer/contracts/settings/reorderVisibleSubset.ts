@@ -1,6 +1,6 @@
 /**
  * Moves an item in a list that is only partly visible to the user. Hidden items keep their positions, and the
- * visible ones fill the others in their new order.
+ * visible items fill the remaining positions in their new order.
  */
 export function reorderVisibleSubset<T>(
   full: readonly T[],

@@ -22,7 +22,7 @@ export interface Setting<Schema extends z.ZodType, Role extends DesktopRole | un
   desktop: Role
 }
 
-/** One row of the settings table. */
+/** Defines one row of the settings table. */
 export function setting<Schema extends z.ZodType, Role extends DesktopRole | undefined = undefined>(
   schema: Schema,
   defaultValue: z.output<Schema>,

@@ -18,7 +18,9 @@ export interface FlushOptions {
 /** The settings of this window. */
 export interface LocalSettings {
   read: () => SharedSettings
-  /** Called with the settings that differ. `hydrated` is true once the host's document has been read. */
+  /**
+   * Called with the settings that have changed. `hydrated` is true once the host's document has been read.
+   */
   write: (change: Partial<SharedSettings>, hydrated: boolean) => void
 }
 

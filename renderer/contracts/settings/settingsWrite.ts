@@ -25,7 +25,7 @@ export function settingsWrite<Settings extends Partial<SharedSettings>>(
   return { ...change, changedFrom: Object.fromEntries(composed.map((key) => [key, before[key]])) as Settings }
 }
 
-/** Returns the change to store. `stored` may be newer than what the writer knew. */
+/** Returns the change to store. `stored` may be newer than the settings that the writer has seen. */
 export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   { changedFrom, ...write }: SettingsWrite<Settings>,
   stored: Partial<SharedSettings>,

@@ -8,7 +8,10 @@ import { flag, lazy, nonEmpty, text, textUnits } from '../kit.ts'
  */
 
 export const PREVIEW_TAGS = {
-  /** JSON as in `PreviewScreenSchema`. Sent first, and whenever the device is rotated. */
+  /**
+   * The device's orientation, as JSON (`PreviewScreenSchema`). Sent first, and whenever the device is
+   * rotated.
+   */
   screen: 1,
   /** A decoder configuration record for H.264 ("avcC"), with which the client decodes the frames after it. */
   format: 2,
@@ -44,9 +47,9 @@ export const PreviewCreditSchema = lazy(() =>
 )
 
 /**
- * Sent by the host at first on the socket for input, and again whenever the device's screen changes its size.
- * Each size has a new `epoch`. The host drops input with an older one, because it was meant for the previous
- * size.
+ * Sent by the host when the socket for input opens, and again whenever the device's screen changes its size.
+ * Each size has a new `epoch`. The host drops input with an older epoch, because it was meant for the
+ * previous size.
  */
 export const DevicePreviewGeometrySchema = lazy(() =>
   z.looseObject({ type: z.literal('device-preview-geometry'), epoch: z.union([z.number(), nonEmpty]) }),

@@ -10,8 +10,8 @@ export const CHAT_TRANSCRIPT_MAX_CHARS = 200_000
 export const TASK_OUTPUT_MAX_CHARS = 200_000
 
 /**
- * Milliseconds after its start when a workflow counts as dead, if its manifest (the file that describes its
- * run) could be read before but shows no activity now.
+ * Time in milliseconds after which a workflow without any activity counts as dead, if its manifest (the file
+ * that describes its run) was read before.
  */
 export const WORKFLOW_SEEN_MANIFEST_EXPIRY = 60 * 60_000
 

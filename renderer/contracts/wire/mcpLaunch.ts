@@ -27,7 +27,7 @@ export const MCP_FILTER_VARIABLES = {
 } as const
 export type McpFilterVariable = keyof typeof MCP_FILTER_VARIABLES
 
-/** These contain secrets of MCP servers, so they must not be passed to any server. */
+/** These variables contain secrets of MCP servers, so they must not be passed to any server. */
 export const MCP_LAUNCH_CONFIG_VARIABLES = [
   'QUORVANE_MCP_FILTER_CONFIG',
   'QUORVANE_MCP_FILTER_CONFIG_V1',

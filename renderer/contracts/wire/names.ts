@@ -12,8 +12,8 @@ export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/',
 
 export const HEADERS = {
   /**
-   * Marks a request of this client. A link or form on another site can't send this header, so the host
-   * rejects forged requests.
+   * Marks a request of this client, so that a host can distinguish it from one that a link or form on another
+   * site has sent.
    */
   client: 'x-quorvane-client',
   /** Idempotency key: a retry with the same id gets the first result instead of acting twice. */
@@ -110,7 +110,7 @@ export const WRITTEN_BEFORE = 'You had written:\n\n'
 export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
 /**
  * Starts a line that the host itself adds to a terminal's output, in the default colours. No program starts a
- * line like this.
+ * line like this, so clients can recognize these lines.
  */
 export const HOST_NOTE_START = '\x1b[0m\x1b[0m\r\n\r\n'
 /**

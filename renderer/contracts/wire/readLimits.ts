@@ -20,7 +20,7 @@ export const LIST_PAGE_LIMIT: PageLimit = { standard: 100, max: 500 }
 export const HISTORY_PAGE_LIMIT: PageLimit = { standard: 200, max: 500 }
 export const TIMELINE_ENTRY_LIMIT: PageLimit = { standard: 30, max: 100 }
 
-/** Maximum number of ids of each kind when a client asks which rows still exist. */
+/** Maximum number of ids of each kind when a client asks which projects and threads still exist. */
 export const MEMBERSHIP_MAX_IDS = 200
 
 /** Returns an integer within the limit, whatever the client asked for. */

@@ -11,8 +11,8 @@ export const FLAT_LIST_ID = 'flat-list'
 
 export type SidebarWorktreeGroup = {
   /**
-   * The result of `threadWorktreeKey`. It includes the machine, because a list may contain threads of several
-   * ones.
+   * The result of `threadWorktreeKey`. It includes the machine, because a list may contain threads from
+   * several machines.
    */
   key: string
   worktreePath: string

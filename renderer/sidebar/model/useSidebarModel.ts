@@ -43,7 +43,7 @@ export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[
   )
 }
 
-/** The content of lists that mix all projects. A phone shows either the live threads or the done ones. */
+/** The content of lists that mix all projects. A phone shows either the active threads or the done ones. */
 export function useSidebarModel() {
   const isCompact = useCompactLayout()
   const workspaceProjects = useWorkspaceProjects()

@@ -28,7 +28,7 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
   }
   const unsent = useAppStore((state) => {
     const draft = isExpanded || !project ? undefined : state.draftContents[project.id]
-    // A draft may contain photos but no text, so show their names then.
+    // A draft may contain photos but no text. Show the names of the photos then.
     return (
       draft && (segmentsToPromptText(draft.segments) || draft.attachments.map(({ name }) => name).join(', '))
     )

@@ -10,8 +10,8 @@ export type ExperimentOperation = 'crown' | 'merge' | 'discard' | 'cleanup' | 'p
 export type RunOperation = (operation: ExperimentOperation, action: () => Promise<unknown>) => void
 
 /**
- * The operation that is running in the view. Only one runs at a time. The user may also have started a
- * discard in the sidebar.
+ * The operation that is running in the view. Only one runs at a time. This includes a discard that the user
+ * has started in the sidebar.
  */
 export function useOperation(experimentId: string): {
   operation: ExperimentOperation | undefined

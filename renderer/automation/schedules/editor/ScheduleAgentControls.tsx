@@ -53,7 +53,7 @@ export function ScheduleAgentControls({
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
     }).filter(({ kind }) => agent || kind === 'provider-model')
-  // A run in an existing thread uses that thread's permissions.
+  // A run in an existing thread uses that thread's permissions, so don't offer any here.
   const permissionControls =
     capabilities && draft.automationMode !== 'heartbeat'
       ? (getProviderComposerControls(draft.agentKind)?.({

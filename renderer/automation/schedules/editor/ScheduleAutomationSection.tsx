@@ -65,8 +65,8 @@ export function ScheduleAutomationSection({
         className="flex h-control items-center gap-1 self-start rounded-md pr-2 font-medium outline-focus focus-visible:outline-2"
         onClick={({ currentTarget }) => {
           flushSync(() => setShowsLimits(!showsLimits))
-          // Scroll down, because the button is the form's last line, and the limits that it has just shown
-          // would be out of view.
+          // Scroll to the limits that the button has just shown. They would be out of view, because the
+          // button is the form's last line.
           if (!showsLimits) currentTarget.scrollIntoView({ block: 'start' })
         }}
       >

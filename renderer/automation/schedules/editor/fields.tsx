@@ -116,7 +116,8 @@ export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input
         // This input returns an empty text if the user has typed something invalid. React must then set an
         // empty value, because any other would replace what the user typed.
         value={value === UNREADABLE ? '' : value}
-        // `onChange` isn't called when an empty field changes to an invalid text.
+        // Also listen to this event, because `onChange` isn't called when an empty field changes to an
+        // invalid text.
         onInput={read}
         onChange={read}
       />

@@ -8,8 +8,8 @@ import { LIVE_POLL_MS } from '../liveness.ts'
 import { callScheduleProcedure, type ScheduleHostKey } from '../scheduleHost.ts'
 
 /**
- * Returns the runs of a schedule. Polls them while `goesOn` returns true. A failed load keeps the previous
- * ones.
+ * Returns the runs of a schedule. Polls them while `goesOn` returns true. If loading fails, keeps the runs
+ * that were loaded before.
  */
 export function useScheduleRuns(
   hostKey: ScheduleHostKey,
@@ -24,7 +24,7 @@ export function useScheduleRuns(
   return { runs, error: error === undefined ? undefined : translateErrorMessage(error) }
 }
 
-/** Returns undefined if the run had no thread, or if it was deleted. */
+/** Returns undefined if the run had no thread, or if the thread was deleted. */
 export function useRunThread(hostKey: ScheduleHostKey, { threadId }: ScheduleRun): Thread | undefined {
   return useThread(threadId && resolveRunThreadId(hostKey, threadId))
 }

@@ -47,13 +47,16 @@ const stashOutcome = () =>
     stashPreserved: flag.optional(),
     /** Commit id of the stash, if the stash still has all of the changes. */
     keptStash: text.optional(),
-    /** Files whose stashed changes couldn't be restored. Those of all other files were. */
+    /** Files whose stashed changes couldn't be restored. The changes to all other files were restored. */
     leftInStash: z.array(text).optional(),
   })
 
 const commitOutcome = () =>
   stashOutcome().extend({
-    /** The new commit, whose message a hook may have changed. Absent if git keeps no reflog. */
+    /**
+     * The new commit, whose message a hook may have changed. Absent if git keeps no reflog, in which the host
+     * finds the commit.
+     */
     commit: z.object({ sha: nonEmpty, subject: text }).optional(),
   })
 
@@ -96,7 +99,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         files: z.array(nonEmpty),
-        /** Those of `files` in which somebody has edited the agent's changes. The revert undoes that too. */
+        /**
+         * Those of `files` in which somebody else has edited the agent's changes. Reverting would undo these
+         * edits too.
+         */
         withOthersWork: z.array(nonEmpty).optional(),
         /** Those of `files` in which the agent's changes have already been pushed to a remote. */
         pushed: z.array(nonEmpty).optional(),
@@ -185,7 +191,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
-  /** Reads the token that identifies the creator of a worktree, who has stored it there. */
+  /** Reads the token that identifies the owner of a worktree. It was stored when the worktree was created. */
   gitGetWorktreeOwner: {
     payload: () => inProject.extend({ branch: nonEmpty }),
     result: () => z.object({ ownerToken: text.nullish() }),
@@ -233,8 +239,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * What the client sent with `gitCommit`. If the host has forgotten the request, it uses this to
-         * search the history for the commit. `after` is the commit that was checked out before. Only older
+         * What the client sent with `gitCommit`. If the host has forgotten the request, it searches the
+         * history for the commit with this. `after` is the commit on which the new one was made. Only older
          * hosts use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
@@ -338,8 +344,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         /** The worktree's commit when the user decided to merge. The call fails if there is a newer one. */
         expectedWorktreeCommit: nonEmpty.optional(),
         /**
-         * Set if the worktree stays after the merge. If it doesn't, the call fails when removing it would
-         * lose work that the merge doesn't include.
+         * Set if the worktree stays after the merge. Otherwise the host removes it, and the call fails if
+         * this would lose work that the merge doesn't include.
          */
         keepsWorktree: flag.optional(),
       }),

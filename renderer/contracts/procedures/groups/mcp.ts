@@ -45,7 +45,7 @@ const nativeSetup = () =>
       )
       .default([]),
     installedNames: z.array(text).default([]),
-    /** Servers that the app added and that somebody has edited since. */
+    /** Servers that the app added to the agent's configuration, and that somebody has edited there since. */
     modifiedNames: z.array(text).default([]),
   })
 
@@ -230,7 +230,9 @@ export const mcpProcedures = defineProcedureGroup('supervisor', {
   confirmCrossagentRoutingOverride: {
     payload: () => z.object({ requestId: z.uuid(), ok: flag, error: text.optional() }),
   },
-  /** Returns the thread whose agent called an MCP server, or null if it isn't an agent of this app. */
+  /**
+   * Returns the thread whose agent called an MCP server, or null if the caller isn't an agent of this app.
+   */
   resolveMcpSessionIdentity: {
     payload: () => z.object({ metadata: record, serverId: text.optional() }),
     result: () =>

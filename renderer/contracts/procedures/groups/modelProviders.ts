@@ -9,7 +9,10 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
   manageModelProviders: {
     payload: () => {
       const target = { agentKind: nonEmpty, env: AgentEnvironmentSchema }
-      /** The revision that the client last read. A write that is based on an older list fails. */
+      /**
+       * The revision of the list of providers that the client last read. A change that is based on an older
+       * list fails.
+       */
       const revision = nonEmpty
       return z.discriminatedUnion('action', [
         z.object({ ...target, action: z.literal('list') }),

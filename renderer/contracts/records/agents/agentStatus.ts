@@ -36,7 +36,7 @@ export const AuthMethodSchema = lazy(() =>
           label: text.nullish(),
           optional: flag.optional(),
           secret: flag.optional(),
-          /** Whether the host has a value for the variable. Not every host reports this. */
+          /** Whether the host has a value for this environment variable. Not every host reports this. */
           isSet: flag.optional(),
         }),
       ),
@@ -75,7 +75,7 @@ export type AgentUpdateSources = z.infer<typeof AgentUpdateSourcesSchema>
 /** How to sign in. Both an agent's status and each program that can run the agent have these members. */
 const signIn = () => ({
   loginCommand: nonEmpty.optional(),
-  /** The command as it is shown to the user. */
+  /** The sign-in command as it is shown to the user. */
   loginCommandDisplay: nonEmpty.optional(),
   preferTerminalLogin: flag.optional(),
   authMethods: z.array(AuthMethodSchema).optional(),

@@ -18,8 +18,8 @@ export function agentsAllowedToRead(
   statuses: readonly AgentStatus[],
   all: readonly Reader[],
 ): readonly AgentStatus[] {
-  // Ignore the practice agent. It sends nothing to a company, so its reading doesn't mean that a company has
-  // the text.
+  // Ignore the practice agent, which is built in for trying out the app. It sends nothing to a company, so
+  // its reading doesn't mean that a company has the text.
   const readers = all.filter(({ agentKind }) => agentKind !== PRACTICE_AGENT_KIND)
   const allowed = statuses.map((status) => {
     const models = readers.flatMap(({ agentKind, model = '' }) => (agentKind === status.kind ? model : []))

@@ -29,7 +29,9 @@ export type CapabilityOption = z.infer<typeof CapabilityOptionSchema>
 export const LiveInputModeSchema = lazy(() => z.enum(['terminal', 'server']))
 export type LiveInputMode = z.infer<typeof LiveInputModeSchema>
 
-/** Values of other settings that have no effect once the user has chosen a model from the family. */
+/**
+ * Values of other settings that have no effect once the user has chosen a model from this family of models.
+ */
 export const RedundantValuesSchema = lazy(() =>
   z.strictObject({
     effort: z.array(text).optional(),
@@ -236,7 +238,10 @@ export const ProviderCapabilitiesSchema = lazy(() =>
 )
 export type ProviderCapabilities = z.infer<typeof ProviderCapabilitiesSchema>
 
-/** An agent gets no MCP servers in a mode for which it declares nothing, because they are untested there. */
+/**
+ * An agent gets no MCP servers in a mode (terminal or graphical view) for which it declares nothing, because
+ * they are untested there.
+ */
 export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: PresentationMode): McpReach {
   return scope?.[mode] ?? 'none'
 }
@@ -261,8 +266,8 @@ const FOR_QUESTIONS = /^ask$/i
 
 /**
  * Names of the policies under which agents ask before they change anything, the most reliable ones first.
- * `ask` is last: if an agent also has `agent` or `code`, it is a mode for questions, in which the agent
- * changes nothing.
+ * `ask` is last, because in an agent that also has `agent` or `code`, `ask` is a mode for questions, in which
+ * the agent changes nothing.
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 

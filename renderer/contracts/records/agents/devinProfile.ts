@@ -9,11 +9,11 @@ import { lazy, nonEmpty, text, textUnits } from '../../kit.ts'
 
 const common = () => ({
   auth: z.discriminatedUnion('kind', [
-    /** The machine's own sign-in. */
+    /** The profile uses the machine's own sign-in. */
     z.object({ kind: z.literal('native-default') }),
-    /** A separate sign-in for this profile. */
+    /** The profile has a separate sign-in. */
     z.object({ kind: z.literal('isolated-owner') }),
-    /** The sign-in of another profile. */
+    /** The profile uses the sign-in of another profile. */
     z.object({ kind: z.literal('owner-reference'), ownerId: nonEmpty }),
   ]),
   configPath: text.optional(),

@@ -1,2 +1,5 @@
-/** The practice agent, which is part of the host. It runs on the host's machine and contacts no company. */
+/**
+ * The built-in practice agent, with which users can try out the app. It runs on the host's machine and
+ * contacts no company.
+ */
 export const PRACTICE_AGENT_KIND = 'acp-generic:practice'

@@ -22,7 +22,10 @@ export const PrWatchSchema = lazy(() =>
     ...prWatchMembers(),
     reviewScope: PrReviewScopeSchema.optional(),
     reviewScopeUnsupported: flag.optional(),
-    /** `duplicate-project-watches`, `agent-unavailable`, or a reason this client doesn't know. */
+    /**
+     * Why the host can't watch the pull request: `duplicate-project-watches`, `agent-unavailable`, or a
+     * reason that this client doesn't know.
+     */
     blockedReason: text.optional(),
     lastError: text.optional(),
     activeThreadId: nonEmpty.optional(),

@@ -29,8 +29,8 @@ export const isCommittable = ({ hasOnlyNewFiles, hasOnlyOwnChanges }: GitFileCha
   !hasOnlyNewFiles && !hasOnlyOwnChanges
 
 /**
- * Whether this is a repository that was cloned into this one and isn't a submodule. It can be staged by
- * itself, but git then only stores a link to it.
+ * Whether the changed path is a separate repository that was cloned into this repository and isn't a
+ * submodule. Git can stage it, but then only stores a link to it.
  */
 export const isOtherRepository = ({ status, isRepository }: GitFileChange): boolean =>
   status === '?' && isRepository === true
@@ -49,7 +49,10 @@ export const GitStatusEntrySchema = lazy(() =>
   z.looseObject({
     detail: z.enum(['summary', 'full']).optional(),
     isRepo: flag,
-    /** Whether the folder was moved or deleted, so that it can't be turned into a repository either. */
+    /**
+     * Whether the folder was moved or deleted. Then it isn't a repository, and the user can't create one
+     * there.
+     */
     isFolderGone: flag.optional(),
     /** Whether the folder is only a part of the repository. Changes outside the folder aren't listed. */
     isPartOfRepository: flag.optional(),
@@ -139,8 +142,9 @@ export function trackedRemoteOfBranch(
   branch: string,
 ): string | undefined {
   if (status.branch !== branch) return undefined
-  // The names of remotes and branches may both contain slashes. If the tracked branch has the same name as
-  // the local one, which is usual, the remote's name is what comes before it.
+  // `tracking` is the name of the remote, a slash and the name of the branch, and both names may contain
+  // slashes. Usually the tracked branch has the same name as the local branch, so everything before that name
+  // is the remote.
   const end = status.tracking.endsWith(`/${branch}`)
     ? status.tracking.length - branch.length - 1
     : status.tracking.indexOf('/')

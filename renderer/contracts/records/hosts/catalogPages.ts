@@ -17,8 +17,8 @@ const nextCursor = text.nullable()
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
 /**
- * `snapshotSeq` is the number of the last event that the rows include. Events are numbered anew in each
- * `snapshotEpoch`.
+ * `snapshotSeq` is the number of the last event that the returned projects and threads include. Events are
+ * numbered anew in each `snapshotEpoch`.
  */
 const shell = {
   threads: z.array(ThreadSchema),
@@ -69,7 +69,9 @@ const ids = lazy(() => z.array(nonEmpty).max(MEMBERSHIP_MAX_IDS))
 export const CatalogMembershipRequestSchema = lazy(() => z.object({ threadIds: ids, projectIds: ids }))
 export type CatalogMembershipRequest = z.infer<typeof CatalogMembershipRequestSchema>
 
-/** Those of the requested ids that still exist. The client deletes its rows of the others. */
+/**
+ * Those of the requested projects and threads that still exist. The client deletes its copies of all others.
+ */
 export const CatalogMembershipSchema = z.looseObject({
   reads,
   existingThreadIds: z.array(nonEmpty),

@@ -109,7 +109,10 @@ export const hostEventSchema = lazy(() =>
       until: text,
       leftOut: z.array(text),
     }),
-    /** The commits pushed from this folder refer to commits of these submodules that are on no remote. */
+    /**
+     * The user has pushed commits that refer to commits of these submodules. Those are on no remote, so
+     * nobody else can check them out.
+     */
     z.object({
       type: z.literal('submodules-unpushed'),
       folder: text.optional(),

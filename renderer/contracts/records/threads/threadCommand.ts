@@ -113,9 +113,9 @@ export const ThreadCommandSchema = lazy(() => {
       ...thread,
       permissions: ThreadPermissionsSchema,
       /**
-       * Sent if the user's choice reaches the host late. Lists the permissions that the thread may have, as
-       * far as this window knows. If the thread has others, they were changed on another device since, and
-       * the host refuses the command.
+       * Set if the user's choice of permissions could only be sent later. Lists the permissions that the
+       * thread may have, as far as this window can tell. If the thread has any others, they were changed on
+       * another device after the user's choice, and the host refuses the command.
        */
       unlessOtherThan: z.array(ThreadPermissionsSchema).optional(),
     }),

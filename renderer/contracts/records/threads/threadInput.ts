@@ -89,7 +89,8 @@ export const ThreadInputSchema = lazy(() =>
     questionAnswer: QuestionAnswerRecordSchema.optional(),
     /**
      * Makes the host start the agent with this message if none is running. The client could instead wait for
-     * the error and then ask for a start, but it may be closed by then. Older hosts reject such a message.
+     * the error and then ask the host to start the agent, but the user may have closed the client by then.
+     * Older hosts reject such a message.
      */
     startsAgent: z.literal(true).optional(),
   }),

@@ -23,7 +23,7 @@ export type UsageProviderDescriptor = {
   /** The ways in which the usage rings can group the provider's limits. The user chooses one. */
   ringGroups?: readonly UsageRingGroup[] | ((windows: readonly UsageWindow[]) => readonly UsageRingGroup[])
   browserSessionForDetails?: boolean
-  /** Whether an API key can be used if the cookies aren't available. */
+  /** Whether the usage can also be read with an API key if the provider's cookies aren't available. */
   apiKeyFallback?: boolean
   refreshPolicy?: { defaultIntervalMinutes: number; rateLimitBackoffMs: readonly number[] }
 }
@@ -35,7 +35,9 @@ const standardWindows = [...session, ...longTerm]
 const standardRings: UsageRings = { outer: session, inner: longTerm }
 
 const minutes = (count: number) => count * 60_000
-/** Longer intervals for providers that block an account after too many requests for its usage. */
+/**
+ * Longer intervals between requests, for providers that block an account if its usage is requested too often.
+ */
 const patientRefresh = {
   defaultIntervalMinutes: 15,
   rateLimitBackoffMs: [minutes(15), minutes(30), minutes(60)],
