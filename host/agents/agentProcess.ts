@@ -92,7 +92,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
   let log = ''
   child.stderr.setEncoding('utf8').on('data', (text: string) => (log = (log + text).slice(-KEPT_LOG_LENGTH)))
   const logged = new Promise((resolve) => child.stderr.once('close', resolve))
-  // Writing to an agent that has just ended fails. Its exit explains the rest.
+  // Ignore this error: writing fails if the agent has just ended, and its exit is handled separately.
   child.stdin.on('error', () => undefined)
   let spawnError: Error | undefined
   let endedBy: NodeJS.Signals | null = null
@@ -131,7 +131,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       return new AgentGoneError(`The folder ${cwd} no longer exists.`)
     if (spawnError)
       return new AgentGoneError(`${definition.label} could not be started: ${spawnError.message}`)
-    // A killed agent can't explain itself, and its earlier output has nothing to do with the kill.
+    // If the agent was killed, its earlier output doesn't say why.
     if (endedBy === 'SIGKILL')
       return new AgentGoneError(
         `${definition.label} was killed by the system. It may have run out of memory.`,

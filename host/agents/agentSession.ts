@@ -72,7 +72,7 @@ export type SessionListener = {
   onElicitation(request: CreateElicitationRequest, signal?: AbortSignal): Promise<CreateElicitationResponse>
   onCommandOutput(terminalId: string, text: string): void
   onBackgroundTasks?(tasks: BackgroundTask[]): void
-  /** The limits of the account's plan, in the protocol's format. */
+  /** Called with the limits of the account's plan, in the protocol's format. */
   onQuota?(quota: unknown): void
   /** Called when the model's service has failed and the agent tries again. */
   onRetry?(message: string): void
@@ -120,7 +120,10 @@ export type AgentSession = {
   readonly commands: readonly AvailableCommand[]
   /** Whether the agent remembers the earlier conversation. */
   readonly isResumed: boolean
-  /** Whether the agent has got the instructions. Otherwise they have to go along with a message. */
+  /**
+   * Whether the agent got the host's instructions when the session was opened. Otherwise, they have to be
+   * sent with a message.
+   */
   readonly hasInstructions: boolean
   /** Whether the model, the mode and the like are still the agent's defaults for new sessions. */
   readonly isAsOffered: boolean
@@ -178,7 +181,7 @@ const COMMANDS_LOOK_MS = 20
 
 /**
  * Sessions of Codex that must not be resumed. Codex reopens a conversation even if its file was deleted, and
- * then fails at the next message because it can't find it.
+ * then fails at the next message because the file is missing.
  */
 const emptySessions = new Set<string>()
 
@@ -509,7 +512,8 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // The agent has lost the session, or crashes whenever it reads it. Continue with a new one.
+      // After any other error, continue with a new session: the agent has lost this one, or crashes when it
+      // reads it.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
@@ -776,7 +780,7 @@ function arrangeForCommands(prompt: ContentBlock[], { commands, withheld }: Sess
 
 /**
  * Whether the prompt begins like a command that the agent doesn't have. It's more likely a path or a comment
- * in code. OpenCode doesn't list its command `compact`.
+ * in code. OpenCode has the command `compact`, but doesn't list it.
  */
 function isUnknownCommand(prompt: readonly ContentBlock[], commands: readonly AvailableCommand[]): boolean {
   const name = commandIn(prompt)

@@ -39,7 +39,7 @@ export type AgentDefinition = {
    * Arguments that pass the user's settings to the agent's own interface. An adapter gets them in other ways.
    */
   interactiveArgs?: readonly string[]
-  /** What the agent's own interface shows when it asks why the user has rejected a sub-agent's question. */
+  /** The text with which the agent's own interface asks why the user has rejected a sub-agent's question. */
   interactiveAsksWhy?: string
   /**
    * How to start and resume a session in the agent's own interface. `begin`, `resume` and `folder` are its
@@ -77,7 +77,10 @@ export type AgentDefinition = {
    * goal beside its sessions, as Codex does.
    */
   keepsGoals?: true
-  /** The program's own remarks arrive as messages of the model, in the wording of this agent. */
+  /**
+   * Set if the agent's program sends its own remarks, such as errors, as if its model had written them. The
+   * value says whose wording to look for.
+   */
   speaksAsModel?: 'copilot' | 'pi'
   /**
    * The time limit for opening a session, because the agent never answers if its program or Node.js is too

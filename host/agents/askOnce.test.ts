@@ -44,7 +44,7 @@ it('lets a thread answer first, does so beside it, and goes on alone when it end
   const turn = session.prompt([{ type: 'text', text: script({ wait: 300 }, { say: 'Mine' }) }])
   expect(await ask({})).toContain('beside')
   expect(JSON.stringify(onUpdate.mock.calls)).toMatch(/Mine/)
-  // Another account needs another process.
+  // A task for another account can't share the thread's process.
   expect(await ask({ secretEnv: { KEY: 'other' } })).toContain('alone')
   await turn
   expect(JSON.stringify(onUpdate.mock.calls)).not.toMatch(/beside|alone/)

@@ -61,7 +61,10 @@ export function actOnTask(
   }
 }
 
-/** `stopWorkflows` can't end a single workflow: it ends everything that the agent has started. */
+/**
+ * Tracks the background work of an agent. `stopWorkflows` can't end a single workflow: it ends everything
+ * that the agent has started.
+ */
 export function trackBackgroundCommands(
   commands: AgentCommands,
   onChange: (tasks: BackgroundTask[]) => void,

@@ -146,7 +146,7 @@ it('keeps the commands of one project from the others', () => {
   known = learnCommands(known, commands('compact', 'bake'), '/bakery')
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'bake'])
-  // The agent now offers `deploy` outside of these projects, too, so it is available in all of them.
+  // The agent now also offers `deploy` outside of any project, so the command is available in all projects.
   known = learnCommands(known, commands('compact', 'deploy'))
   expect(idsIn('/shop')).toEqual(['compact', 'deploy'])
   expect(idsIn('/bakery')).toEqual(['compact', 'deploy', 'bake'])

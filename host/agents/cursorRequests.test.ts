@@ -4,7 +4,10 @@ import { testFolder } from '../git/testRepository.ts'
 import { createOpenRequests } from '../threads/openRequests.ts'
 import { startAgentSession } from './agentSession.ts'
 
-/** An agent that sends the request in its prompt, and then says the answer. */
+/**
+ * An agent that sends the host a prepared request when it gets a prompt, and then replies with the host's
+ * answer.
+ */
 const ASKS = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let turn

@@ -19,8 +19,8 @@ export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 export type LentProgram = {
   session: Promise<AgentSession>
   /**
-   * Returns the folder for one-off tasks. They share one, because an agent keeps what
-   * it has read of a folder until it ends.
+   * Returns the folder for one-off tasks. All tasks share one folder, because the agent's process keeps what
+   * it has read about each folder until it ends.
    */
   errandFolder(): Promise<string>
 }

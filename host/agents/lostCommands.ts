@@ -88,7 +88,7 @@ function end(group: number): void {
     try {
       process.kill(-group, name)
     } catch {
-      // The process group has already ended.
+      // Ignore the error: the process group has already ended.
     }
   }
   signal('SIGTERM')

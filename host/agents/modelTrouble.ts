@@ -38,7 +38,7 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   const [, tone, message = ''] = /^(Info|Error): ([\s\S]+)$/.exec(update.content.text) ?? []
   if (tone === 'Error') return { kind: 'failure' }
   if (message.startsWith('Request failed')) return { kind: 'retry', message }
-  // The tool call that the user has refused already shows this.
+  // Show nothing for this message, because the tool call already shows that the user has refused it.
   return message === 'Operation cancelled by user' ? { kind: 'none' } : undefined
 }
 
@@ -87,7 +87,7 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
 export function failureOfClaude(message: Record<string, unknown>): string | undefined {
   const { type, is_error: isError, terminal_reason: end, result, errors } = message
   if (type !== 'result' || isError !== true) return undefined
-  // The user has stopped the turn, or it continued after a refused action.
+  // This is no failure: the user has stopped the turn, or it continued after a refused action.
   if (end === 'completed' || String(end).startsWith('aborted')) return undefined
   return isText(result)
     ? result

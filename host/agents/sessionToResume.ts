@@ -2,8 +2,8 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /**
- * Returns the id of the session to resume. Undefined if the project or the thread has moved since, and the
- * agent would continue in the former folder.
+ * Returns the id of the session to resume. Undefined if the project or the thread was moved after the session
+ * began, and the agent would continue in the former folder.
  */
 export function sessionToResume(
   { staysInFolder }: Pick<AgentDefinition, 'staysInFolder'>,

@@ -24,7 +24,7 @@ export function describeSignIn(
     // go last, as few users have one there.
     .toSorted((one, other) => Number(readsKey(one)) - Number(readsKey(other)))
     .map((method) => toAuthMethod(method, name))
-    // In a terminal, an adapter also needs the variable with the path of the user's program.
+    // In a terminal, an adapter also needs the environment variable with the path of the agent's own program.
     .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
     .map((method) =>
       method.type === 'env_var'
@@ -34,8 +34,8 @@ export function describeSignIn(
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
-  // The adapter isn't on the terminal's PATH. It passes the other arguments on to the
-  // program that the user knows, so show that.
+  // The adapter isn't on the terminal's PATH. It would only pass the other arguments on to the agent's own
+  // program, so show the command for that program.
   const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,

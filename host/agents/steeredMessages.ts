@@ -8,7 +8,9 @@ export type SteeredMessages = {
   /** Call when a turn begins. Some agents report its first message in the same way as later ones. */
   begin(): void
   hand(onRead?: () => void): Handed
-  /** Call when the agent has accepted or refused the message. Before that, nothing shows that it was read. */
+  /**
+   * Call when the agent has accepted or refused the message. Updates before that don't show that it was read.
+   */
   answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void
   /** Call when the agent reports what has happened to a message. Only some agents do. */

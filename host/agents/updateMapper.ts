@@ -42,7 +42,7 @@ export type UpdateMapper = {
    * permission.
    */
   withKnown(call: ToolCallUpdate): ToolCallUpdate
-  /** The item that shows a call. */
+  /** Returns the id of the timeline item that shows a tool call. */
   itemOf(toolCallId: string): string | undefined
   /**
    * Call when the user has refused a tool call. The result that the agent reports for the call is then left
@@ -83,7 +83,7 @@ type OpenText = {
   /** The beginning of the message. If it turns out to only repeat a failure, the message is removed again. */
   said?: string
 }
-/** The item of the sub-agent that speaks. Undefined for the thread's own agent. */
+/** Who has written a text: the id of a sub-agent's timeline item, or undefined for the thread's own agent. */
 type Speaker = string | undefined
 type OpenCall = {
   itemId: string
@@ -160,7 +160,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return call?.itemId
   }
 
-  /** Returns the sub-agent that the agent is waiting for, which is then the author of unmarked text. */
+  /**
+   * Returns the sub-agent that the agent is waiting for. Text that isn't marked with its author comes from
+   * this one.
+   */
   function awaitedSubAgent(): Speaker {
     const isAwaited = ({ state, isDone, isPast }: OpenCall) =>
       !isDone &&

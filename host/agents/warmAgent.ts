@@ -18,9 +18,9 @@ export type WarmStart = Pick<
  */
 export type WarmAgent = {
   /**
-   * Starts an agent in advance. It replaces the waiting one, unless that is the same. A failure isn't
-   * reported, because the next thread will run into it. `onOptions` is called when the agent reports what it
-   * offers here, until a thread takes it.
+   * Starts an agent in advance. It replaces one that was started earlier and still waits for a thread, unless
+   * both are the same. A failure isn't reported, because the next thread will run into it. `onOptions` is
+   * called when the agent reports what it offers here, until a thread takes it.
    */
   prepare(start: WarmStart, onOptions?: (session: AgentSession) => void): void
   /** Whether the agent that was started in advance is the one that `start` needs. */

@@ -144,8 +144,8 @@ export async function switchBranch(
 }
 
 /**
- * Explains which changes outside the project prevent a switch. In a project that is a part of its repository,
- * users don't see these changes.
+ * Explains which changes outside the project prevent switching to another branch. In a project that is a part
+ * of its repository, users don't see these changes.
  */
 async function describeChangesOutside(folder: string, error: unknown): Promise<Error | undefined> {
   if (!(error instanceof GitFailure)) return undefined

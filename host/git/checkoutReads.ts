@@ -73,8 +73,8 @@ export class CheckoutReads {
   }
 
   /**
-   * The list of worktrees is always cached only briefly, because no watch notices when
-   * worktrees are added or removed.
+   * The list of worktrees is always cached only briefly, because no file watcher notices when worktrees are
+   * added or removed.
    */
   worktrees(folder: string): Promise<WorktreeInfo[]> {
     return this.#readShared(folder, 'worktrees', {}, async () => {

@@ -9,8 +9,8 @@ import { hostForFolders, testFolder, testRepository, type TestFolder } from './t
 const { call } = hostForFolders()
 
 /**
- * Freezes the contents of a commit, as the host does before an agent writes the message. Returns a
- * function that commits them.
+ * Records what a commit will contain, as the host does before an agent writes the message. Returns a function
+ * that commits exactly that.
  */
 async function freeze({ path, location: projectLocation }: TestFolder, shown?: string[]) {
   const contents = formatContents(await freezeContents(path, { addAll: true, shown }))

@@ -36,8 +36,8 @@ type Options = {
 }
 
 /**
- * Freezes what a commit would contain now. Must not be called with open conflicts, nor during a merge or
- * rebase, which are committed as a whole.
+ * Records what a commit would contain now, so that later changes don't get into it. Must not be called with
+ * open conflicts, nor during a merge or rebase, which are committed as a whole.
  */
 export async function freezeContents(folder: string, { addAll, shown }: Options): Promise<Contents> {
   const base = await readBase(folder)

@@ -204,8 +204,8 @@ export class FileCheckpoints {
     if (!this.#lastMessage(threadId)) return
     const earlier = ending.get(threadId)
     const move = snapshotMovedTo(folder).then(async (snapshot) => {
-      // The end of the previous turn may still be being recorded, and the agent may get another message
-      // during that time. So only look for the last message afterwards.
+      // Wait until the end of the previous turn is recorded. The agent may get another message during that
+      // time, so only look for the last message afterwards.
       await earlier
       const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
@@ -571,8 +571,8 @@ export class FileCheckpoints {
  */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
-  // The time of this file is that of the worktree's creation, because Git writes it only once. Main
-  // checkouts, which may contain uncommitted work, lack it.
+  // Git writes this file only once, when it creates a worktree, so its time is that of the creation. Main
+  // checkouts, which may contain uncommitted work, don't have it.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }

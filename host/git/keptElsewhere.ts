@@ -15,7 +15,7 @@ export async function isOnAnyRef(folder: string, commit: string): Promise<boolea
 
 /** Whether a repository contains nothing that its remotes lack. */
 export async function isPlainClone(folder: string): Promise<boolean> {
-  // If this isn't a repository, Git would check the one around it.
+  // If the folder isn't a repository, Git would check the repository around it instead.
   if (!(await findCheckout(folder))) return false
   if ((await git(folder, ['remote'])) === '') return false
   if (await hasChanges(folder)) return false
@@ -104,8 +104,8 @@ export async function isKeptElsewhere(folder: string, branch: string): Promise<b
 }
 
 /**
- * Whether the target contains the branch's changes in other commits. Forges can squash a branch into a single
- * commit, or copy its commits.
+ * Whether the target branch contains the branch's changes in other commits. Forges can squash a branch into a
+ * single commit, or copy its commits.
  */
 async function hasTakenOver(folder: string, target: string, branch: string): Promise<boolean> {
   const base = (await runGit(folder, ['merge-base', target, branch])).output.toString().trim()

@@ -12,7 +12,8 @@ export async function findMergeObstacle(folder: string, theirs: string): Promise
   const isAncestor = (one: string, other: string) =>
     gitSucceeds(root, ['merge-base', '--is-ancestor', one, other])
   if (!(await gitSucceeds(root, ['rev-parse', '--verify', '--quiet', `${theirs}^{commit}`]))) return undefined
-  // Without a merge commit, Git updates the folder completely or not at all, so no changes can get lost.
+  // If no merge commit is needed, Git updates the folder completely or not at all, so no changes can get
+  // lost.
   if ((await isAncestor('HEAD', theirs)) || (await isAncestor(theirs, 'HEAD'))) return undefined
   const status = ['status', '--porcelain', '--no-renames', '--untracked-files=all', '-z']
   const changes = (await git(root, status)).split('\0').filter(Boolean)

@@ -108,7 +108,7 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
   const names = listSome(paths)
   switch (kind) {
     case 'changes': {
-      // Name the files if they are outside the project, where the user wouldn't find them.
+      // Only name the changed files if they are outside the project, where the user wouldn't find them.
       const { prefix } = await requireRepository(worktreeFolder)
       return paths.some((path) => path.startsWith(prefix))
         ? 'The worktree has uncommitted changes. Commit them or throw them away first.'

@@ -102,8 +102,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
-    // Undo a rebase, because clients can't continue it. Also undo the pull if changes are stashed, because
-    // these must not stay hidden until a merge is finished.
+    // Undo an unfinished rebase, because clients can't continue it. Also undo a merge if changes are stashed,
+    // because these must not stay hidden until the merge is finished.
     const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
     const isUndone = mustUndo && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)

@@ -17,7 +17,7 @@ type File = { filePath: string; staged: boolean }
  * the user's settings ask for.
  */
 const DIFF = [
-  // Git would leave out submodules with nothing but new files, which its status lists.
+  // By default, Git's diffs leave out submodules that only have new files, although its status lists them.
   '-c',
   'diff.ignoreSubmodules=none',
   'diff',

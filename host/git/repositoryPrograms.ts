@@ -164,8 +164,8 @@ async function realPath(path: string): Promise<string | undefined> {
 }
 
 /**
- * If an index contains neither of these, it has no submodules: the mode of a submodule, and the mark of an
- * index that continues in another file.
+ * Bytes in an index file: the mode of a submodule, and the mark of an index that continues in another file.
+ * An index without either has no submodules.
  */
 const MAY_LIST_SUBMODULES = [Buffer.from([0, 0, 0xe0, 0]), Buffer.from('link')]
 
@@ -191,7 +191,8 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
 }
 
 /**
- * Throws the host's own refusals again. Ignores all other errors, because Git will fail for the same reason.
+ * Throws the error again if the host itself has refused to read something. Ignores all other errors, because
+ * Git will fail for the same reason.
  */
 export function unlessRefused(error: unknown): [] {
   if (error instanceof HostError) throw error

@@ -109,7 +109,7 @@ export async function withCopyKept<T>(
       follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
     else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
   }
-  // Even if the work fails, it may have deleted something.
+  // Also decide about the copy if the work fails, because it may have deleted something by then.
   return work().finally(settle)
 }
 
@@ -227,7 +227,7 @@ const inClearingQueue = createKeyedQueue()
  * the space at its next cleanup.
  */
 export async function clearOldCopies(commonDir: string): Promise<void> {
-  // The repository may be on a disk that is reconnected later.
+  // Try again another day if the repository is missing, because it may be on a disk that is reconnected.
   if ((await requireReachableFolder(commonDir)) === 'missing') return
   const inPlace = ['--git-dir=.']
   await inClearingQueue(commonDir, async () => {
@@ -325,8 +325,8 @@ async function findWork(
 }
 
 /**
- * Whether a push to one of the remotes publishes all refs, including safety copies.
- * Ignored files often contain keys.
+ * Whether a push to one of the remotes publishes all refs, including safety copies. These must then not
+ * contain ignored files, which often contain keys.
  */
 async function hasMirror(folder: string): Promise<boolean> {
   const args = ['config', '--get-regexp', String.raw`^remote\..*\.(mirror|push)$`]
@@ -362,8 +362,8 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
 }
 
 /**
- * Returns the folder of the main checkout if `root` is a worktree. Many ignored files of a worktree are
- * copies of those in the main checkout.
+ * Returns the folder of the main checkout if `root` is a worktree. Ignored files that are the same in both
+ * needn't be copied.
  */
 function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)

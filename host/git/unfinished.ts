@@ -56,7 +56,10 @@ export function unfinishedMessage({ gitDir }: Repository): string | undefined {
   return message?.trim() || undefined
 }
 
-/** Returns the unfinished command if it applies several commits. A manual commit is only one of its steps. */
+/**
+ * Returns the unfinished command if it applies several commits. It has to be continued after each manual
+ * commit.
+ */
 async function unfinishedSequence(folder: string): Promise<string | undefined> {
   const command = await unfinishedCommand(folder)
   if (command === 'rebase' || command === 'am') return command

@@ -84,7 +84,7 @@ it.each([
       told.mockClear()
       add()
       await expect.poll(() => watch.hasSubmodules).toBe(true)
-      // A watch that has just started reports when the last change happened that it may have missed.
+      // A file watcher that has just started reports the time of the last change that it may have missed.
       await expect.poll(() => told.mock.calls).toContainEqual(['git', expect.any(Number)])
     }
     told.mockClear()

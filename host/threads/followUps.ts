@@ -15,7 +15,7 @@ export type WaitingInput = FollowUp &
     segments?: PromptSegment[]
     /** The user sent this message instead of queueing it, so a paused queue doesn't hold it back. */
     skipsPause?: boolean
-    /** This message is for the running turn, but the agent hasn't read an earlier steering message yet. */
+    /** The user sent this message for the running turn, but the agent hasn't read an earlier one yet. */
     steers?: boolean
     /** The user sent this message, but the agent was stopped before it read it. */
     cameBack?: boolean
@@ -50,7 +50,8 @@ export type FollowUps = {
   pause(threadId: string): void
   resume(threadId: string): void
   /**
-   * Pauses the queue. The turn of the steering message is over, so this message goes to the queue's front.
+   * Pauses the queue. A message that was meant for the running turn goes to the queue's front, because that
+   * turn is over.
    */
   pauseIncludingSteering(threadId: string): void
   /**
@@ -61,8 +62,8 @@ export type FollowUps = {
   steer(threadId: string, input: WaitingInput | null): void
   steering(threadId: string): WaitingInput | undefined
   /**
-   * Takes the next message to send, the steering one first. The caller
-   * must record it in the same transaction.
+   * Takes the next message to send: first the one that was meant for a running turn, then those in the queue.
+   * The caller must record it in the same transaction.
    */
   next(threadId: string): WaitingInput | undefined
 }

@@ -82,8 +82,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       // Messages that the host sends by itself, for instance for a schedule, aren't activity of the user.
       if (!isRunMessage(itemId))
         activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
-      // A steering message doesn't change the thread's config, because the agent may have changed its mode
-      // since the message was written.
+      // A message that was sent during a turn doesn't change the thread's config, because the agent may have
+      // changed its mode since the message was written.
       if (isDelivered) return
       // Store the chosen model, so that the next message goes to the same one, from any window.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })

@@ -41,7 +41,8 @@ export async function revertCheckpoint(
     }
     host.signals.filesChanged(location)
   }
-  // A message returns to the composer, so it's removed from the conversation as well.
+  // When the user reverts to a message, its text returns to the composer, so the message itself is removed,
+  // too.
   const isMessage = placed.item.type === 'user_message'
   feed.flush()
   // Remove the messages last. If this fails, the files can be restored again, but a message that is already

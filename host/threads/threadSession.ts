@@ -98,8 +98,8 @@ type Options = {
   /** The steering message: the one meant for the running turn. */
   steering(): WaitingInput | undefined
   /**
-   * Called when the agent has read the steering message. Until then the message stays pending, because an
-   * agent that is stopped drops what it hasn't read.
+   * Called when the agent has read a message that was sent during its turn. Until then the message stays
+   * pending, because an agent that is stopped drops what it hasn't read.
    */
   onSteered(input: WaitingInput): void
   /** Creates a checkpoint of the files before the agent gets a message, so that the user can revert to it. */
@@ -165,7 +165,10 @@ export class ThreadSession {
   #turn: Turn | undefined
   readonly #clock = new TurnClock()
   #config: ThreadConfig
-  /** The config as requested. `#config` also reflects what the agent made of it. */
+  /**
+   * The config that was last requested. `#config` may differ, because it also follows changes that the agent
+   * makes.
+   */
   #wanted: ThreadConfig
   /** The agent's mode when it last received its permissions. */
   #modeInForce: string | undefined
@@ -375,7 +378,10 @@ export class ThreadSession {
     return answer
   }
 
-  /** Hands the steering message to the running turn, or starts a turn with it if none is running. */
+  /**
+   * Hands the agent the message that the user has sent for the running turn, or starts a turn with it if none
+   * is running.
+   */
   async steer(): Promise<void> {
     const turn = this.#turn
     const input = this.#options.steering()
@@ -398,7 +404,7 @@ export class ThreadSession {
         turn.steering = undefined
         this.#options.onSteered(input)
       }
-      // If the agent can't be steered, the message waits for the end of the turn.
+      // If the agent takes no messages during a turn, this one waits for the end of the turn.
       const isTaken = await this.#offer(turn, this.#toBlocks(input, files), onRead).catch(() => false)
       if (isTaken) steering.at = 'taken'
       // By now, the agent only waits for the tasks that it has delegated, so it can take the message.
@@ -692,7 +698,7 @@ export class ThreadSession {
           },
         }),
       )
-      // The agent can take a pending steering message now.
+      // If the user has written a message for the running turn, the agent can take it now.
       ignoreFailure(this.steer())
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
@@ -914,8 +920,8 @@ export class ThreadSession {
     if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
-    // Collect the results of delegated work here. The agent delegated it without a message from the user, so
-    // no prompt has waited for them.
+    // The agent has delegated this work without a message from the user, so no prompt is waiting for the
+    // results. Collect them here.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
     else this.#finish(turn, { kind: 'completed' })

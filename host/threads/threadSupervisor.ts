@@ -401,7 +401,7 @@ export function createThreadSupervisor(
     })
     const { userMessageItemId: itemId } = input
     const isAtHome = isHomeProjectId(catalog.thread(threadId)?.projectId ?? '')
-    // If this fails, a revert to this message restores no files, and says so.
+    // If the checkpoint can't be created, a revert to this message restores no files, and says so.
     if (itemId && !isAtHome) ignoreFailure(checkpoints.createDuringTurn(session.cwd, threadId, itemId))
     steerNext(session, threadId)
   }
@@ -513,8 +513,8 @@ export function createThreadSupervisor(
       const session = live(input.threadId)
       if (session.isEnding) return inOneWrite(() => deliver(session, input))
       if (followUps.steering(input.threadId)) {
-        // An earlier steering message is still pending, since many agents
-        // take none during a turn. It goes first.
+        // An earlier message for the running turn is still pending, since many agents take none during a
+        // turn. It goes first.
         followUps.addSent(input, { steers: true })
         return session.wake()
       }

@@ -12,7 +12,7 @@ export type Phase =
   | { at: 'stopping' }
   | { at: 'over' }
 
-/** The steering message for this turn, until the agent has read it. */
+/** The message that the user has sent for this turn while it was running, until the agent has read it. */
 export type Steering = { id: string; at: 'waiting' | 'being prepared' | 'offered' | 'taken' }
 
 /**

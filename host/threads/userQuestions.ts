@@ -97,7 +97,10 @@ function splitAnswer(answer: unknown, options: unknown): { chosen: string[]; typ
   }
 }
 
-/** Whether the agent asks which way to go, not for permission: no option rejects anything. */
+/**
+ * Whether the agent asks the user to choose between options, and not for permission: no option rejects
+ * anything.
+ */
 export function isChoice({ options }: RequestPermissionRequest): boolean {
   return options.length > 1 && options.every(({ kind }) => kind === 'allow_once')
 }

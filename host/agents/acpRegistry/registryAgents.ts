@@ -10,7 +10,10 @@ import type { AgentDefinition } from '../agentTable.ts'
 export type RegistryAgent = Pick<AgentDefinition, 'label' | 'command' | 'args' | 'env'> & {
   version: string
   installedAt: string
-  /** The name of the folder with this copy. Each update is installed into another folder beside it. */
+  /**
+   * The name of the folder into which this version of the agent was installed. Each update gets another
+   * folder beside it.
+   */
   folder: string
 }
 

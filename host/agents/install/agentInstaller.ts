@@ -124,8 +124,8 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
 }
 
 /**
- * Installs an agent into a new folder beside the copy in use. `fill` switches to the new copy only once it
- * works.
+ * Installs an agent into a new folder beside the copy in use, and deletes unused older copies. `fill`
+ * installs the files, and switches to the new copy only once it works.
  */
 async function addCopy(
   copies: string,

@@ -6,7 +6,10 @@ import { readHostValue, writeHostValue } from '../../store/hostValues.ts'
 export type OwnCopy = {
   version: string
   installedAt: string
-  /** The name of the folder with this copy. Each update is installed into another folder beside it. */
+  /**
+   * The name of the folder into which this version of the agent was installed. Each update gets another
+   * folder beside it.
+   */
   folder: string
   /** Whether only the agent's adapter was installed, which needs the agent's program from elsewhere. */
   needsProgram: boolean

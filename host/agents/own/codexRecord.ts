@@ -5,7 +5,7 @@ import { codexHome } from '../setup/codexHome.ts'
 
 const DAY_MS = 86_400_000
 const TAIL_BYTES = 65_536
-/** Enough for the beginning of a record, which has the session's id and folder. */
+/** How much of a record to read for its session's id and folder, which are at its beginning. */
 const HEAD_BYTES = 4096
 const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 
@@ -103,7 +103,7 @@ async function recordsOfDay(root: string, time: number): Promise<string[]> {
 export async function readLastLines(path: string): Promise<string[]> {
   const start = Math.max((await stat(path)).size - TAIL_BYTES, 0)
   const lines = (await readPart(path, start, TAIL_BYTES)).split('\n')
-  // The first line may be incomplete.
+  // If reading began in the middle of the file, the first line is probably incomplete.
   return start > 0 ? lines.slice(1) : lines
 }
 

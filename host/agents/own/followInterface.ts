@@ -8,8 +8,8 @@ import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/con
 import { ownProgram } from '../../ownProgram.ts'
 
 /**
- * Makes Claude write down the session to which it switches. This can't happen at each start, because Claude's
- * helper processes have the same settings, but other sessions.
+ * Makes Claude write down the session to which it switches, but not the one with which it starts: Claude's
+ * helper processes have the same settings, and start with other sessions.
  */
 const CLAUDE_SETTINGS = {
   hooks: {
@@ -30,8 +30,8 @@ type Follower = { args: string[]; env: Record<string, string> }
 /** Each function prepares a folder in which an agent's own interface writes down its session. */
 const FOLLOWERS = {
   /**
-   * After `/clear`, `/resume` and some plans, Claude continues in another
-   * session. It only reports that to hooks.
+   * Follows Claude through a hook. After `/clear`, `/resume` and some plans, Claude continues in another
+   * session, and only reports that to hooks.
    */
   hook(folder: string): Follower {
     const settings = join(folder, 'settings.json')
@@ -40,7 +40,7 @@ const FOLLOWERS = {
   },
   /** Follows OpenCode through a plugin, because it reports nothing to its terminal. */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
-    // Keep the user's own settings file for OpenCode's terminal, because OpenCode only reads one.
+    // OpenCode only reads one settings file for its terminal interface. If the user has set one, keep it.
     if (OPENCODE_TUI_CONFIG) return undefined
     const settings = join(folder, 'tui.json')
     const module = ownProgram('openCodeNotes', '../main/openCodeNotes.ts').args.at(-1)!

@@ -57,7 +57,8 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
       return {
         packages: await Promise.all(
           packages.map(async (found) => {
-            // A plugin without a version is always the newest.
+            // OpenCode always uses the newest version of a plugin without a fixed one, so it can't be
+            // outdated.
             if (!VERSION.test(found.version ?? '')) return found
             const latest = await newest(found.target).catch(() => undefined)
             return latest ? { ...found, latestVersion: latest, outdated: latest !== found.version } : found

@@ -17,7 +17,7 @@ export async function runAgentCommand(
   { label, command, env }: AgentDefinition,
   args: readonly string[],
   gone: AbortSignal,
-  /** Secrets, which go to the command's input. Other users of the machine can see its arguments. */
+  /** Secrets, which are passed on stdin because other users of the machine can see a command's arguments. */
   input?: string,
 ): Promise<void> {
   const signal = AbortSignal.any([gone, AbortSignal.timeout(LIMIT_MS)])

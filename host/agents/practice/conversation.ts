@@ -51,7 +51,10 @@ type Skill = {
 }
 
 const NUMBER = /^\d/
-/** The name of a file, quoted or not. “Add a test for the parser” has none: a real agent must do that. */
+/**
+ * Matches the name of a file, quoted or not. “Add a test for the parser” names no file, and only a real agent
+ * could do it.
+ */
 const FILE = /^(?:(["'`]).*\1|\S+|.*\.\w+)$/
 const COMMAND = /^(?!(the|all|an?|my|our|this|of|for|is)\b)/i
 
@@ -196,8 +199,8 @@ function canTake({ hint, takes }: Skill, rest: string): boolean {
 }
 
 /**
- * Answers any other prompt. Most users want real work done, and should learn
- * at once that this is the wrong agent.
+ * Answers prompts that the practice agent doesn't understand. Most users want real work done, and should
+ * learn at once that this is the wrong agent.
  */
 const introduce = (turn: Turn) =>
   turn.say(

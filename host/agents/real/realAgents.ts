@@ -13,16 +13,16 @@ export type RealAgent = {
   run(command: string): Move
   write(path: string, content: string): Move
   /**
-   * Calls `spawn_agent` of the host's crossagents server. Missing for Gemini, which starts no MCP server in
-   * an untrusted folder, and for Qwen, whose model must search for such a tool first.
+   * Makes the model call `spawn_agent` of the host's crossagents server. Missing for Gemini, which starts no
+   * MCP server in an untrusted folder, and for Qwen, whose model must search for such a tool first.
    */
   spawn?(input: object): Move
-  /** Calls a tool of the host's browser server. */
+  /** Makes the model call a tool of the host's browser server. */
   browse?(tool: string, input: object): Move
   delegate?(prompt: string): Move
-  /** Asks the user several questions at once. */
+  /** Makes the model ask the user several questions at once. */
   ask?(input: object): Move
-  /** Starts a script that sets further agents to work. */
+  /** Makes the model start a workflow, a script that runs further agents. */
   workflow?(script: string): Move
   /** The agent accepts messages while it works, and its maker's program runs behind an adapter. */
   steers?: true

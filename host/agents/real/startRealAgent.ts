@@ -68,7 +68,7 @@ export async function startRealAgent(agent: RealAgent) {
       return ports.map(({ port }) => `http://127.0.0.1:${port}`)
     },
     forgetWire: () => writeFile(wire, ''),
-    /** Saves what the agent has sent since `forgetWire`, if `RECORD` is set. */
+    /** Saves what the agent has sent since the last call of `forgetWire`, if `RECORD` is set. */
     async record(name: string) {
       if (process.env.RECORD) await saveRecording(agent.kind + name, await readFile(wire, 'utf8'), root)
     },

@@ -26,7 +26,7 @@ export type AgentSetup = Pick<
   AgentDefinition,
   'env' | 'secretEnv' | 'sessionMeta' | 'interactiveArgs' | 'withoutTools' | 'home'
 > & {
-  /** Returns what threads are offered, based on what the agent reports. */
+  /** Adapts the agent's reported models and settings to the user's setup, before clients offer them. */
   offer?: (told: ProviderCapabilities) => ProviderCapabilities
   unusedSettings?: string[]
   hasLocalModel?: boolean
