@@ -27,7 +27,10 @@ export const OUTDATED_GIT_ERROR: ReportOptions = {
   ] satisfies HostFunctionName[],
 }
 
-/** Whether a git hook has refused the command. A retry would fail again, perhaps after minutes of tests. */
+/**
+ * Whether a git hook has refused the command. Don't retry it then: it would fail again, perhaps after minutes
+ * of tests.
+ */
 export const isRefusedByHook = (error: unknown): boolean =>
   isRecord(error) && error.code === 'git_hook_failed'
 

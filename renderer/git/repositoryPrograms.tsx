@@ -48,7 +48,7 @@ export async function askToAllowPrograms(
 
 /**
  * If a host call was refused because git needs programs that the user hasn't allowed yet, asks for
- * permission. Returns undefined if the call was refused for another reason.
+ * permission. Returns whether the user allows them, or undefined if the call was refused for another reason.
  */
 export async function agreeToPrograms(
   refusal: unknown,

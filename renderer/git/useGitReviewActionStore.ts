@@ -29,7 +29,7 @@ export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 const SentCommitSchema = z.object({
   message: z.string(),
-  /** The HEAD commit before this one. */
+  /** The branch's last commit when this one was sent to the host. */
   headSha: z.string().optional(),
   /** The id by which the host finds the commit. Null if an older version of the app stored it. */
   requestId: z.string().nullable().default(null),
@@ -77,7 +77,9 @@ export type GitReviewPanelState = {
   isPullingFromSource: boolean
   isAbortingMerge: boolean
   isCreatingPr: boolean
-  /** The only lock of the checkout. Git review, the sidebar's rows and their dialogs share it. */
+  /**
+   * The running action, which locks the checkout: neither git review nor the sidebar can start another one.
+   */
   actionPhase: ActionPhase | null
   /**
    * The stash with the local changes from before a conflicting merge. Reapplied when the merge is committed
@@ -112,7 +114,10 @@ export const DEFAULT_GIT_REVIEW_PANEL_STATE: GitReviewPanelState = Object.freeze
 type GitReviewActionStore = {
   panels: Record<string, GitReviewPanelState>
   patch: (key: string, fields: Partial<GitReviewPanelState>) => void
-  /** These three functions return whether the lock was in the expected phase. If not, they change nothing. */
+  /**
+   * Locks the checkout for an action. This function and the next two return false, and change nothing, if the
+   * checkout isn't in the expected phase.
+   */
   beginActionPhase: (key: string, phase: ActionPhase) => boolean
   transitionActionPhase: (key: string, from: ActionPhase, to: ActionPhase) => boolean
   clearActionPhase: (key: string, phase: ActionPhase) => boolean
@@ -159,7 +164,10 @@ const KeptPanelSchema = z
 const KeptSchema = z.object({ panels: z.record(z.string(), KeptPanelSchema) })
 keepTyped(useGitReviewActionStore, 'quorvane-git-texts', KeptSchema)
 
-/** `statusKey` is the path of a worktree, or undefined for the project's own folder. */
+/**
+ * Returns the key of a checkout in this store. `statusKey` is the path of a worktree, or undefined for the
+ * project's own folder.
+ */
 export const gitReviewPanelKey = (projectId: string, statusKey?: string): string =>
   statusKey === undefined ? projectId : worktreeKey(projectId, statusKey)
 

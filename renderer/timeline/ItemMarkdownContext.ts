@@ -24,7 +24,9 @@ export type ChatPaneFileActions = {
   projectLocation?: ProjectLocation
   /** The names in the project's root folder. A relative path starts with one of them. */
   projectRootNames?: ReadonlySet<string>
-  /** Rejects if there is no such file. The caller tells the user. */
+  /**
+   * Opens a file of the project. Rejects if there is no such file, and the caller must then tell the user.
+   */
   openProjectRelativePath?: (path: string, line?: number | OpenFileTarget) => Promise<void> | void
   revealProjectFolderInTree?: (path: string) => void
   showProjectEntryInExplorer?: (path: string) => void

@@ -2,7 +2,10 @@ export type ProjectPathRef =
   | { kind: 'file'; path: string; line?: number; endLine?: number }
   | { kind: 'folder'; path: string }
 
-/** Letters of scripts with spaces between words. In others, a path looks like the sentence around it. */
+/**
+ * Letters of scripts with spaces between words. In other scripts, a path can't be told from the sentence
+ * around it.
+ */
 const LETTER = String.raw`\p{Script=Latin}\p{Script=Greek}\p{Script=Cyrillic}\p{M}0-9_@`
 const NAME = String.raw`[${LETTER}.+[\]-]`
 const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|…+))+`
@@ -46,8 +49,8 @@ const KNOWN_EXTENSION =
 const LINES = new RegExp(`^(.+?)${LINE_SUFFIX}$`)
 
 /**
- * Returns the lines as written after a path, with their columns. Columns aren't used to open a file, but they
- * are shown and copied.
+ * Returns the line numbers as they are written after a path, with their columns. Columns aren't used to open
+ * a file, but they are shown and copied.
  */
 export const linesOfPath = (text: string): string | undefined =>
   /(?::|#L|\()(\d[\d:,LC-]*)\)?$/.exec(text)?.[1]?.replace(/[C,]/g, ':').replaceAll('L', '')
@@ -100,8 +103,8 @@ export function parseProjectPathRef(
 }
 
 /**
- * Returns undefined for a folder if the names in the project's root folder aren't known. Otherwise, "and/or"
- * would look like a folder.
+ * Returns the file or folder that a text names. Returns undefined for a folder if the names in the project's
+ * root folder aren't known. Otherwise, "and/or" would look like a folder.
  */
 export function matchProjectPathRef(
   candidate: string,

@@ -31,7 +31,10 @@ function useThreadSubscription(threadId: string) {
   return useCallback((listener: () => void) => subscribeToThread(threadId, listener), [threadId])
 }
 
-/** Lets rows subscribe to the items of one thread, so that they aren't notified while others stream. */
+/**
+ * Lets rows subscribe to the items of one thread, so that they aren't notified when an item of another thread
+ * changes.
+ */
 export function createThreadItemSubscriptions(store: ItemsStore) {
   const listenersByThread = new Map<string, Set<() => void>>()
   let stopListening: (() => void) | undefined

@@ -52,7 +52,7 @@ type CommitOptions = {
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
-/** What to commit, as listed when the user pressed the button. */
+/** What to commit. `shown` are the files that were listed when the user pressed the commit button. */
 type Wanted = { addAll: boolean; shown: string[] | undefined }
 
 /** Git commands with several steps. Each step continues only once all changes are committed. */
@@ -65,9 +65,9 @@ const STEPWISE: readonly unknown[] = ['rebase', 'am']
 export async function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  // A merge commits only what is staged. A rebase requires that no changes are left before its next step, so
-  // it commits all of them. But while there are conflicts, new files are left out: they are probably
-  // unrelated notes of the user.
+  // In a merge, commit only what is staged. In a rebase, commit all changes, because its next step requires
+  // that none are left. While there are conflicts, leave out new files: they are probably unrelated notes of
+  // the user.
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
@@ -107,7 +107,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
     // Read the status even after a failure, because a hook may have changed files.
     void rereadGitStatus(review)
   })
-  // If only the answer was lost with the connection, the commit may have been made.
+  // If the connection was lost before the host answered, the commit may have been made, so look for it.
   await recoverCommitOutcome(review)
 }
 

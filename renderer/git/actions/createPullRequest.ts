@@ -100,7 +100,7 @@ export async function openPullRequest(
       const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
       if (typed && onOneLine(created.title) !== onOneLine(title || branch))
         warnOfExistingPullRequest(created.number, typed)
-      // Clear the target, too: the next pull request defaults to the base branch of this one.
+      // Also clear the chosen target branch. The next pull request has the same target by default.
       const form = newPullRequestForm(review, wanted)
       patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     })

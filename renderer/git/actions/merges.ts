@@ -72,7 +72,10 @@ export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Pr
   })
 }
 
-/** `seen` is the state of the checkout when the user decided to abort. */
+/**
+ * `seen` is the state of the checkout when the user decided to abort. The host compares it, so that it
+ * doesn't abort a newer merge.
+ */
 export function abortMerge(target: ReviewTarget, seen = getTargetStatus(target)): Promise<void> {
   return withActionPhase(
     target,

@@ -8,7 +8,7 @@ import { getTargetStatus, type ReviewTarget } from '../reviewTarget.ts'
 
 export type WrittenCommit = {
   subject: string
-  /** Missing on older hosts. */
+  /** The commit's id. Older hosts don't send it. */
   sha?: string | undefined
 }
 

@@ -21,7 +21,7 @@ export function notifyOpenConflicts(target: StatusKey, error: unknown): void {
     const present = conflictsOf(target)
     if (!present) return
     if (told.some((conflict) => !present.includes(conflict))) return settleOpenConflicts(target)
-    // Also remember new conflicts, because the refused command may have reopened some that were marked as
+    // Watch new conflicts, too, because the refused command may have reopened some that were marked as
     // resolved.
     told = present
   })

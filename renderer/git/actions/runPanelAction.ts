@@ -8,7 +8,7 @@ import {
 type Panel = Pick<ReviewTarget, 'storeKey'>
 type Flag = Extract<keyof GitReviewPanelState, `is${string}`>
 
-/** Passed to the action that has locked the checkout. */
+/** Lets the action that has locked the checkout report its progress. */
 export type ActionPhaseHandle = {
   /** Moves on to the next phase, and keeps the checkout locked. */
   advance: (next: ActionPhase) => void

@@ -30,6 +30,9 @@ function warnOfLeftFiles(files: readonly string[], folder?: string): void {
   })
 }
 
-/** Puts the folder above the files: every window shows this toast, even one with another project. */
+/**
+ * Lists files below the name of their folder, because this toast also appears in windows that show another
+ * project.
+ */
 export const listBelow = (folder: string | undefined, files: readonly string[]): string =>
   [...(folder === undefined ? [] : [`${folder}:`]), ...files].join('\n')

@@ -5,7 +5,8 @@ import { patchPanel } from './runPanelAction.ts'
 
 /**
  * Stores which action will follow while an agent is writing the text for it, such as a commit message.
- * Writing may take a minute, and phones may close the page before it ends.
+ * Writing may take a minute, and phones may close the page before it ends. The next page then reports that
+ * the action is missing.
  */
 export async function whileWriting<Result>(
   panel: { storeKey: string },

@@ -28,7 +28,7 @@ export type CommitGenSettings = UtilityTaskChoice & {
 export type CommitMessageRequest = CommitGenSettings & {
   projectLocation: ProjectLocation
   agentStatuses: readonly AgentStatus[]
-  /** Undefined for English. */
+  /** The language to write in. Undefined for English. */
   language?: string | undefined
   invoke: (request: ProcedurePayload<'generateCommitMessage'>) => Promise<WrittenMessage>
 }
@@ -50,7 +50,7 @@ export async function generateCommitMessageWithFallback(
       const asked = { projectLocation, agentKind: agent.kind, selection, ...(language && { language }) }
       return { ...(await invoke(asked)), provider: agent.kind, model: selection.model || 'default' }
     } catch (error) {
-      // With open conflicts, every other agent would fail as well.
+      // Don't try the next agent if there are open conflicts, because it would fail as well.
       if (provider !== 'auto' || isOfOpenConflicts(error)) throw error
       notes.push(`${agent.label}: ${translateErrorMessage(error)}`)
     }

@@ -51,7 +51,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  // Merges and new pull requests already show their progress on other buttons.
+  // The commit button doesn't show the progress of merges and new pull requests, because other buttons do.
   const isToldBelow =
     panel.isMerging ||
     (newPullRequest &&

@@ -22,7 +22,7 @@ const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarg
 it.each([
   ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
   ['nothing more to commit', 'origin/rye', []],
-  // The button for a pull request only appears once the status is read again after the push.
+  // There is no button for a pull request yet. It appears once the status is read again after the push.
   ['a branch that was new to its remote', '', []],
 ])('says once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })

@@ -1,7 +1,7 @@
 import { type Message, msg } from '../../frame/text/t.ts'
 import type { ActionPhase } from '../useGitReviewActionStore.ts'
 
-/** The label of a busy button. */
+/** The label of a button while its action is running. */
 export const PHASE_LABELS: Record<ActionPhase, Message> = {
   'generating-message': msg('Writing the message…'),
   committing: msg('Committing…'),

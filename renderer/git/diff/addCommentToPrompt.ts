@@ -21,8 +21,8 @@ export function addCommentToPrompt(
 }
 
 /**
- * Says where the comment went if its composer isn't visible: on a phone, behind the full review, or if the
- * panel shows another folder.
+ * Shows a toast that says to which message the comment was added. Only needed if that message isn't visible:
+ * on a phone, behind the full-window review, or if the panel shows another folder.
  */
 function tellWhereUnseen(composer: string): void {
   const state = useAppStore.getState()

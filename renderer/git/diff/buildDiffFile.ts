@@ -48,7 +48,7 @@ export function buildDiffFile(item: DiffBuildItem, theme: DiffTheme): DiffBuildR
     file.initSyntax({ registerHighlighter: highlighter })
     file.buildSplitDiffLines()
     file.buildUnifiedDiffLines()
-    // A malformed diff doesn't throw, but has no lines.
+    // The diff library doesn't throw for a malformed diff, but finds no lines in it.
     const bundle = file.unifiedLineLength > 0 ? file._getFullBundle() : null
     file.clear()
     return { key, data, bundle }

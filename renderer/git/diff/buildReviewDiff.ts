@@ -42,7 +42,7 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
   if (diff.length > MAX_DIFF_LENGTH) return { kind: 'tooLong' }
   if (hasSameLines(diff)) return { kind: 'onlyLineEnds' }
 
-  // Git shows a file that became a link as two diffs. The last one has its new state.
+  // Git shows a file that was replaced by a symbolic link as two diffs. The last one has the new state.
   const { displayPath: _path, ...piece } = splitDiffText(diff, filePath).at(-1)!
   const item = { ...piece, key: filePath, fileLang: filePath.slice(filePath.lastIndexOf('.') + 1) }
   const contents = { oldContent: withLineFeeds(oldContent), newContent: withLineFeeds(newContent) }
@@ -71,7 +71,7 @@ const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')
 
 /**
  * Whether the file's contents match the diff. The diff view takes its text from the contents, but these
- * differ from the diff if git filters the file, or if it was written between the two reads.
+ * differ from the diff if git filters the file, or if the file was changed after the diff was read.
  */
 function holdLinesOf(diff: string, contents: { oldContent: string; newContent: string }): boolean {
   const [oldLines, newLines] = [contents.oldContent.split('\n'), contents.newContent.split('\n')]

@@ -16,7 +16,7 @@ const WORKER_TIMEOUT_MS = 1500
  */
 const SMALL_BUILD = 16_000
 
-/** Resolves a request once: with the worker's results, or without any, to build on this thread. */
+/** Ends the request with this id. Without results from the worker, the diffs are built on this thread. */
 const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
 let worker: Worker | undefined
 let nextId = 0

@@ -30,7 +30,7 @@ it('offers a half-written comment for the prompt while its file has no changes',
   offer()
   expect(shown.size).toBe(1)
 
-  // The agent has changed the file again, so its diff can show the comment.
+  // The agent has changed the file again. Its diff can show the comment, so the toast must close.
   offer('bread.ts')
   expect(shown.size).toBe(0)
   expect(readTypedComment('p1', line)).toBe('Why oats? ')

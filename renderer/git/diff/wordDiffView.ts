@@ -1,6 +1,6 @@
 import { type Message, msg, t } from '../../frame/text/t.ts'
 
-/** The texts of the diff library, which has them only in English. */
+/** Translations of the diff library's texts, which are only in English. */
 const TEXTS: Record<string, Message> = {
   'Expand Up': msg('Expand up'),
   'Expand Down': msg('Expand down'),

@@ -14,7 +14,10 @@ import { VirtualRowList } from './VirtualRowList.tsx'
 
 export type FileSelection = Pick<GitFileChange, 'path' | 'staged'>
 
-/** In the panel, a row opens its diff below it. In the overlay, it selects the diff beside the list. */
+/**
+ * In the side panel, pressing a file opens its diff below it. In the full-window review, it selects the diff
+ * beside the list.
+ */
 export type ListMode =
   | { mode: 'panel'; wrapLines: boolean }
   | { mode: 'overlay'; selected: FileSelection | undefined; onSelectFile: (file: FileSelection) => void }

@@ -93,8 +93,8 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
   try {
     await call()
   } catch (error) {
-    // The list already shows the file in its new section. Undo that here, because no status read will do it
-    // if the host can't be reached.
+    // The list already shows the file as staged or unstaged, although that has failed. Undo this here,
+    // because no status can be read if the host is offline.
     if (before && getTargetStatus(review) === guess) setTargetStatus(review, before)
     if (isOfOpenConflicts(error)) notifyOpenConflicts(review, error)
     else showFailure(error)

@@ -15,7 +15,7 @@ export type RowAction = ContextMenuItem & { run: () => Promise<void> }
 export function fileRowActions(review: Review, file: GitFileChange): RowAction[] {
   const { staged, status, isRepository } = file
   const { readOnlyReason } = review
-  // Changes inside a nested repository have to be committed there.
+  // Offer no actions for changes inside a nested repository, because they have to be committed there.
   if (!isCommittable(file)) return []
   const actions: (RowAction | false)[] = [
     !isRepository &&

@@ -36,7 +36,7 @@ type Props = {
 
 const SCROLLER = 'absolute inset-0 overflow-x-hidden overflow-y-auto -outline-offset-2'
 
-/** All diffs in one list, or the selected file's diff. The list stays mounted behind that. */
+/** All diffs in one list, or the selected file's diff. The list stays mounted behind the selected diff. */
 export function GitDiffContent({ review, status, selected, filter, layout, refreshKey }: Props) {
   const files = useMemo(() => filesOfFilter(status, filter), [status, filter])
   const { batch, error, isDue } = useDiffBatch(review.projectLocation, status, refreshKey, files[0])

@@ -24,7 +24,10 @@ export function filesOfFilter(status: GitStatusEntry, filter: DiffFilter): GitFi
   )
 }
 
-/** Returns the chosen filter, unless only the other one has files. */
+/**
+ * Returns which files to show: staged or unstaged ones, as the user has chosen. If there are none, returns
+ * the other filter.
+ */
 export function effectiveFilter(status: GitStatusEntry, chosen: DiffFilter): DiffFilter {
   const counts = {
     staged: status.staged.length,

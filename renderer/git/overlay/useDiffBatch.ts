@@ -14,9 +14,10 @@ const MOST_NEW_FILES = 10_000
 type Read = { signature?: string; batch?: DiffBatch; error?: unknown }
 
 /**
- * Reads all diffs, and again whenever one may have changed. Only one read runs at a time, and none is dropped
- * as stale: while an agent writes without a pause, nothing would ever be shown. The diff of the `first` file
- * is also read separately, because it arrives long before hundreds of others.
+ * Reads all diffs, and again whenever one may have changed. Only one read runs at a time. Its result is shown
+ * even if it is already outdated, because otherwise nothing would be shown while an agent writes without a
+ * pause. The diff of the `first` file is also read separately, because it arrives long before hundreds of
+ * others.
  */
 export function useDiffBatch(
   projectLocation: ProjectLocation,
@@ -48,7 +49,7 @@ export function useDiffBatch(
     return { staged: {}, unstaged: {}, [staged ? 'staged' : 'unstaged']: { [filePath]: diff } }
   })
   useEffect(() => {
-    // If this fails, the read of all files shows why.
+    // A failure is ignored here, because the request for the diffs of all files then reports it.
     void readFirst().then(setAhead, () => undefined)
   }, [])
 

@@ -86,7 +86,8 @@ export function GitReviewPanelBody({
     )
   }
 
-  // If the host can't be reached, the thread already says so, and the last known status may still be right.
+  // Don't call the status outdated if the host can't be reached. The thread already says so, and the last
+  // known status may still be right.
   const isOutdated = readError !== undefined && !isHostConnectionError(readError)
   const facts = reviewFacts(status, {
     source,

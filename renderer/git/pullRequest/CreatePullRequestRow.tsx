@@ -60,7 +60,10 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
   )
 }
 
-/** A project on a paired host uses that host's setting. */
+/**
+ * Returns how the button opens pull requests, and a function to change that. For a project on a paired host,
+ * the setting of that host applies.
+ */
 function useCreateMode({ projectLocation }: Review) {
   const hostId = projectLocation.remoteServerId
   const local = useSharedSettingsStore((settings) => settings.prCreateMode)

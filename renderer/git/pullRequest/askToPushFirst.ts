@@ -10,7 +10,7 @@ import { t } from '../../frame/text/t.ts'
 import { runSyncAction } from '../actions/sync.ts'
 import { getTargetStatus, type Review } from '../reviewTarget.ts'
 
-/** Whether the checkout has commits that a merge on the forge would leave out. */
+/** Whether the checkout has commits that merging the pull request would leave out. */
 export function hasCommitsNotInPr(
   pullRequest: Pick<PrSummary, 'headSha'>,
   status: Pick<GitStatusEntry, 'ahead' | 'tracking' | 'headSha' | 'isPushedElsewhere'>,
@@ -24,7 +24,7 @@ export function hasCommitsNotInPr(
 }
 
 /**
- * Whether the checkout has uncommitted changes that a merge on the forge would leave out. New files count
+ * Whether the checkout has uncommitted changes that merging the pull request would leave out. New files count
  * only in a worktree, which starts without any. In a project's own folder they may be old and unrelated.
  */
 export function hasEdits(
@@ -45,8 +45,8 @@ export const askToLeaveEditsOut = (): Promise<boolean> =>
   })
 
 /**
- * Whether to merge on the forge now. If commits aren't pushed yet, offers to push them instead. The merge
- * then has to wait for their checks.
+ * Whether the pull request can be merged now. If it lacks commits that weren't pushed yet, offers to push
+ * them instead. The merge then has to wait for their checks.
  */
 export async function isReadyToMerge(
   review: Review,

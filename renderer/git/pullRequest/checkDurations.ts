@@ -31,7 +31,7 @@ export type PrCheckHistoryBucket = { checks: Durations; suites: Durations; updat
 export type PrCheckDurationHistory = {
   version: 1
   buckets: Record<string, PrCheckHistoryBucket>
-  /** Workflow runs that have been counted. */
+  /** Workflow runs whose durations were already added. */
   recordedRunIds: number[]
 }
 

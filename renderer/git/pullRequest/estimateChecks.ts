@@ -95,7 +95,8 @@ function startOfGroup({ key }: Group, checks: readonly PrCheck[]): number | unde
 const isCompleted = ({ status }: ActionsRun) => status.toLowerCase() === 'completed'
 
 /**
- * Averages a workflow's last runs. Uses only successful runs with the same trigger if there are at least two.
+ * Returns how long a workflow's last runs took on average. Uses only successful runs with the same trigger if
+ * there are at least two.
  */
 export function estimateFromRecentRuns(
   runs: readonly ActionsRun[],

@@ -16,7 +16,7 @@ export function TrackedSurface({ surface, lane, active }: Props) {
   return null
 }
 
-/** Measures the overlays that cover the main window. */
+/** Measures for analytics how long each overlay covers the main window. */
 export function OverlayTracking() {
   const hasPullRequests = usePanelStore(isPullRequestsOverlayOpen)
   const hasGitReview = usePanelStore((panels) => panels.gitOverlayOpen)

@@ -22,8 +22,8 @@ export function isLaneVisible(lane: SurfaceLane): boolean {
 }
 
 /**
- * Calls `onAnswer` at once, and whenever the main window may have switched between the settings and the
- * workspace.
+ * Calls `onAnswer` at once, and whenever another screen may have covered or uncovered this part of the
+ * window.
  */
 export function subscribeLaneVisibility(
   lane: SurfaceLane,

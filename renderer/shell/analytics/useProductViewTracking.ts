@@ -18,7 +18,10 @@ export function surfaceViewDefinition(surface: string, lane: SurfaceLane): ViewD
 
 type Options = {
   active?: boolean
-  /** Whether the measurement ends while the view is inactive. Otherwise, it is only paused. */
+  /**
+   * Whether the view's duration is complete, and reported, when the view becomes inactive. Otherwise, it is
+   * only paused.
+   */
   finishWhenInactive?: boolean
 }
 

@@ -54,8 +54,8 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // This runs late if the user is first asked about unsaved changes. By then, the browser is back at
-        // the history entry that it came from, so the view gets a new entry.
+        // If the user was first asked about unsaved changes, the browser has meanwhile returned to the
+        // history entry that it came from. The view then gets a new entry.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }
@@ -97,7 +97,7 @@ function withoutMissing(view: WorkspaceView): WorkspaceView {
   return missing.length < view.panes.length ? removePanes(view, missing) : homeView
 }
 
-/** Returns undefined for an entry that other code has written. */
+/** Reads the current entry of the browser's history. Returns undefined if other code has written it. */
 function readEntry(): Entry | undefined {
   const entry: unknown = isRecord(history.state) ? history.state[ENTRY_KEY] : undefined
   if (!isRecord(entry) || typeof entry.at !== 'number' || !isRecord(entry.view)) return undefined

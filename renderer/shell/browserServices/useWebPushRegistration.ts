@@ -51,8 +51,8 @@ export function useWebPushRegistration(server: RemoteServer | undefined, isConne
         if (isTold && isCurrent) registered.current = { desktopId, endpoint, accessToken, deviceId }
       }
     }
-    // One update after another, so that ending the last registration can't end the next one. Failures are
-    // ignored, because open pages show notifications without push.
+    // Run one update after another. Otherwise, ending the previous registration could also end the new one.
+    // Failures are ignored, because open pages show notifications without push.
     earlier.current = earlier.current.then(() => (isCurrent ? update() : undefined)).catch(() => undefined)
     return () => {
       isCurrent = false

@@ -52,7 +52,10 @@ export async function registerWebPush(
   return true
 }
 
-/** Ends the registration in the browser and on the host. If one fails, the other still stops the messages. */
+/**
+ * Ends the registration in the browser and on the host. If one of the two fails, the other still stops the
+ * push messages.
+ */
 export async function unregisterWebPush(client: Client, deviceId: string): Promise<void> {
   await Promise.allSettled([
     client.unregisterPush(deviceId),

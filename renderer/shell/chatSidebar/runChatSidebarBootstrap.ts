@@ -10,12 +10,15 @@ import { remoteServers } from '../../remote/servers/state.ts'
 
 const RETRY_MS = 4000
 
-/** Null means success. An error is a failure that isn't one of the known issues. */
+/**
+ * Receives the outcome of an attempt to connect to the host. Null means success. An error is a failure that
+ * isn't one of the known issues.
+ */
 export type ReportBootstrap = (outcome: ChatSidebarIssue['issue'] | Error | null) => void
 
 const takeOverTriggers = new Set<() => void>()
 
-/** Makes the extension close the other side panel in favour of this one. */
+/** Opens the chat in this window's side panel, although it is already open in another window's. */
 export function requestChatSidebarTakeOver(): void {
   for (const trigger of takeOverTriggers) trigger()
 }

@@ -18,7 +18,10 @@ export function PanelActivity({ visible, children }: Props) {
   )
 }
 
-/** Renders the last children while hidden, because closing a panel often also removes its content. */
+/**
+ * Keeps showing the last children of a closing panel. The caller often removes them together with the panel,
+ * which would otherwise be empty while it closes.
+ */
 export function HoldChildrenWhileHidden({ visible, children }: Props) {
   const [held, setHeld] = useState(visible ? children : null)
   if (visible && held !== children) setHeld(children)

@@ -15,7 +15,7 @@ export const hasMacTrafficLights = (): boolean => hasButtonsInside() && isMacPla
 /** Whether the window's buttons cover the top right corner of the page. */
 export const hasWindowControlsOverlay = (): boolean => hasButtonsInside() && !isMacPlatform()
 
-/** A window with a native frame has its buttons outside the page. */
+/** Whether the window's buttons are on the page. With a native frame, they are above it. */
 function hasButtonsInside(): boolean {
   const { windowControlsOverlay } = navigator as { windowControlsOverlay?: { visible: boolean } }
   return hasDesktopPreload() && windowControlsOverlay?.visible === true

@@ -5,8 +5,8 @@ const TRY_MS = 50
 
 /**
  * Moves the focus into a side panel that was opened by a key, for users who navigate by keyboard. The panel's
- * content loads late: if the focus has moved elsewhere by then, it stays there. Other users look at the panel
- * and go on typing.
+ * content loads late: if the focus has moved elsewhere by then, it stays there. For other users, the focus
+ * isn't moved, because they only look at the panel and go on typing.
  */
 export function focusOpenedPanel(): void {
   if (!isNavigatingByKeyboard()) return

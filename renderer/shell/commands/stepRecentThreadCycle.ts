@@ -2,7 +2,8 @@ export type RecentThreadAnchor = { order: readonly string[]; index: number }
 
 /**
  * Returns the next thread when the user steps through the recent ones. Each step makes its thread the most
- * recent, so consecutive steps keep the order from the first one.
+ * recent one. So consecutive steps use the order from before the first step, or they would only switch
+ * between two threads.
  */
 export function stepRecentThreadCycle(step: {
   candidateOrder: readonly string[]

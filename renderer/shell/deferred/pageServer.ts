@@ -20,7 +20,8 @@ async function askUntilServed(): Promise<void> {
 }
 
 /**
- * Whether the host serves this page. If the host is offline, a relay in front of it answers with a 5xx error.
+ * Whether the host serves this page. A 5xx error means that it doesn't: a relay in front of the host answers
+ * with one while the host is offline.
  */
 export const isPageServed = (): Promise<boolean> =>
   fetch(location.pathname, {

@@ -21,11 +21,14 @@ const BottomDockPanelContent = createDeferredComponent(
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
 /**
- * For a part that keeps the width that the user has chosen, perhaps in a wider window. The maximum width
- * leaves enough space for the other part.
+ * Classes of a part that keeps the width that the user has chosen. That may have been in a wider window, so a
+ * maximum width leaves enough space for the part beside it.
  */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
-/** Overrides the flex basis that `useSplitPercent` has set on the element. */
+/**
+ * Classes of a part that fills the rest of the row. They override the flex basis that `useSplitPercent` has
+ * set on the element.
+ */
 const FLEXIBLE = `${LEAST} grow basis-0!`
 
 /** The row below the panes: the terminal (`children`), with a docked tab on either side. */

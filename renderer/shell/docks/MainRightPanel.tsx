@@ -11,7 +11,10 @@ import { BottomDockLayout } from './BottomDockLayout.tsx'
 import { useIsSidePanelMounted } from './useIsSidePanelMounted.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** Contains the terminal: in the side panel with all other tabs, or at the bottom between two docks. */
+/**
+ * The panel with the terminal. Depending on the settings, that is the side panel, which also has all other
+ * tabs, or a panel at the bottom.
+ */
 export function MainRightPanel() {
   const isAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')
   const { rightPanelOpen } = usePanelVisibility()

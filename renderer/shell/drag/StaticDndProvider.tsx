@@ -1,7 +1,7 @@
 import type { ReactNode } from 'react'
 import { DragAreaContext } from './dragArea.ts'
 
-/** For windows and layouts without drag and drop. */
+/** Disables drag and drop for everything inside it, for example on phones. */
 export const StaticDndProvider = ({ children }: { children: ReactNode }) => (
   <DragAreaContext value={null}>{children}</DragAreaContext>
 )

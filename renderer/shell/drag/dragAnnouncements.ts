@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 
 type Drag = { source: Draggable | null; target: Droppable | null; activatorEvent: Event | null }
 
-/** What screen readers announce during a drag. Undefined means nothing new. */
+/** Return what screen readers announce during a drag, or undefined to announce nothing. */
 export const announcements = {
   start({ source, activatorEvent }: Drag): string | undefined {
     if (!source) return undefined
@@ -28,7 +28,10 @@ export const announcements = {
   },
 }
 
-/** Returns a row's first line, or the label of an element without text. */
+/**
+ * Returns what screen readers call a dragged element: the title of a pane's thread, a row's first line, or
+ * the label of an element without text.
+ */
 function nameOf({ data, element, handle }: Draggable): string {
   const text = element instanceof HTMLElement ? element.innerText.trim().split('\n', 1)[0] : ''
   return paneTitle(data) ?? (text || (handle ?? element)?.getAttribute('aria-label') || t('Item'))

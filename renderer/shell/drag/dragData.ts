@@ -6,7 +6,7 @@ export type ThreadDragSource = {
   threadId: string
   projectId: string
   worktreePath?: string | undefined
-  /** The sortable list that the row belongs to, and its position there. */
+  /** The sortable list that contains the row. */
   sortGroup?: string | undefined
   sortIndex?: number | undefined
   sortDisabled?: boolean | undefined

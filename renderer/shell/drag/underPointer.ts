@@ -18,8 +18,8 @@ export const underPointer: Detector = ({ dragOperation, droppable }) =>
     : null
 
 /**
- * For thin drop zones on top of larger ones. The zone's `collisionPriority` isn't used, because it also
- * applies to arrow keys: a row would jump to the panes' edge instead of moving one place up.
+ * Makes a thin drop zone win against the larger one below it. The zone's `collisionPriority` isn't used,
+ * because it also applies to arrow keys: a row would jump to the panes' edge instead of moving one place up.
  */
 export const abovePanes: Detector = (input) => {
   const hit = underPointer(input)

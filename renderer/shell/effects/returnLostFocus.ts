@@ -104,12 +104,13 @@ export function returnLostFocus(): () => void {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
-    // The user may have opened another thread from a search. If the row that was pressed last got the focus,
-    // Enter would leave the thread again.
+    // The user may have opened another thread from a search. Focus its message field, because in the row that
+    // was pressed last, Enter would leave the thread again.
     if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
-      // The user has finished with this field, for example by committing, and continues in the thread.
+      // If the user has finished with this field, for example by committing, focus the thread's message field
+      // instead.
       if (hasActed && isShown(element) && isLeft(element, panel)) {
         if (focusOpenMessage()) return
         continue

@@ -48,13 +48,16 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
   }, [isEnabled, threadId, isShown, isPluginOn, isWorking])
 }
 
-/** The connections whose host has no devices, doesn't show them, or never lends them to agents. */
+/**
+ * The connections whose host has no devices, doesn't show them, or never lends them to agents. They aren't
+ * asked again.
+ */
 const refusing = new Set<string>()
 const asked = new Set<string>()
 
 /**
- * Device sessions that weren't shown, because the turn had ended or the user had left the thread. The host
- * hands over each session only once.
+ * Device sessions that weren't shown, because the turn had ended or the user had left the thread. They are
+ * kept to show them later, because the host hands over each session only once.
  */
 const unshown = new Map<string, DeviceSession>()
 

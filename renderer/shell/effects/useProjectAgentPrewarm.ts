@@ -7,7 +7,10 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
 
-/** Switching quickly between projects or agents must not start a process each time. */
+/**
+ * How long to wait before starting an agent. Switching quickly between projects or agents must not start a
+ * process each time.
+ */
 const DELAY_MS = 300
 const RETRY_MS = 30_000
 /** The host stops an agent that isn't used. Typing renews the request, because the user may still need it. */

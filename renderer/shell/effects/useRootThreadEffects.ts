@@ -50,8 +50,8 @@ function retainEvents(threadId: string): () => void {
 }
 
 /**
- * Runs `start` for each thread that joins the list, and its cleanup when the thread leaves. The others keep
- * running.
+ * Runs `start` for each thread that is added to the list, and its cleanup when the thread is removed. Doesn't
+ * restart it for the threads that stay.
  */
 function useForEachThread(threadIds: readonly string[], start: (threadId: string) => () => void): void {
   const stops = useRef(new Map<string, () => void>())

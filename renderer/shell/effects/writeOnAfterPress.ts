@@ -23,7 +23,7 @@ const SETTLING_MS = 150
  */
 export function writeOnAfterPress(): () => void {
   let pressed: Element | null = null
-  /** Whether no key was pressed since the click. */
+  /** Whether the user's last input was a click, and not a key. */
   let isNewest = false
   let isHeld = false
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -15,7 +15,7 @@ type Props = {
   matchCount: number
   /** Whether only a part of the text was searched, so that there may be more matches. */
   matchCountCapped?: boolean
-  /** Shown instead of "Nothing found" if there is another reason. */
+  /** Explains why there are no matches. Shown instead of "Nothing found". */
   emptyText?: string | undefined
   /** Whether the search is still running. */
   isSearching?: boolean

@@ -27,7 +27,7 @@ export function isSearchMatchTargetCurrent(target: SearchMatchTarget): boolean {
     : connectionGeneration(source.connectionKey) === source.generation
 }
 
-/** Forgets which search result to show. Does nothing if the user has opened another result since. */
+/** Forgets which search result to show, unless the user has already opened another one. */
 export function clearSearchMatchTarget(target: SearchMatchTarget): void {
   if (useSearchMatchTargetStore.getState().target === target)
     useSearchMatchTargetStore.setState({ target: null })

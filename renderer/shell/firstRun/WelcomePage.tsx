@@ -94,7 +94,10 @@ export function WelcomePage() {
   )
 }
 
-/** Stores the user's choices, unless there is an earlier decision, which may come from another window. */
+/**
+ * Stores which data the user agrees to send. Does nothing if the user has already decided, perhaps in another
+ * window.
+ */
 async function recordConsent(choices: ConsentChoices): Promise<void> {
   await waitForSharedSettingsHydration()
   const { privacy, decidePrivacyConsent } = useSharedSettingsStore.getState()

@@ -18,7 +18,7 @@ export interface AppShellProps {
   sidebarHeader?: ReactNode
   content: ReactNode
   contentHeader?: ReactNode
-  /** Without content, this region isn't rendered. */
+  /** The panel on the right. It isn't rendered without content. */
   rightPanel?: ReactNode
   gitPanel?: ReactNode
   /**
@@ -31,7 +31,7 @@ export interface AppShellProps {
   /** Keeps the sidebar and panels docked, however narrow the window is. */
   forceSidebarExpanded?: boolean | undefined
   onRequestClosePanels?: (() => void) | undefined
-  /** Called for a click beside a floating panel, or Escape. */
+  /** Closes a floating right panel. Called when the user clicks beside the panel or presses Escape. */
   onDismissRightOverlay?: (() => void) | undefined
   compactHome?: boolean | undefined
   mobileNavigation?: boolean | undefined

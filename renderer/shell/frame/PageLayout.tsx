@@ -16,7 +16,7 @@ export interface PageLayoutProps extends PageTitle, Omit<AppShellProps, 'sidebar
   compactBackLabel?: string | undefined
   /** Shown in the middle of a phone's header. */
   compactHeaderChildren?: ReactNode
-  /** Without it, a phone's back button shows the sidebar. */
+  /** Called by a phone's back button. Without this function, the button shows the sidebar. */
   onCompactBack?: (() => void) | undefined
 }
 

@@ -21,7 +21,7 @@ export const MIN_MAIN_WIDTH = 540
  * therefore lower than the user has set.
  */
 export const MIN_MAIN_HEIGHT = 300
-/** Stays free beside a floating panel, so that the user sees what is below it. */
+/** The width that a floating panel leaves free, so that the user still sees the content below it. */
 const OVERLAY_MARGIN = 80
 
 /**

@@ -1,6 +1,9 @@
 import { useEffect, useState } from 'react'
 
-/** Turns true two frames after the flag, when the start of a transition was painted. Turns false at once. */
+/**
+ * Returns true two frames after `flag` became true, when the browser has painted the start of a transition.
+ * Returns false as soon as `flag` is false.
+ */
 export function useAfterTwoFrames(flag: boolean): boolean {
   const [hasWaited, setHasWaited] = useState(false)
   if (!flag && hasWaited) setHasWaited(false)

@@ -16,7 +16,8 @@ export function useCloseAfterChoice(isOverlay: boolean, collapse: () => void) {
 
   return ({ target }: MouseEvent) => {
     if (!isOverlay || !(target instanceof Element) || target.closest(LEADS_ELSEWHERE)) return
-    // Wait for the next frame, because the chosen row is marked as current only after the page has rendered.
+    // Check this in the next frame, because a row that the user has selected is only marked as current once
+    // the page has rendered.
     requestAnimationFrame(() => {
       const chosen = target.closest(ROWS)
       if (chosen?.matches(CURRENT) || chosen?.querySelector(CURRENT)) collapse()

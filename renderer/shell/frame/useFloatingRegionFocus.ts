@@ -26,7 +26,8 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
       region!.focus({ preventScroll: true })
     }
     takeFocus()
-    // The menu that opened the panel returns the focus late, so take it again then.
+    // If the user opened the panel from a menu, the menu moves the focus back to the content when it closes.
+    // So take the focus again then.
     shell.addEventListener('focusin', takeFocus)
     return () => {
       shell.removeEventListener('focusin', takeFocus)

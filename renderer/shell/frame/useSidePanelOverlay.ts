@@ -6,8 +6,8 @@ import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
 const EXIT_MS = 300
 
 /**
- * Returns the side panel that is shown floating. When it closes, it slides out first. When there is room for
- * it again, it docks at once.
+ * Returns which side panel floats over the content. A panel that closes floats until it has slid out. A panel
+ * that has enough room again is docked at once.
  */
 export function useSidePanelOverlay(needed: SideSlot | undefined, isAnyWanted: boolean) {
   const [lastSlot, setLastSlot] = useState(needed)

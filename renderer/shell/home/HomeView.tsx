@@ -80,7 +80,7 @@ export function HomeView() {
   )
 }
 
-/** Sorted by the last change, newest first. */
+/** Returns the threads of these projects, the last changed one first. */
 function useThreadsOf(projectIds: ReadonlySet<string>) {
   return useListedThreads(({ projectId }) => projectIds.has(projectId)).toSorted((one, other) =>
     other.updatedAt.localeCompare(one.updatedAt),

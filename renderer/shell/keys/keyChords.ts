@@ -23,7 +23,10 @@ const NAMES = new Map([
   ...SHIFTED.split('').map((symbol, index) => [symbol, UNSHIFTED.charAt(index)] as const),
 ])
 
-/** Returns undefined if the text has no usable key. */
+/**
+ * Converts a written key combination to the form in which it is compared. Returns undefined if it has no
+ * usable key.
+ */
 export function normalizeKeybinding(chord: string, platform: string): string | undefined {
   const parts = chord.split('+').map((part) => normalizePart(part.trim(), platform))
   const keys = parts.filter((part) => part && !MODIFIERS.includes(part))
@@ -32,7 +35,10 @@ export function normalizeKeybinding(chord: string, platform: string): string | u
 
 export type ChordEvent = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
-/** Returns an empty string for a modifier alone, and for the events without a key that autofill sends. */
+/**
+ * Returns the pressed keys as text, such as "ctrl+k". Returns an empty string for a modifier alone, and for
+ * the events without a key that autofill sends.
+ */
 export function keybindingFromEvent(event: ChordEvent, platform: string): string {
   const key = event.key ? normalizePart(nameKey(event, platform), platform) : ''
   if (!key || MODIFIERS.includes(key)) return ''

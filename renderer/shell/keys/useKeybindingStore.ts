@@ -12,8 +12,8 @@ type KeybindingState = {
   loaded: boolean
   load: () => Promise<void>
   /**
-   * Shows the new list at once, and restores the old one if the host refuses it. Wait until one save has
-   * finished before starting the next.
+   * Stores the user's key bindings on the host. Shows the new list at once, and restores the old one if the
+   * host refuses it. Wait until one save has finished before starting the next.
    */
   save: (keybindings: KeybindingEntry[]) => Promise<void>
 }

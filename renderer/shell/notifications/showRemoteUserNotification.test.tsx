@@ -33,7 +33,8 @@ it('takes a notification back once the agent was answered elsewhere', async () =
   })
   await expect.poll(() => events).toEqual(['Bake'])
   for (const status of ['needs_approval', 'working', 'needs_approval'] as const) become(status)
-  // The agent asks again, so the notification stays.
+  // Wait for longer than it takes to close an outdated notification. This one stays, because the agent has
+  // asked again.
   await new Promise((done) => setTimeout(done, 1200))
   expect(events).toEqual(['Bake'])
   become('working')

@@ -106,7 +106,7 @@ async function showInBrowser(
   // Check again whether to notify the user, who may have returned to this tab while the others were being
   // asked.
   if (!isWanted()) return
-  // The service worker identifies a thread by its id on the host.
+  // Use the thread's id on the host, because the service worker also uses that one for its notifications.
   const tag = notificationTag(parseRemoteEntityId(threadId, 'thread')?.remoteId ?? threadId)
   // On phones and tablets, only the service worker may show notifications. A press opens the path in `data`.
   if (['android', 'ios'].includes(detectClientPlatform())) {

@@ -8,8 +8,8 @@ import { useOverlayStack } from './useOverlayStack.ts'
 export interface OverlaySurfaceProps {
   open: boolean
   /**
-   * Called when the surface has faded out. If given, `dismissAll` can hide the surface, and this callback
-   * must then close it in its store.
+   * Called when the overlay has faded out. `dismissAll` only hides overlays that have this callback, which
+   * must then also close them in their store.
    */
   onExited?: () => void
   /** `contained` covers only the nearest positioned ancestor. */

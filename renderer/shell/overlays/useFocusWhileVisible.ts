@@ -4,7 +4,7 @@ import { hasOnScreenKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { lastFieldInSight } from '../effects/returnLostFocus.ts'
 import { focusOpenComposer } from './focusOpenComposer.ts'
 
-/** Moves the focus into the layer while it is visible, and then back to where it was. */
+/** Moves the focus into an overlay while it is visible, and then back to where it was. */
 export function useFocusWhileVisible(isVisible: boolean) {
   const ref = useRef<HTMLDivElement>(null)
   const [opener] = useState(keysBefore)
@@ -13,7 +13,7 @@ export function useFocusWhileVisible(isVisible: boolean) {
     if (!isVisible || !layer) return
     if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
     return () => {
-      // Wait for the next render, because the content that the layer has covered can't take the focus before.
+      // The content below the layer can't take the focus until it was rendered again, so wait for that.
       requestAnimationFrame(() => {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return

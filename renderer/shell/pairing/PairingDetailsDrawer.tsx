@@ -5,7 +5,7 @@ import type { PairingActions } from './usePairingActions.ts'
 
 type Props = { isOpen: boolean; onClose: () => void; pairing: PairingActions }
 
-/** A form to pair without the camera, while there is no host yet. */
+/** Lets the user type the address of their first host instead of scanning its code. */
 export function PairingDetailsDrawer({ isOpen, onClose, pairing }: Props) {
   const form = usePairingForm(pairing)
   return (

@@ -54,8 +54,8 @@ function PaletteThreadRow({ thread, ...row }: Props & { thread: Thread }) {
 }
 
 /**
- * Drags a row's thread with the pointer. Keyboards can't reach it, because a list box can't contain controls,
- * and the focus stays in the input.
+ * A handle to drag a row's thread with the pointer. Keyboards can't reach the handle, because a list box
+ * can't contain controls, and the focus stays in the input.
  */
 function DragHandle({ thread, element }: { thread: Thread; element: RefObject<HTMLElement | null> }) {
   const { id: threadId, projectId, worktreePath } = thread

@@ -12,7 +12,10 @@ export type SearchedHost = {
 
 export type HostPage = Omit<SearchedHost, 'search'> & { page: ConversationSearchPage }
 
-/** Searches all hosts at once, each from where `previous` ended. A failed host keeps its former results. */
+/**
+ * Searches the messages on all hosts at once. `previous` contains the results so far, and each host returns
+ * its next ones. If a host fails, its results so far are kept.
+ */
 export async function readConversationPages(
   hosts: readonly SearchedHost[],
   query: string,

@@ -45,7 +45,10 @@ const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
 
 export type PaletteSearch = ReturnType<typeof usePaletteSearch>
 
-/** Searches all sources of a scope for one query. */
+/**
+ * Returns the command palette's results for a query. `scope` limits the search to one kind of result, such as
+ * files.
+ */
 export function usePaletteSearch(text: string, scope: PaletteScope) {
   const [origin] = useState(() => usePaletteStore.getState().originTarget)
   const query = useMemo(() => prepareSearchQuery(text), [text])

@@ -35,7 +35,8 @@ export function PaneArea({ view }: { view: ThreadView }) {
   const fullLayout = useMemo(() => resolvePaneLayout(view)!, [view])
   const layout: PaneLayout = onlyPaneId === null ? fullLayout : { kind: 'leaf', paneId: onlyPaneId }
   const shownIds = listLayoutPaneIds(layout)
-  // Selected as one string, because a new array would cause a second render whenever the panes change.
+  // The keys are selected as one string, because a new array would cause a second render whenever the panes
+  // change.
   const domKeys = useAppStore(({ threads }) =>
     view.panes
       .map((paneId) =>

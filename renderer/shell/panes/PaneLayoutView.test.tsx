@@ -36,7 +36,7 @@ it('keeps the whole pane in use in sight while a panel beside them takes ever mo
   const room = page.getByTestId('room').element() as HTMLElement
   const right = page.getByRole('region', { name: 'right' })
   const hidden = () => right.element().getBoundingClientRect().right - room.getBoundingClientRect().right
-  // From the second step on, the panes have their minimum width, and only their visible part shrinks.
+  // At 500 pixels and less, the panes have their minimum width, and only their visible part shrinks.
   for (const width of [600, 500, 400]) {
     room.style.width = `${width}px`
     await expect.poll(hidden).toBeLessThanOrEqual(1)

@@ -60,8 +60,8 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
   const [width, setWidth] = useState<number>()
-  // The width of the visible part. Smaller than `width` if the panes have reached their minimum width, for
-  // example because a panel is open beside them.
+  // How much of the panes is visible. This is less than `width` if there is no room for their minimum width,
+  // for example because a panel is open beside them.
   const [widthInSight, setWidthInSight] = useState<number>()
   useLayoutEffect(() => {
     const container = containerRef.current!
@@ -147,8 +147,9 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
 function PaneBox({ rect, isResting, children }: PaneBoxProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => (isResting && ref.current ? keepLaidOut(ref.current) : undefined), [isResting])
-  // Doesn't use `inert` or `visibility` for resting panes. These are inherited, and every element of the pane
-  // would be restyled. The clip keeps the box, which may cover the visible pane, from taking pointer events.
+  // Panes to which the user may return (`isResting`) aren't hidden with `inert` or `visibility`. Both are
+  // inherited, and the browser would restyle every element of the pane. The clip keeps the box, which may
+  // cover the visible pane, from taking pointer events.
   const hiding = isResting ? '[clip-path:inset(50%)] [content-visibility:hidden]' : 'invisible opacity-0'
   return (
     <div
@@ -207,7 +208,7 @@ function PaneDivider({
   )
 }
 
-/** A drop zone along an outer edge, which adds a whole row or column. */
+/** A drop zone along an outer edge of all panes. A drop there adds a whole row or column. */
 function RootInsertZone({ side, layout }: { side: PaneEdge; layout: PaneLayout }) {
   const axis = side === 'left' || side === 'right' ? 'vertical' : 'horizontal'
   const end = layout.kind === 'split' && layout.axis === axis ? layout.children.length : 1

@@ -8,8 +8,8 @@ const HANDLE = '__quorvanePerfDiagnostics'
 let isInstalled = false
 
 /**
- * Starts recording, at most once per window. Makes `snapshot` and `setPhase` available to the console and to
- * benchmarks.
+ * Starts recording how responsive the window is, at most once per window. Makes `snapshot` and `setPhase`
+ * available to the console and to benchmarks.
  */
 export function installPerfDiagnostics({
   target = window,

@@ -84,7 +84,7 @@ export function MobileWorkspacePage() {
   )
 }
 
-/** Says which folder is open, because the user has chosen it from many rows. */
+/** Shows the project and the branch, so that the user sees whether they have opened the right folder. */
 function FolderName({
   project,
   worktreePath,

@@ -15,7 +15,7 @@ import { useActiveProjectId } from '../../state/selectors/panes.ts'
 import { useCurrentMachine } from './useCurrentMachine.ts'
 import { useKeyboardAvoidance } from './useKeyboardAvoidance.ts'
 
-/** The notes of a project, with a picker for the project below. */
+/** The notes of a project. The user chooses the project at the bottom of the page. */
 export function NotesPage() {
   const projects = useAppStore(
     useShallow((state) => state.projects.filter((project) => !project.disabled && !isHomeProject(project))),

@@ -7,7 +7,10 @@ type InnerPage = { page: MobileUtilityPage; level: number; goUp: () => void }
 /** The inner list or page that a phone's page shows, if any. */
 export const useInnerPageStore = create<{ inner: InnerPage | null }>()(() => ({ inner: null }))
 
-/** For a page with several levels. A phone's Back goes up one level at a time, and only then leaves it. */
+/**
+ * Makes a phone's back gesture go up one level at a time in a page that has several, before it leaves the
+ * page.
+ */
 export function useInnerPage(page: MobileUtilityPage, level: number, goUp: () => void): void {
   const goUpNow = useEffectEvent(goUp)
   useLayoutEffect(() => {

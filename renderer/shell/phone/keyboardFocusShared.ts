@@ -40,7 +40,10 @@ export function composerKeyboardOffset(keyboard: {
   return keyboard.keyboardOffset > 0 ? keyboard.keyboardOffset : keyboard.recalledHeight
 }
 
-/** Returns the hidden input. Its text has 16 px, because iOS zooms in on inputs with smaller text. */
+/**
+ * Returns the hidden input that makes a phone open its keyboard. Its text has 16 px, because iOS zooms in on
+ * inputs with smaller text.
+ */
 export const ensureKeyboardPrimer = (root: Element): HTMLElement =>
   ensureHidden(root, 'input', PRIMER, 'padding:0;border:0;font-size:16px')
 
@@ -60,7 +63,8 @@ export function primeKeyboard(root: Element): void {
 }
 
 /**
- * Returns what was typed into the hidden input before the focus moved on, for example on a hardware keyboard.
+ * Returns what the user has typed into the hidden input that opens the keyboard, before the real input got
+ * the focus. This happens with hardware keyboards.
  */
 export function takePrimedText({ ownerDocument }: Element): string {
   const primer = ownerDocument.querySelector<HTMLInputElement>(`input[${PRIMER}]`)

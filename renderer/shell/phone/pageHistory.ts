@@ -154,8 +154,8 @@ function followCovers(): Trail {
 function catchUp(): void {
   const held = readEntry() ?? []
   const shared = sharedDepth(held, trail)
-  // How many of the browser's entries to keep: those that match the trail, and the first one that doesn't,
-  // because the trail's next screen can overwrite it.
+  // How many entries of the browser's history to keep: those that match the list of screens (the trail), and
+  // the first one that doesn't, because the next screen can overwrite it.
   const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
   if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)
@@ -192,7 +192,7 @@ function endOwnStep(): void {
   ownStep = undefined
 }
 
-/** Returns undefined for an entry that other code has written. */
+/** Reads the current entry of the browser's history. Returns undefined if other code has written it. */
 function readEntry(): Trail | undefined {
   const entry: unknown = isRecord(history.state) ? history.state[ENTRY_KEY] : undefined
   if (!isRecord(entry)) return undefined
@@ -203,7 +203,7 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
-  // After going back, the browser keeps the later history entries. They become useless once an entry below
-  // them is overwritten by another screen.
+  // After going back, the browser keeps the later history entries, so that the user can go forward again.
+  // Forget them once an entry before them shows another screen.
   if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

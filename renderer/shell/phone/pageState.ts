@@ -81,14 +81,15 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
   // Opening an earlier screen again means going back to it, so that the way home has no loops.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  // In the browser's history, each dialog over another one has its own entry, and so has each level of a
-  // page, even if the page opens at a deeper one. So a step back never needs a new entry, which browsers
-  // would skip: the next step would leave the app.
+  // Give each level of a page its own entry in the browser's history, even if the page opens at a deeper one,
+  // and do the same for dialogs over each other. If a step back had to add such an entry, browsers would skip
+  // it, and the next step would leave the app.
   const { page, level, covers: top } = screen
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
   // If the user opens a page from a dialog, the page replaces the dialog in the history.
   if (page || top) return [...below.filter(({ covers = 0 }) => covers < (top ?? 1)), screen]
-  // Drops pages that have led to a view, and drafts that have become a thread: nobody returns to those.
+  // A new view replaces the pages and dialogs from which it was opened, and the draft that became its thread,
+  // because nobody returns to those.
   const kept = trail.findLastIndex((entry) => !entry.page && !entry.covers && entry.view?.kind !== 'draft')
   return [...trail.slice(0, kept + 1), screen]
 }

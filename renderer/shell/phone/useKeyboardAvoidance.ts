@@ -5,7 +5,10 @@ import { lockScrollForKeyboard, unlockScrollForKeyboard } from './keyboardScroll
 import { useKeyboardOffset } from './useKeyboardOffset.ts'
 import { repositionMenus } from './useRoomAboveKeyboard.ts'
 
-/** A smaller change of the viewport's height comes from a toolbar of the browser. */
+/**
+ * If the viewport's height changes by less than this, a toolbar of the browser has appeared, and not the
+ * keyboard.
+ */
 const LEAST_KEYBOARD_PX = 120
 
 /** Returns the props of a page that ends above the keyboard as soon as one of its inputs has the focus. */
@@ -20,7 +23,7 @@ export function useKeyboardAvoidance() {
   useEffect(() => {
     if (isOpen) rememberKeyboardHeight(height)
   }, [isOpen, height])
-  // Stop making room when the keyboard closes, which the user can do while the input keeps the focus.
+  // Stop making room for the keyboard when it closes. The user can close it while the input keeps the focus.
   useEffect(() => (isOpen ? release : undefined), [isOpen])
   useEffect(() => unlockScrollForKeyboard, [])
 
@@ -46,8 +49,8 @@ export function useKeyboardAvoidance() {
 }
 
 /**
- * Returns the height of the part that the keyboard hides. Unlike `liftOffset`, it doesn't change when the
- * page is panned.
+ * Returns how much of the page the keyboard hides, in pixels. This doesn't change when the user pans the
+ * page, unlike the `liftOffset` of `useKeyboardOffset`.
  */
 function useViewportInset(isMeasured: boolean): number {
   const [inset, setInset] = useState(0)

@@ -37,8 +37,8 @@ function useShorterWindow(isWanted: boolean): void {
 }
 
 /**
- * Makes open menus update their position. They have done so when the keyboard moved, but before their buttons
- * moved with it.
+ * Makes open menus move to their buttons again. They already did so when the on-screen keyboard opened or
+ * closed, but the buttons moved only after that.
  */
 export function repositionMenus(): void {
   window.dispatchEvent(new Event('resize'))
@@ -53,7 +53,8 @@ const FLOATING_PX = 80
  */
 export function showFocusedField(pageEnd: number): void {
   const field = document.activeElement
-  // Skip composers, which move up with the page, and the hidden fields of terminals and code editors.
+  // Don't scroll to a composer, which moves up with the page, or to the hidden field of a terminal or code
+  // editor.
   if (
     field?.matches('input, textarea') &&
     field.clientWidth > 20 &&

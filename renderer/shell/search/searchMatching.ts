@@ -22,7 +22,7 @@ export function prepareSearchQuery(raw: string): PreparedSearchQuery {
   return { text, terms: text.split(/\s+/).filter(Boolean) }
 }
 
-/** Returns null if one of the query's terms is in none of the fields. */
+/** Returns how well the fields match a query, or null if one of its words is in none of them. */
 export function scoreSearchFields(fields: readonly SearchField[], query: PreparedSearchQuery): number | null {
   if (query.terms.length === 0) return 0
   const plain = fields.map(({ text, weight = 1, fuzzy = false }) => ({

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 
 export interface AppUpdateProgress {
   phase: 'idle' | 'checking' | 'downloading' | 'downloaded' | 'error'
-  /** The version that is being downloaded, or was. */
+  /** The app version of the current or last download. */
   version: string | null
   downloadPercent: number
   errorMessage: string | null

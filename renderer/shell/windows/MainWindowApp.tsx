@@ -40,7 +40,10 @@ export function MainWindowApp() {
   )
 }
 
-/** Loads the view's code during the rest of the start, so that it appears together with the sidebar. */
+/**
+ * Loads the code of the view that was open last while the window starts, so that the view appears together
+ * with the sidebar.
+ */
 function preloadRestoredView(): void {
   const { kind } = useAppStore.getState().view
   if (kind === 'thread') void DeferredThreadPaneContainer.preload()

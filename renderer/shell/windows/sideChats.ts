@@ -17,7 +17,7 @@ import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadC
 
 /**
  * The threads of closed side chats, which must be deleted. If a thread isn't listed yet or its host is
- * offline, that happens later.
+ * offline, it is deleted later.
  */
 const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()
@@ -42,8 +42,8 @@ export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel
 }
 
 /**
- * Checks the side chats again whenever a host comes back, or the list loses a thread that has a side chat.
- * Returns a function that stops this.
+ * Deletes closed side chats, and closes those whose main thread was removed. Does so whenever a host comes
+ * online, or a thread with a side chat disappears from the list. Returns a function that stops this.
  */
 export function watchSideChatSources(): () => void {
   const stops = [

@@ -41,8 +41,8 @@ import { measuredKeysOf, useTimelineRowSizeCache } from './useTimelineRowSizeCac
 import { useTouchScrollFlag } from './useTouchScrollFlag.ts'
 
 /**
- * The promise resolves once the row is in place. Until then, the list returns to the row if something else
- * scrolls the view.
+ * Scrolls to a row. The promise resolves once the row is in place. Until then, the list returns to the row if
+ * something else scrolls the view.
  */
 export type ScrollToIndex = (
   index: number,
@@ -79,8 +79,8 @@ export type ConversationTimelineListProps = {
   /** Space at the end, for a composer that overlaps the list. */
   bottomInset?: number
   /**
-   * False for a list that shows only a part of a thread. Such a list doesn't scroll to the thread's new
-   * prompts, either.
+   * False for a list that shows only a part of a thread. Such a list also doesn't scroll to the thread's new
+   * prompts.
    */
   canRevertCheckpoints?: boolean
   checkpointGuard?: CheckpointGuard

@@ -1,4 +1,4 @@
-/** The maximum width of a row, and the space on each of its sides, in pixels. */
+/** The maximum width of a row in a conversation, in pixels. */
 export const CONVERSATION_WIDTH = 920
 export const ROW_INSET = 16
 /** The space below a row's content. */

@@ -45,6 +45,6 @@ export function selectLiveTailIndex(
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const lastIndex = entries.findLastIndex(({ id }) => !items[id]?.payload.clientInputDelivery)
   const last = entries[lastIndex]
-  // The last row of an earlier turn must not count as live again while the next turn starts.
+  // While a new turn starts, the last row still belongs to the previous turn, and can't grow any more.
   return last && completedTurnOfEntry(state, threadId, last) ? -1 : lastIndex
 }

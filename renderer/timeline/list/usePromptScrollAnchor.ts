@@ -104,7 +104,7 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   useLayoutEffect(() => {
     if (newPromptId) takePrompt(newPromptId)
     // The list's effects run before this one, and may have already made space below the prompt. If so, scroll
-    // to it now.
+    // to the prompt now.
     goToPendingAnchor()
   }, [newPromptId, list, takePrompt, goToPendingAnchor])
 

@@ -82,7 +82,7 @@ export function realignFollowingRowTops(row: HTMLElement, layout: ListLayout): n
     const other = Number(
       sibling.querySelector<HTMLElement>(':scope > [data-chat-virtual-row]')?.dataset.index,
     )
-    // Skip unused containers, which the list parks far above the view.
+    // Skip containers without a row, which the list keeps far above the view until it needs them again.
     const isInUse = sibling instanceof HTMLElement && Number.parseFloat(sibling.style.top) > top
     if (other > index && isInUse) following.set(other, sibling)
   }

@@ -54,7 +54,10 @@ function HighlightedCode({ text, language }: { text: string; language: Highlight
   )
 }
 
-/** A block element, so that a new line doesn't change the layout of others. */
+/**
+ * A line of code. It is a block element, so that the browser needn't lay out the other lines again when one
+ * is added.
+ */
 const CodeLine = memo(function CodeLine({ html }: { html: string }) {
   return <span className="block" dangerouslySetInnerHTML={{ __html: `${html}\n` }} />
 })

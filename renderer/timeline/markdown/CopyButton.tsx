@@ -9,7 +9,7 @@ import { copyText } from '../../frame/util/copyText.ts'
 import { useStableCallback } from '../list/useStableCallback.ts'
 
 const CONFIRMATION_MS = 1200
-/** The tooltip keeps its text while it fades out. */
+/** How long the tooltip takes to fade out. Its text must not change before that. */
 const FADE_MS = 200
 
 type Look = { label: string; className?: string }

@@ -33,7 +33,7 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({
   /** Keeps single line breaks, which people expect in a comment, but not in a file. */
   keepsLineBreaks?: boolean
 }) {
-  // The renderer caches what it rendered for a text, so another language needs a new instance.
+  // The renderer caches what it rendered for a text, so it must be replaced when the app's language changes.
   const locale = useActiveLocale()
   return (
     <FallbackBoundary

@@ -145,7 +145,7 @@ function FileChip({
   )
 }
 
-/** `download` is undefined if the file can't be reached. */
+/** Returns a function that downloads a file (`download`). It is undefined if the file can't be reached. */
 function useDownload(path: string, isAttachment: boolean, context: ItemContext) {
   const [running, setRunning] = useState<AbortController>()
   useEffect(() => () => running?.abort(), [running])

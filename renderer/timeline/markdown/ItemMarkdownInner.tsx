@@ -26,7 +26,10 @@ const PLAIN_SYNTAX = [
   [linkifyPathRefs, { parsePathRef: (text: string) => matchProjectPathRef(text) }],
 ] as PluggableList
 
-/** Imports the parser and the typesetter for formulas. Use `MarkdownOrPlainText`, which loads this. */
+/**
+ * Imports the parser and the typesetter for formulas, which are large. So use `MarkdownOrPlainText`, which
+ * loads this component when it is needed.
+ */
 export function ItemMarkdownInner({
   text: written,
   isGrowing = false,
@@ -44,7 +47,7 @@ export function ItemMarkdownInner({
 
   const html = useMemo(() => messageHtmlPlugins({ projectRoot, extraRoots }), [projectRoot, extraRoots])
 
-  // The renderer caches what it rendered for a text, so another language needs a new instance.
+  // The renderer caches what it rendered for a text, so it must be replaced when the app's language changes.
   const locale = useActiveLocale()
   const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written

@@ -14,15 +14,16 @@ export type DocumentPlace = {
 export const DocumentPlaceContext = createContext<DocumentPlace | undefined>(undefined)
 
 /**
- * Returns the file that a document's address refers to, in the form of `documentPath`. Undefined for web
- * pages, and for paths that lead out of the project.
+ * Returns the path of the file to which a link or picture in a document refers. It starts from the same
+ * folder as `documentPath`, which is usually the project's. Undefined for web pages, and for paths that lead
+ * out of the project.
  */
 export function resolveFromDocument(documentPath: string, address: string): string | undefined {
   if (/^[a-z][a-z\d+.-]*:|^\/\//i.test(address)) return undefined
   const written = address.replace(/[?#].*$/s, '')
   const target = percentDecoded(written) ?? written
   if (!target) return undefined
-  // As on code forges, a leading slash means the root of the repository.
+  // A leading slash means the project's folder, as it does on websites that host repositories.
   const from = target.startsWith('/') ? [] : documentPath.split(/[/\\]/).slice(0, -1)
   const path: string[] = []
   for (const segment of [...from, ...target.split('/')]) {
@@ -34,7 +35,7 @@ export function resolveFromDocument(documentPath: string, address: string): stri
   return (documentPath.startsWith('/') ? '/' : '') + path.join('/')
 }
 
-/** Reads the line of an address as code forges write it: `cart.ts#L12`. */
+/** Reads the line number in an address such as `cart.ts#L12`. */
 export function lineOfAddress(address: string): number | undefined {
   const [, line] = /#L(\d+)(?:[C-]|$)/.exec(address) ?? []
   return line === undefined ? undefined : Number(line)

@@ -167,7 +167,7 @@ it.each([
   ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
   ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
 ])('reads the path behind %s', (markdown, target) => {
-  // With a host that can check paths, and without one.
+  // Links must work both with a host that can check paths, and without one.
   for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
     const tree = fromMarkdown(markdown)
     linkifyPathRefs({ parsePathRef })(tree)

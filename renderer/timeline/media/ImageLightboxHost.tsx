@@ -3,7 +3,10 @@ import { useClosedByBack } from '../../frame/controls/closedByBack.ts'
 import { DeferredLiveLightbox } from '../../shell/deferred/deferredFeatures.ts'
 import { closeImageLightbox, useLightboxStore } from './lightbox/lightboxStore.ts'
 
-/** Render it once in each window that can show a conversation. */
+/**
+ * Shows images in the full window when the user opens them. Render it once in each window that can show a
+ * conversation.
+ */
 export function ImageLightboxHost() {
   const request = useLightboxStore((state) => state.request)
   useEffect(() => closeImageLightbox, [])

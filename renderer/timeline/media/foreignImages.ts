@@ -47,7 +47,10 @@ export function showImage(address: string): () => void {
   return () => count(-1)
 }
 
-/** Returns an address that the page can load. That is the same one, unless it belongs to another site. */
+/**
+ * Returns an address from which the page can load an image. For an image on another site, the host loads it
+ * first.
+ */
 export async function fetchForeignImage(address: string): Promise<string> {
   if (!isForeign(address)) return address
   let read = reads.get(address)
@@ -97,7 +100,7 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
       confirmLabel: t('Load'),
       status: 'warning',
     } as const
-    // Ask the user only about images that they wanted to see, and not about those that a screen loads by
+    // Only ask for permission if the user wanted to see this image. Other images are loaded by a screen
     // itself, such as profile pictures.
     const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error

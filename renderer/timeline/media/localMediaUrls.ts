@@ -12,7 +12,10 @@ export type MediaRoots = { projectRoot?: string; extraRoots?: readonly string[] 
 export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
-/** How long an image's address stays the same. Agents take longer to overwrite an image and show it again. */
+/**
+ * After this time, an image gets a new address, so that the page also loads it again if an agent has
+ * overwritten it. Agents need longer for that.
+ */
 const FRESH_MS = 250
 
 /** Adds the time to an address. The page caches images by address, but agents may overwrite them. */
@@ -57,7 +60,9 @@ export function joinUnderRoots(
   return root && [root, ...segments].join('/')
 }
 
-/** Replaces the targets of a message's images, videos and downloads by their files. Code is left as it is. */
+/**
+ * Makes the images, videos and downloads in a message load the files that they refer to. Code isn't changed.
+ */
 export const rewriteMarkdownMediaLinks = (text: string, roots: MediaRoots): string =>
   rewriteLinkTargets(text, ({ target, isImage }) => resolveTarget(target, isImage, roots))
 

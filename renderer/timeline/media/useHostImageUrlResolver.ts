@@ -12,7 +12,10 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 
 export type HostImageUrlResolver = { imageUrlForPath?: (path: string) => string; readiness?: ImageReadiness }
 
-/** Returns how to load the pictures of attachments on a host. */
+/**
+ * Returns what is needed to show attached pictures from a host: a function for their addresses, and when they
+ * are ready.
+ */
 export function useHostImageUrlResolver(connectionKey: string | undefined): HostImageUrlResolver {
   const bridgeReadiness = useSyncExternalStore(subscribeRemoteBridgeImages, getRemoteBridgeImageReadiness)
   const server = remoteServers((state) =>

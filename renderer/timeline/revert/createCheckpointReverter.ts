@@ -34,7 +34,7 @@ const hostActions: CheckpointActions = {
   revertCheckpoint: (request) => callHost('revertCheckpoint', request),
 }
 
-/** How long to wait for the host's answer after the connection was lost, and how often to ask for it. */
+/** How long to wait for the host's answer after the connection was lost. */
 const ANSWER_PATIENCE_MS = 15_000
 const ASK_AGAIN_MS = 1000
 
@@ -143,8 +143,8 @@ function offerFilesBack(
 ): void {
   const undo = () =>
     void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-      // The restore is finished even if some files have changed since. All others are restored, and another
-      // attempt couldn't restore more.
+      // The restore is finished even if some files were changed after the revert. All others are restored,
+      // and another attempt couldn't restore more.
       const isDone = isRecord(error) && error.code === 'files_changed'
       if (!isDone) offerFilesBack(files, copy)
       showFailure(error)

@@ -34,7 +34,7 @@ type Question = CheckpointRevertRequest & {
   /** The files that the user doesn't want to revert. */
   kept?: ReadonlySet<string>
   isUntold?: boolean
-  /** Resolves once the host has listed the files, or has failed to. */
+  /** Resolves once the host has listed the files that the revert would change, or has failed to. */
   look?: Promise<Partial<Question>>
   dontAskAgain: boolean
   isInFlight: boolean
@@ -87,7 +87,7 @@ export function useCheckpointRevert(
       return callHost('listFilesToRevert', { threadId, checkpointItemId: itemId, projectLocation })
     }
     if (isLookingFirst.current) return
-    // Stop waiting if the host can't list the files. It reverts them anyway.
+    // If the host can't list the files, stop waiting for the list. The host reverts the files in any case.
     const look = lookAtFiles().then(show, () => show({ isUntold: true }))
     let found: Partial<Question> = {}
     if (readStoredText(SKIP_CONFIRMATION_KEY) === '1') {

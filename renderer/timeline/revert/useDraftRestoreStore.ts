@@ -32,7 +32,10 @@ type DraftRestores = {
   take: (threadId: string) => readonly MessageContentPart[] | undefined
 }
 
-/** The messages that were reverted, until their threads' composers take them. */
+/**
+ * Messages that the user has reverted. They are kept until the composer of their thread shows them as a
+ * draft.
+ */
 export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
   byThread: {},
   underway: {},

@@ -16,7 +16,10 @@ export function LineSeparator() {
   return <span aria-hidden className="shrink-0 opacity-60 before:content-['·']" />
 }
 
-/** A line that expands the content below it. Without `isExpanded`, it opens something elsewhere. */
+/**
+ * A line of the conversation that the user can press. It expands the content below it or, without
+ * `isExpanded`, opens something elsewhere.
+ */
 export function LineButton({
   isExpanded,
   children,
@@ -59,7 +62,7 @@ export function StatementRow({
 
 /**
  * Called by the rows of a group when they open or close, because the group must not move while the user reads
- * one.
+ * an open row.
  */
 export const RowOpenContext = createContext<((isOpen: boolean) => void) | undefined>(undefined)
 

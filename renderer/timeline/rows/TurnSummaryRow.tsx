@@ -4,7 +4,10 @@ import { ForkFromTurnButton } from './ForkFromTurnButton.tsx'
 import { elapsedText } from './liveStatus.tsx'
 import { LINE } from './RowLine.tsx'
 
-/** The line at the end of a turn. An answer shows the same in its own last line. */
+/**
+ * Shows how long a turn took, and a button to fork the thread from there. Not used below an answer, which
+ * shows both itself.
+ */
 export function TurnSummaryRow({ threadId, record }: { threadId: string; record: CompletedTurn }) {
   const { anchorItemId } = record
   if (!anchorItemId || readRuntimeItem(threadId, anchorItemId)?.type === 'assistant_message') return null

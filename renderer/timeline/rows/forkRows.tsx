@@ -33,7 +33,7 @@ export function ForkSourceStrip({ threadId }: { threadId: string }) {
   )
 }
 
-/** Shown below the row with the last item that a fork took from its source. */
+/** Marks where a fork begins: below the last message or step that was copied from its source thread. */
 export function ForkBoundaryRow({ threadId, itemIds }: { threadId: string; itemIds: readonly string[] }) {
   const fork = useAppStore((state) => threadsById(state.threads).get(threadId)?.forkedFrom)
   if (!fork?.throughItemId || !itemIds.includes(fork.throughItemId)) return null

@@ -44,8 +44,9 @@ export function elapsedText(
 }
 
 /**
- * Updates its element every second without rendering. Time spent waiting for the user doesn't count. The text
- * then says so, because a clock that stands still would look as if the agent had stopped.
+ * Shows how long the agent has been working. Updates its text every second without rendering. Time spent
+ * waiting for the user doesn't count. The text then says so, because a clock that stands still would look as
+ * if the agent had stopped.
  */
 function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused: boolean }) {
   const label = useShimmerRef(!isPaused)

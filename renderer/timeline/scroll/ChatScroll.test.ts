@@ -38,7 +38,7 @@ it.each([
   expect(scroller.scrollTop).toBe(200)
   scroll.open()
   if (doesScroll) scroll.markUserScrollIntent()
-  // The list makes the space below the prompt as high as the view.
+  // Simulate the list, which makes the space below the prompt as high as the view.
   scroller.scrollHeight = 1100
   scroll.settle()
   expect(scroller.scrollTop).toBe(top)

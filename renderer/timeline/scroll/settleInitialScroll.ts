@@ -3,8 +3,8 @@ import { FrameChain } from './FrameChain.ts'
 
 /**
  * Keeps a conversation that was just opened at its end, until its layout is equal in two frames or the user
- * takes over. With a delay, waits that long after the last layout change instead. Returns a function that
- * stops this.
+ * takes over. With `revealDelayMs`, waits that long after the last layout change instead. Returns a function
+ * that stops this.
  */
 export function settleInitialScroll(scroll: ChatScroll, revealDelayMs: number, onSettled: () => void) {
   const frames = new FrameChain()

@@ -19,7 +19,7 @@ type Inputs = {
   link: ChatScrollLink
   follow: ChatFollowController
   scrollToIndex: ScrollToIndex
-  /** Whether older rows can't be loaded yet. */
+  /** Whether the thread's older history isn't available yet. */
   isHistoryAwaited: boolean
 }
 
@@ -181,7 +181,10 @@ function firstRowIn(view: HTMLElement, entries: readonly TimelineEntry[]): Readi
 
 const blocksIn = (row: HTMLElement) => [...row.querySelectorAll('p, li, pre, tr, h1, h2, h3, h4, h5, h6')]
 
-/** Returns how far to scroll until the same line is at its old position, despite other line breaks. */
+/**
+ * Returns how far to scroll until the line that the user was reading is at its old position again, although
+ * the text may now wrap differently.
+ */
 function distanceTo(view: HTMLElement, block: Element, { top, height }: ReadingPlace): number {
   const now = block.getBoundingClientRect()
   const scale = top < 0 && height ? now.height / height : 1

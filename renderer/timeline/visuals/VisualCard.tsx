@@ -16,7 +16,7 @@ export type VisualProps = {
   version: number
   complete: boolean
   isStreaming: boolean
-  /** Whether the message has more visuals than may run. */
+  /** Whether this visual doesn't run, because the message already runs as many as it may. */
   limited: boolean
 }
 

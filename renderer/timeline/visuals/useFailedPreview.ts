@@ -3,8 +3,8 @@ import { useOnlineGeneration } from '../../remote/servers/useOnlineGeneration.ts
 import { useThread } from '../../state/selectors/records.ts'
 
 /**
- * Whether a preview has failed. This is reset when its host disconnects or comes back, because that may have
- * been the reason.
+ * Returns whether a preview has failed, and a function that marks it as failed. The mark is removed when the
+ * host disconnects or comes back, because the connection may have been the reason.
  */
 export function useFailedPreview(preview: string, threadId = ''): [boolean, () => void] {
   const connection = useOnlineGeneration(useThread(threadId)?.remoteServerId)

@@ -108,6 +108,6 @@ function saveEntries(entries: VisualUiEntries): void {
     localStorage.setItem(STORAGE_KEY, document)
     written = document
   } catch {
-    // Storage is blocked or full. The changes last until the page closes.
+    // The browser's storage is blocked or full, so the user's changes are only kept until the page closes.
   }
 }

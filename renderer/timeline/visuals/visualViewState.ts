@@ -65,8 +65,8 @@ const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) 
   })
 
 /**
- * Returns undefined if any part is invalid. A newer version of the app may have written the document, which
- * must not be overwritten then.
+ * Parses the stored changes to visuals. Returns undefined if any part is invalid: a newer version of the app
+ * may have written them, so they must not be overwritten.
  */
 export function parseVisualUiDocument(document: string): VisualUiEntries | undefined {
   const read = DocumentSchema(2, VisualUiViewStateSchema).safeParse(parseDocument(document))

@@ -2,7 +2,9 @@ import { parseUrl } from '../../../contracts/helpers/parseUrl.ts'
 
 const FORGE_HOST = 'github.com'
 const MIN_TITLE_LENGTH = 5
-/** Matches the end of "… by ada · Pull Request #12 · owner/repo · GitHub". */
+/**
+ * Matches what follows the name in a page title such as "… by ada · Pull Request #12 · owner/repo · GitHub".
+ */
 const FORGE_PAGE_SUFFIX = /(?:(?: by \S+)? · Pull Request| · Issue) #\d+ · [^\s·]+\/[^\s·]+(?: · GitHub)?$/
 
 export const isForgeUrl = (url: URL): boolean => url.host === FORGE_HOST

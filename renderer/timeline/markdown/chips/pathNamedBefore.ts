@@ -7,7 +7,7 @@ import { pathRefsIn } from '../../projectPathRef.ts'
 
 type MessagePlace = { threadId: string; itemId: string }
 
-/** The agent's message that contains the text. */
+/** The agent's message in which a component is rendered. */
 export const MessagePlaceContext = createContext<MessagePlace | undefined>(undefined)
 
 /**

@@ -24,8 +24,8 @@ export function cachedHighlight(text: string, language: HighlightLanguage): High
 }
 
 /**
- * Returns undefined on failure. `previous` is what the block showed before. Its cache entry is replaced, so
- * that a growing block has only one.
+ * Highlights a code block. Returns undefined on failure. `previous` is the block's last result, which is
+ * replaced in the cache, so that a growing block has only one entry there.
  */
 export async function highlightCode(
   text: string,

@@ -1,9 +1,9 @@
 import type { Plugin, Processor } from 'unified'
 
 /**
- * Returns a plugin that already has its options. For each block of a text, the renderer serializes all
- * options to find the parser that belongs to them. With the sanitiser's lists, that took a third of a block's
- * time.
+ * Returns a plugin that already contains its options. Otherwise, the renderer would serialize the options for
+ * each block of a text, to find the parser that belongs to them. With the sanitiser's lists, that took a
+ * third of a block's time.
  */
 export function boundPlugin<Options>(
   plugin: (this: Processor, options: Options) => unknown,

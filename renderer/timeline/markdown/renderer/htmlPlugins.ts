@@ -43,7 +43,10 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
   divideLongWords,
 ]
 
-/** `roots` are the folders that an answer's relative paths start from. */
+/**
+ * Returns the plugins that process the HTML in messages. `roots` are the folders that relative paths start
+ * from.
+ */
 export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,

@@ -24,7 +24,10 @@ type Code = Context['previous']
 type Token = ReturnType<Parameters<Construct['tokenize']>[0]['exit']>
 const [ASTERISK, UNDERSCORE, LESS_THAN, BACKSLASH] = [42, 95, 60, 92]
 
-/** `tags` are the HTML tags that are rendered. All others are text. */
+/**
+ * Makes the parser treat marks as text unless they are clearly meant as markup. `tags` are the HTML tags that
+ * are rendered. All others are text.
+ */
 export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlySet<string> }) {
   const data = this.data() as { micromarkExtensions?: unknown[] }
   const isDrawn = (written: Written) => isDrawnTag(written, tags)

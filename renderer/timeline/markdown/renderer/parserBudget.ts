@@ -110,8 +110,8 @@ function limit(parser: ParseContext): void {
   }
   constructs.disable = { null: Object.assign([...disabled], { includes }) }
 
-  // Pairs of marks are matched at the end, in a single step that compares each mark with all others. So the
-  // time limit must also be checked within that step.
+  // The parser pairs marks, such as asterisks, at the end of a text, in a single step that compares each mark
+  // with all others. So the time limit must also be checked within that step.
   const known = new Map<Construct, Construct>()
   const watch = (construct: Construct): Construct => {
     const { resolveAll } = construct

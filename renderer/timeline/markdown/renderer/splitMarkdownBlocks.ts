@@ -3,8 +3,8 @@ import { nestingSteps } from './htmlNesting.ts'
 import { ParserBudgetError } from './parserBudget.ts'
 
 /**
- * A larger table is shown as it was written. Rendering time grows with the number of cells, and blocks the
- * window.
+ * A table with more cells than this is shown as plain text. Rendering time grows with the number of cells,
+ * and blocks the window.
  */
 const MAX_TABLE_CELLS = 4000
 /** Limits the number of blocks, because each takes time to render, however short it is. */

@@ -64,7 +64,7 @@ export type PathRefParser = (candidate: string) => ProjectPathRef | undefined
 
 type PathRefOptions = { parsePathRef: PathRefParser; folder?: string | undefined }
 
-/** Turns paths in the text, and links that lead to a path, into local links. */
+/** Turns paths in the text, and links that lead to a path, into links that open the file or folder. */
 export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
   const pattern = pathRefsIn(folder)
   return (tree: Root) =>
@@ -84,7 +84,7 @@ export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
     })
 }
 
-/** Returns the path of an address, still encoded, with the line that may follow it. */
+/** Returns the path in a `file:` address, still encoded, with the fragment, which may be a line number. */
 function pathOfAddress(address: string): string {
   const url = /^file:/i.test(address) ? parseUrl(address) : undefined
   return url

@@ -44,7 +44,7 @@ export function splitInlineMarks(text: string): InlinePart[] {
   return parts
 }
 
-/** For places that can only show text, such as tooltips. */
+/** Removes the Markdown marks from a line, for places that can only show text, such as tooltips. */
 export const withoutInlineMarks = (text: string): string => textOf(splitInlineMarks(text))
 
 const textOf = (parts: readonly InlinePart[]): string =>

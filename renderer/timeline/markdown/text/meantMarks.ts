@@ -7,7 +7,7 @@
 export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
 type Sides = { before: string; after: string; isStrong: boolean }
 
-/** Scripts without spaces between words, and their punctuation. */
+/** Matches letters of scripts that have no spaces between words, such as Chinese, and their punctuation. */
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const WORD = /[\p{L}\p{N}]/u
@@ -47,9 +47,9 @@ export function isFormula({ text, before, after, isBeginning }: Written): boolea
   if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
   const [, fence = '', content = ''] = /^(\$+|\\[([])([^]*?)(?:\$+|\\[)\]])\s*$/.exec(text) ?? []
   if (!content.trim()) return false
-  // In "\[ x \] with \( y \)", only accepts the first formula.
+  // Rejects "\[ x \] with \( y \)" as a whole, because its first formula already ends at "\]".
   if (fence.startsWith('\\') && content.includes(fence === '\\[' ? '\\]' : '\\)')) return false
-  // Rejects `/^[a-z_$][\w$]/`, but not the interval "$]a, b[$".
+  // Rejects code such as `/^[a-z_$][\w$]/`, but accepts the interval "$]a, b[$".
   if (/^[\])}]/.test(content) && !content.endsWith('[')) return false
   if (fence === '$' || fence === '\\(') {
     if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false

@@ -38,8 +38,8 @@ export function splitAtAddresses(text: string, { withMail = false } = {}): Addre
 }
 
 /**
- * Removes the end of a sentence. "(see https://a.dev/b_(c))." ends with a bracket that belongs to the
- * address, one that doesn't, and a full stop.
+ * Removes what belongs to the sentence around an address, and not to the address itself. "(see
+ * https://a.dev/b_(c))." ends with a bracket that belongs to the address, one that doesn't, and a full stop.
  */
 function withoutSentenceEnd(written: string): string {
   let end = written.length

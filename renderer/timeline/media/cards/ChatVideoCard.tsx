@@ -6,8 +6,8 @@ import { resolveLocalImageUrl } from '../localMediaUrls.ts'
 import { VideoPlayer } from '../VideoPlayer.tsx'
 
 /**
- * Uses spans, because it is rendered inside paragraphs. Pass `src` as its `key`, so that another video gets a
- * new player.
+ * A video in a message. It consists of spans, because it is rendered inside paragraphs. Pass `src` as its
+ * `key`, so that another video gets a new player.
  */
 export function ChatVideoCard({ src, name, mimeType }: { src: string; name?: string; mimeType?: string }) {
   const context = useItemMarkdownContext() ?? {}

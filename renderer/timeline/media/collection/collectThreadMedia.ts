@@ -34,7 +34,10 @@ export type MediaOptions = ItemImageContext & MediaRoots & { format?: (markdown:
 
 const TOOLS_WITH_IMAGES = new Set(['image_view', 'tool_call', 'mcp_tool_call', 'dynamic_tool_call'])
 
-/** Skips Markdown without media. Parsing is slow when a thread opens, and most answers only link to code. */
+/**
+ * Matches Markdown that may contain images or videos. Only such texts are parsed, because parsing is slow
+ * when a thread opens, and most answers only link to code.
+ */
 const MEDIA_MARK = /!\[|<(?:img|video|source)|\.(?:mp4|webm|mov|ogv|mkv)/i
 
 const found = new WeakMap<RuntimeItem, ThreadMedia & { options: MediaOptions; attachedCount: number }>()
@@ -130,7 +133,7 @@ export function displayImageAsLightboxItem(
   const { src, alt, mime, fileName, width, height, preview, remoteRef } = image
   const resource = readiness && remoteRef && createImageResource(readiness, remoteRef)
   // The address of a loaded image becomes invalid when the cache drops the image. Only `resource` always has
-  // the current one.
+  // the current address.
   return { src: resource ? '' : src, resource, alt, mime, fileName, width, height, stripPreviewSrc: preview }
 }
 

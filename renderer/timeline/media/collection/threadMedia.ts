@@ -18,7 +18,10 @@ import type { VideoReference } from './videoReferences.ts'
 
 type ThreadId = string | null | undefined
 
-/** Show an image that has a `resource` with `useImageVariantUrl`, or as a `MarkdownImageCard`. */
+/**
+ * Returns a thread's images. To show one that has a `resource`, use `useImageVariantUrl` or a
+ * `MarkdownImageCard`.
+ */
 export const useThreadImages = (threadId: ThreadId) => useThreadMedia(threadId, ({ images }) => images)
 export const useThreadVideos = (threadId: ThreadId) => useThreadMedia(threadId, ({ videos }) => videos)
 export const useThreadMediaCount = (threadId: ThreadId) =>

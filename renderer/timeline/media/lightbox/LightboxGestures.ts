@@ -6,7 +6,7 @@ const CLICK_SLOP = 4
 const SWIPE_START = 10
 const SWIPE_COMMIT = 48
 
-/** Relative to the middle of the area around the image. */
+/** A position, relative to the middle of the area around the image. */
 export type Point = { x: number; y: number }
 type Size = { width: number; height: number }
 
@@ -95,7 +95,10 @@ export class LightboxGestures {
     this.#set({ scale, isLargest: scale === max, pan, animate })
   }
 
-  /** Returns whether the pointer is used. A mouse can't move an image that fits. */
+  /**
+   * Call it when a pointer is pressed. Returns false if it is ignored, because a mouse can't move an image
+   * that fits.
+   */
   down(id: number, at: Point, isTouch: boolean): boolean {
     if (this.#pointers.size === 0) this.#swallowsClick = this.#wasMultiTouch = this.#isSwiping = false
     if (!isTouch && this.transform.scale <= 1) return false
@@ -133,7 +136,10 @@ export class LightboxGestures {
     }
   }
 
-  /** Returns the step through the list after a finished swipe, else 0. */
+  /**
+   * Call it when a pointer is released. Returns 1 or -1 if the user has swiped to the next or previous image,
+   * else 0.
+   */
   up(id: number): -1 | 0 | 1 {
     const pointer = this.#pointers.get(id)
     this.#pointers.delete(id)

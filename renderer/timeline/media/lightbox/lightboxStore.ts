@@ -4,7 +4,7 @@ import type { ImageResource } from '../imageResource.ts'
 
 export type LightboxItem = {
   kind?: 'video'
-  /** May be empty if `resource` provides it. */
+  /** The image's address. May be empty if there is a `resource`, which provides it. */
   src: string
   /** A smaller version that has already loaded. Shown until the full image is decoded. */
   previewSrc?: string

@@ -8,7 +8,10 @@ type Place = { clientX?: number; clientY?: number }
 /** Safari's event for a pinch on a trackpad. */
 type GestureEvent = Event & Place & { scale?: number }
 
-/** Spread `stageProps` on the element around the image. A new `imageKey` resets the zoom. */
+/**
+ * Lets the user zoom, move and swipe the image. Spread `stageProps` on the element around the image. A new
+ * `imageKey` resets the zoom.
+ */
 export function useLightboxGestures(imageKey: string | undefined, onSwipe?: (step: number) => void) {
   const [stage, setStage] = useState<HTMLElement | null>(null)
   const [transform, setTransform] = useState(AT_REST)

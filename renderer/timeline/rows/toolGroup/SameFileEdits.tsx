@@ -51,7 +51,7 @@ export function SameFileEditsSummary({ summary: { count, path, diffSummary } }: 
   )
 }
 
-/** Shows the edits of one file as a single diff. Failed edits changed nothing, and keep their own lines. */
+/** Shows the edits of one file as a single diff. Failed edits changed nothing, and are listed separately. */
 export function SameFileEditsBody({ items: given }: { items: RuntimeItem[] }) {
   const { items, status } = useDeferredItemsDetails(useSameList(given))
   if (status === 'pending') return <DeferredDetailPlaceholder failed={false} />

@@ -45,7 +45,8 @@ export function ToolCallGroupRow(props: Props) {
   const { editOnly, sameFile } = editOnlySummary(items)
   useMarkItemsSeen(itemIds)
 
-  // The user's choice lasts until the turn ends, which collapses every group.
+  // Whether the user has expanded or collapsed this group. Applies until the turn ends, which collapses every
+  // group.
   const [choice, setChoice] = useState<{ isLive: boolean; isExpanded?: boolean }>({ isLive })
   if (choice.isLive !== isLive) setChoice({ isLive, isExpanded: isLive ? choice.isExpanded : undefined })
   const isExpanded = choice.isExpanded ?? (isLive && !editOnly)

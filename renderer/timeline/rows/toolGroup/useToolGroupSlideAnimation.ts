@@ -4,7 +4,10 @@ import { useSameList } from './useSameList.ts'
 
 const SLIDE = { duration: 200, easing: 'linear' }
 
-/** Makes the rows slide up instead of jumping when a new step pushes the oldest out of a live group. */
+/**
+ * Makes the rows slide up instead of jumping when a new step pushes the oldest out of a group of steps that
+ * is still running.
+ */
 export function useToolGroupSlideAnimation(
   currentKeys: readonly string[],
   isWindowed: boolean,

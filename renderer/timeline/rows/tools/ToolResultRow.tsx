@@ -31,7 +31,7 @@ import { useDeferredItemDetails } from './useDeferredItemDetails.ts'
 
 type Props = { threadId: string; item: RuntimeItem }
 
-/** A single tool call. Shows its result if that is an app or an image, otherwise its line. */
+/** A single tool call. Shows its result if that is an app or an image, otherwise a one-line summary. */
 export function ToolResultRow({ threadId, item: known }: Props) {
   // A long result may contain an app's page, so it is loaded completely.
   const { item } = useDeferredItemDetails(known, known.type === 'mcp_tool_call')

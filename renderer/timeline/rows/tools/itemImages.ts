@@ -6,8 +6,8 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import type { ItemImageContext } from '../../ItemMarkdownContext.ts'
 
 /**
- * Returns the images in a call's result, without those that the user has attached. Returns none if the call
- * has failed.
+ * Returns the images in the result of a tool call, without those that the user has attached. Returns none if
+ * the call has failed.
  */
 export function itemImages(
   { payload }: RuntimeItem,

@@ -57,7 +57,7 @@ export type CompactRowModel = ToolTitle & {
   /** Shown after the title: an exit code, a duration, a count. */
   note?: string
   hasDetails: boolean
-  /** Expensive, so it is only called for open rows. */
+  /** Returns what an open row shows below its line. Only called for open rows, because it is expensive. */
   details: () => { body?: RowBody; sections: ToolDetailSection[] }
 }
 

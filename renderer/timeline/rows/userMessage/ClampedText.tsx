@@ -8,7 +8,10 @@ const CLAMPED_LINES = 8
 
 type Props = {
   children: ReactNode
-  /** Replaces `children` until the user expands the text, if rendering it all takes long. */
+  /**
+   * The beginning of a long text. Rendered instead of `children` until the user expands the text, to save
+   * time.
+   */
   beginning?: ReactNode
   /** Whether a search match is in the text. It may be beyond the first lines. */
   isFound?: boolean

@@ -71,7 +71,7 @@ function describePromptChip(chip: Exclude<PromptChip, { kind: 'file' }>): Prompt
   }
 }
 
-/** Looks like the chip in the composer. */
+/** A file, skill or other reference in a sent prompt. It looks the same as in the composer. */
 function PromptChipPill({
   icon,
   label,

@@ -49,7 +49,10 @@ export function MessageAttachments({
   )
 }
 
-/** Shows a single progress, because files are sent one after another. */
+/**
+ * Shows the upload progress of attached files. A single number is enough, because they are sent one after
+ * another.
+ */
 function UploadNote({ paths }: { paths: readonly string[] }) {
   const [share] = useUploadShares(useShallow((shares) => paths.flatMap((path) => shares[path] ?? [])))
   if (share === undefined) return null

@@ -43,8 +43,8 @@ export function UserMessageItemRow(props: Props) {
 }
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
-  // With a pointer, even a narrow window shows the actions as buttons. It has no long press, and a keyboard
-  // couldn't reach the sheet that a long press opens.
+  // With a mouse, even a narrow window shows the actions as buttons. A mouse has no long press, and a
+  // keyboard couldn't reach the sheet that a long press opens.
   const [isCompact, isTouch] = [useCompactLayout(), useCoarseInput()]
   const isPhone = isCompact && isTouch
   const { text, segments, beginning, attachments } = useMemo(() => readMessage(item), [item])

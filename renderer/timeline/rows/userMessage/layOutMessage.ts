@@ -12,7 +12,10 @@ export type MessageBlock =
   | { kind: 'line'; pieces: MessagePiece[]; hang: number }
   | { kind: 'fence'; text: string; lang: string }
 
-/** Represents a chip. Never occurs in a text, because it isn't a valid character. */
+/**
+ * Stands for a chip, such as a file or a skill, while the text is parsed. Texts never contain this character,
+ * because it isn't valid.
+ */
 const CHIP = '\u{fdd0}'
 const MARKED =
   /(?<!`)(`+)(?!`)([^\n]*?[^`\n])\1(?!`)|\*\*(?!\s)([^\n*]*[^\s*])\*\*|(?<![\p{L}\p{N}_\])!])\[([^\][\n]+)\]\((https?:\/\/[^\s()]*(?:\([^\s()]*\)[^\s()]*)*)\)/gu

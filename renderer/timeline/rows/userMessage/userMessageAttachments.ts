@@ -10,7 +10,7 @@ export function userMessageAttachments(content: readonly MessageContentPart[]): 
     if ((part.kind !== 'image' && part.kind !== 'file') || part.source !== 'attachment' || !part.path)
       return []
     const { path, mimeType } = part
-    // While a file is being sent, it has a temporary path that contains its name.
+    // While a file is being sent, its name is taken from its temporary path.
     const name = (!isClientDraftAssetPath(path) && part.name) || attachmentName(path)
     const isImage = part.kind === 'image' || isImageFile(path, mimeType)
     return [

@@ -50,7 +50,8 @@ export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMess
   }
 
   #receive({ source, origin, data }: MessageEvent<unknown>): void {
-    // Ignore a page that has an origin. It isn't the sandbox, because it would have storage and cookies.
+    // Only accept messages from the sandbox page. It has no origin, and therefore neither storage nor
+    // cookies.
     if (source !== this.#frame.contentWindow || origin !== 'null') return
     const message = readMessage(data)
     if (message?.method === SANDBOX_PROXY_READY && !this.#isReady) {

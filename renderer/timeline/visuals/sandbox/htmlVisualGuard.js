@@ -26,9 +26,9 @@ Element.prototype.attachShadow = function (options) {
 // These functions create shadow roots without `attachShadow`, so frames in such a root wouldn't be removed.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// The original functions for writing HTML could also create such shadow roots, so they are replaced. What a
-// script writes is inserted at the script's place once the script has ended, because tables are written in
-// pieces.
+// The original `document.write` could also create shadow roots whose frames wouldn't be removed, so it is
+// replaced. The HTML that a script writes is inserted at the script's place once the script has ended,
+// because tables are written in pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document

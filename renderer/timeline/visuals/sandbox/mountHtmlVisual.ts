@@ -26,7 +26,7 @@ type Options = {
   theme: HtmlVisualTheme
   signal: AbortSignal
   openLink: (url: string) => void
-  /** The first call also means that the page runs. */
+  /** Called when the page reports its height. The first call also means that the page runs. */
   onHeight: (height: number) => void
   onUnavailable: () => void
 }
