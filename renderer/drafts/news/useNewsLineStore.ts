@@ -23,7 +23,10 @@ interface NewsLineStore {
   /** The items that are hidden forever. `sessionHiddenIds` are hidden until the window reloads. */
   hiddenIds: readonly string[]
   sessionHiddenIds: readonly string[]
-  /** Counts one more display of this highlight. Forgets the highlights that aren't in `currentIds`. */
+  /**
+   * Counts how often this highlight (a change in a recent release) was shown. Forgets the highlights that
+   * aren't in `currentIds`.
+   */
   markHighlightShown: (id: string, currentIds: readonly string[]) => void
   retireHighlight: (id: string) => void
   markDiscoveryShown: (id: string) => void

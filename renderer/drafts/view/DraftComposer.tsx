@@ -110,8 +110,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
   }
 
   /**
-   * The user may have left the view while the file picker was open or the files were copied. Add the files to
-   * the started thread or the stored draft then.
+   * Adds files to the draft. The user may have left this view while the file picker was open or the files
+   * were copied. In that case, the files are added to the started thread or the stored draft.
    */
   function attach(paths: readonly string[] | null | undefined, source?: DraftAttachment['source']): void {
     if (!paths?.length) return

@@ -48,7 +48,10 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const { choice, content, candidates } = draft
   const captureClientContext = useClientContextCapture()
   const [isSubmitting, setSubmitting] = useState(false)
-  /** A ref, because the user may press Enter again before the next render. */
+  /**
+   * Whether the draft is being sent. This is a ref, because the user may press Enter again before the next
+   * render.
+   */
   const isRunning = useRef(false)
   const startedId = useRef<string>(undefined)
   const choiceReason = useBlockedReason(props, choice)

@@ -40,7 +40,7 @@ export type AppEnv = {
    */
   showsOneThread?: () => boolean
   reportFailure: (error: unknown) => void
-  /** Returns null outside a window, as in some tests. */
+  /** Returns the store that persists drafts. Null outside a window, as in some tests. */
   composerDrafts: () => ComposerDrafts | null
   setFollowUpQueue: (threadId: string, queue: FollowUpQueue | null) => void
   /**

@@ -61,7 +61,10 @@ export type LaunchSlice = LaunchState & {
    */
   holdProviderSwitch: (threadId: string, fromAgentKind: string) => () => void
   beginThreadConnecting: (threadId: string) => string
-  /** Does nothing if a newer connection attempt has replaced the one with this token. */
+  /**
+   * Marks the thread as no longer connecting. Does nothing if a newer connection attempt has replaced the one
+   * with this token.
+   */
   finishThreadConnecting: (threadId: string, token: string) => void
   setPendingSteer: (threadId: string, pending: FollowUp | null) => void
   clearPendingSteer: (threadId: string, steerId: string) => void

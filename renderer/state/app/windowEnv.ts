@@ -14,7 +14,9 @@ import { clearPendingHostThreadCreation, recordHostThreadCreation } from '../thr
 import type { AppEnv, PathCaseOptions } from './env.ts'
 import { appNotices } from './notices.ts'
 
-/** On a Mac, paths that differ only in letter case name one folder. */
+/**
+ * Determines how paths are compared. On a Mac, paths that differ only in letter case name the same folder.
+ */
 export function currentPathCaseOptions(): PathCaseOptions {
   return { caseInsensitivePosix: currentPlatform() === 'darwin' }
 }

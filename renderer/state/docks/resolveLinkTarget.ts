@@ -72,8 +72,8 @@ function webFile(address: string): ThreadFileOutput | null {
 }
 
 /**
- * Returns null for text that can't be decoded. The path of a file on a network share includes the share's
- * host.
+ * Returns the path in an address. Null if the address can't be decoded. The path of a file on a network share
+ * includes the share's host.
  */
 function pathOf(text: string, decode = (path: string) => path): string | null {
   try {

@@ -26,7 +26,7 @@ type Formatter = ReturnType<MessageLinks['formatterFor']>
 type Cached = { seen: SeenItems; formatter: Formatter; outputs: Outputs }
 const outputsByIds = new WeakMap<readonly string[], Cached>()
 
-/** Files of the newest message come first. */
+/** Returns the files from a thread's messages, those of the newest message first. */
 export function useThreadFileOutputs(threadId: string | null): ThreadFileOutput[] {
   return useAppStore((state) => selectThreadFileOutputs(state, threadId).all)
 }

@@ -61,7 +61,10 @@ export const useTodoDockStore = create<TodoDockStore>()(
   ),
 )
 
-/* Each window writes the whole record, so it needs the changes made by the others. */
+/*
+ * Each window writes the whole record. So it first has to adopt the changes that other windows have stored,
+ * or it would undo them.
+ */
 
 const channel =
   typeof window === 'undefined' ? undefined : new BroadcastChannel('quorvane-thread-todo-dock-v1')

@@ -224,8 +224,8 @@ export class AttachmentList {
   }
 
   /**
-   * Shows an attachment as uploading while its file is still being copied. Another composer that has closed
-   * in the meantime may have started the copying, for instance before the user returned to the draft.
+   * Shows an attachment as uploading while its file is still being copied. The copying may have been started
+   * by an earlier composer of this draft, which is closed now.
    */
   #followCopy(attachment: DraftAttachment): DraftAttachment {
     const { id, path, source } = attachment

@@ -20,7 +20,7 @@ export function resolveLocalContentUrl(address: string): string {
     : address
 }
 
-/** Returns an empty string while a copied picture hasn't been read yet. */
+/** Returns the URL for an attachment's preview. Empty while a copied picture hasn't been read yet. */
 export function getAttachmentPreviewUrl(
   { previewUrl, path }: Pick<DraftAttachment, 'previewUrl' | 'path'>,
   resolve?: (path: string) => string | null | undefined,

@@ -27,7 +27,7 @@ const stored = (owner = 't') => JSON.parse(texts.get(draftRecordName('thread', o
 const storedWords = () => wordsOf(stored()?.content)
 const model = (name: string) => ({ agentKind: 'codex', model: name })
 
-/** The windows of one browser share storage, the lock and the saved submissions. */
+/** Simulates a window. All windows of a browser share storage, the lock and the saved submissions. */
 function openWindow(overrides: { storage?: Storage; database?: null; onSaveFailure?: () => void } = {}) {
   const database: ClientDraftDatabase = {
     registerWindow: () => undefined,

@@ -10,7 +10,7 @@ import {
 } from './clientDraftDatabase.ts'
 import type { DraftAttachment, DraftContent } from './draftContent.ts'
 
-/** Throws if the browser has no database. */
+/** Returns the browser's database for drafts. Throws if the browser has none. */
 export function requireClientDrafts(): ClientDraftDatabase {
   if (!ports.clientDrafts) throw new Error('Client draft storage is unavailable.')
   return ports.clientDrafts

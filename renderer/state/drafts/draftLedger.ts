@@ -36,8 +36,8 @@ export class DraftLedger {
   readonly #shown = new Map<string, Shown>()
   readonly #pending = new Map<string, PendingWrite>()
   /**
-   * Whether the drafts of projects, of threads, or both were loaded into composers. Drafts that another
-   * window begins later aren't shown in this one.
+   * The kinds of drafts (of projects or threads) that were loaded into composers. If another window begins a
+   * draft after that, this window doesn't show it.
    */
   readonly #loadedKinds = new Set<DraftOwnerKind>()
   readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()

@@ -5,7 +5,7 @@ export type FileEditorBuffer = {
   path: string
   /** `ready` for text; anything else says why the file can't be edited. */
   status: ProjectFile['status']
-  /** As reported by the host at the last load or save. */
+  /** When the file was last changed on disk, as reported by the host at the last load or save. */
   modifiedAtMs: number
   content: string
   savedContent: string

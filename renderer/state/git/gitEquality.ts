@@ -27,7 +27,10 @@ export function prDataEquals(held: PrSummary | null | undefined, next: PrSummary
   return held !== undefined && isSameData(held, next)
 }
 
-/** Treats missing lists as empty. The forge may not support them, or they weren't read. */
+/**
+ * Whether both details are equal. Missing lists count as empty, because the forge may not support them, or
+ * they weren't read.
+ */
 export function prDetailsEquals(held: PrDetails | undefined, next: PrDetails): boolean {
   return held !== undefined && isSameData({ ...noLists, ...held }, { ...noLists, ...next })
 }

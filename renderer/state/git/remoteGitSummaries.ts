@@ -58,7 +58,10 @@ export function startRemoteGitSummaryPublisher(): () => void {
   }
 }
 
-/** Keyed by thread id. Threads whose folder has no known status are left out. */
+/**
+ * Returns the git summary of each thread's folder, keyed by thread id. Leaves out threads whose folder has no
+ * known status.
+ */
 export function summarizeThreadFolders(
   threads: readonly Thread[],
   git: Parameters<typeof folderStatus>[0],
@@ -73,7 +76,10 @@ export function summarizeThreadFolders(
   return summaries
 }
 
-/** Everything in the threads that the summaries depend on. Most changes to threads don't affect it. */
+/**
+ * Returns a text that changes only if the summaries must be published again, because most changes to threads
+ * don't affect them.
+ */
 function foldersOf(threads: readonly Thread[]): string {
   return JSON.stringify(
     threads.map(({ id, projectId, worktreePath, archived }) => [id, projectId, worktreePath, archived]),

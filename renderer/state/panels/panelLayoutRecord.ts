@@ -80,7 +80,7 @@ function readOldDrawerWidth(): number | undefined {
   return Number.isNaN(width) ? undefined : width
 }
 
-/** Returns the first value if this version doesn't know the stored one. */
+/** Returns the stored value. If this version doesn't know it, returns the first of `values`. */
 function oneOf<Value extends string>(values: [Value, ...Value[]], stored: unknown): Value {
   return values.find((value) => value === stored) ?? values[0]
 }

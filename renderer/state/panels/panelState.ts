@@ -78,11 +78,11 @@ export type MobileUtilityPage = 'settings' | 'projectSettings' | 'githubActions'
 /** The part of the panels' state that survives a reload. */
 export type PanelLayoutRecord = {
   gitReviewContext: GitReviewContext | null
-  /** Pixels. */
+  /** In pixels. */
   browserOverlayDrawerWidth: number
   /** Whether the open panel follows the focused thread. */
   rightPanelFollowsThread: boolean
-  /** Pixels. */
+  /** In pixels. */
   threadToolRailOffset: number
   threadSortMode: ThreadSortMode
   threadListLayout: ThreadListLayout
@@ -120,7 +120,7 @@ export type PanelState = PanelLayoutRecord & {
    * sub-agents. That panel stays open even if it is empty.
    */
   threadDocksReturnThreadId: string | null
-  /** The section to scroll to, such as the thread's goal or plan. */
+  /** The section to scroll to in the panel with a thread's goal, plan and sub-agents. */
   threadDocksFocus: string | null
   browserOverlayOpen: boolean
   browserOverlayMaximized: boolean

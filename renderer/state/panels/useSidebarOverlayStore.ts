@@ -6,7 +6,10 @@ import { quiet } from '../app/quiet.ts'
 
 type SidebarState = {
   isCollapsed: boolean
-  /** What the user last chose. Narrow windows collapse the sidebar automatically. */
+  /**
+   * Whether the user has collapsed the sidebar. Doesn't change when a narrow window collapses it
+   * automatically.
+   */
   userCollapsed: boolean
   isAutoCollapsed: boolean
   /**
@@ -16,7 +19,7 @@ type SidebarState = {
   isNarrow: boolean
   closingOverlay: boolean
   overlayReady: boolean
-  /** Pixels. */
+  /** In pixels. */
   shellWidth: number
   /** Disables the transition of the width for one frame. */
   skipTransition: boolean

@@ -25,7 +25,7 @@ export type RecordWrite = {
   key: string
   value: unknown
   bytes: number
-  /** The write is refused when another window has stored a newer revision. */
+  /** The revision that this write replaces. The write is refused if another window has stored a newer one. */
   expectedRevision: number
   maxTotalBytes: number
   droppedThreadCount: number

@@ -63,8 +63,8 @@ export class RendererMetadataCache {
   private readonly options: Required<Options>
   private isUnavailable = false
   /**
-   * No writes before this time, after a failed one. Phones close the database of a page in the background,
-   * and make it available again later.
+   * After a failed write, nothing is written until this time. Phones close the database of a page in the
+   * background, and make it available again later.
    */
   private pausedUntil = 0
   private hasReported = false

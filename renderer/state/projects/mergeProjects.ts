@@ -76,7 +76,7 @@ export function mergeProjectScripts(survivor: ProjectScripts, absorbed: ProjectS
 
 type McpServers = NonNullable<Project['mcpServers']>
 
-/** Merges servers with the same name. If two different servers share an id, the second gets a new one. */
+/** Merges MCP servers with the same name. If two different servers share an id, the second gets a new one. */
 function mergeMcpServers(survivor: McpServers, absorbed: McpServers, absorbedProjectId: string): McpServers {
   const usedIds = new Set<string>()
   return unionBy(survivor, absorbed, (server) => server.name.toLowerCase()).map((server) => {

@@ -16,7 +16,7 @@ export type PendingHostThreadCreation = {
   /** Whether the host has stored the thread. */
   metadataCreated?: boolean
   metadataCreationUncertain?: boolean
-  /** The start request as last sent. */
+  /** The start request as last sent. A retry repeats it unchanged. */
   replay?: Record<string, unknown>
   /**
    * Set while the thread is being removed. Resolves to true if it was removed, so that a running launch

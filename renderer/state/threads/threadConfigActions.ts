@@ -20,7 +20,10 @@ export type ThreadConfigActions = {
   updateThreadConfig: (threadId: string, config: ThreadConfig) => void
   /** Call with the configuration being sent, and pass the result to `finishThreadConfigSubmission`. */
   markThreadConfigSubmitted: (threadId: string, config: ThreadConfig) => ThreadConfigSubmission | null
-  /** `failedDefinitely` is false if the host may have taken the configuration despite the failure. */
+  /**
+   * Call when the host has answered, or the request has failed. `failedDefinitely` is false if the host may
+   * have taken the configuration despite the failure.
+   */
   finishThreadConfigSubmission: (
     threadId: string,
     submission: ThreadConfigSubmission | null,

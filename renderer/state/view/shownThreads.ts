@@ -21,7 +21,10 @@ export function markShownThreadsSeen(threads: Thread[], shownIds: readonly strin
   return seen.some((thread, index) => thread !== threads[index]) ? seen : null
 }
 
-/** Enough to switch between a few terminals without redrawing them, few enough to keep in memory. */
+/**
+ * How many terminals stay mounted while hidden. Enough to switch between a few without redrawing them, few
+ * enough to keep in memory.
+ */
 const MAX_KEPT_PANES = 8
 
 /**

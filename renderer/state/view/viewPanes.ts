@@ -45,7 +45,7 @@ export function replaceViewPane(view: ThreadView, oldPaneId: string, newPaneId: 
   return { ...view, panes, paneLayout }
 }
 
-/** Returns the same view if it doesn't show the pane. */
+/** Removes a pane from the view. Returns the same view if it doesn't show the pane. */
 export function removeViewPane(view: ThreadView, paneId: string): ThreadView {
   const index = view.panes.indexOf(paneId)
   if (index === -1) return view

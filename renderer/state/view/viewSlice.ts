@@ -31,7 +31,7 @@ export type ViewState = {
   /** Keyed by thread. A conversation scrolls to its end whenever the number is incremented. */
   chatScrollToBottomTokens: Record<string, number>
   chatScrollToPromptRequests: Record<string, ChatScrollToPromptRequest>
-  /** The user message that a timeline keeps anchored at its top. */
+  /** For each thread, the user message that the timeline keeps anchored at its top. */
   chatPromptAnchorIds: Record<string, string>
   /** The thread that a navigation is about to show. */
   pendingActiveThreadId: string | null

@@ -64,7 +64,7 @@ export class TerminalWatchFeed {
     }
   }
 
-  /** Returns false if the message isn't about terminals. */
+  /** Handles a message from the host. Returns false if it isn't about terminals. */
   handleServerMessage(message: HostSocketFrame): boolean {
     if (message.type === 'terminal-output') {
       const { id, data, cursorSync } = message

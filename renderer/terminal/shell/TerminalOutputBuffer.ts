@@ -38,7 +38,10 @@ export class TerminalOutputBuffer {
     return tail.reverse().join('')
   }
 
-  /** Returns undefined if the terminal's width was never known. */
+  /**
+   * Returns where the terminal's width has changed within this part of the output. Undefined if the width was
+   * never known.
+   */
   readColumnChanges(fromCursor: number, toCursor: number): ColumnChange[] | undefined {
     const changes = this.columnHistory?.snapshot(fromCursor, toCursor)
     return changes?.some(({ columns }) => columns !== null) ? changes : undefined

@@ -24,7 +24,10 @@ export async function mayEndShells(shellIds: readonly (string | undefined)[]): P
   })
 }
 
-/** Returns null if no program is running, or if the host doesn't support the request. */
+/**
+ * Returns the name of the program that is running in a terminal. Null if there is none, or if the host
+ * doesn't support the request.
+ */
 async function readProgram(threadId: string): Promise<string | null> {
   const isAnswered = new AbortController()
   const answer = callHost('readTerminalProgram', { threadId }).catch(() => null)

@@ -10,7 +10,7 @@ export type LoginTerminalSession = {
   purpose: 'login' | 'install' | 'update'
   /** Ends the program and its shell. Called whenever the terminal is closed or replaced. */
   onForceClose: () => void
-  /** The exit code is -1 if the run was interrupted. */
+  /** The exit code of a sign-in or installation that failed. -1 if it was interrupted. */
   failedExitCode?: number
 }
 

@@ -29,7 +29,7 @@ export type LiveTerminalOptions = {
   terminalId: string
   /** The connection key of the paired host that runs the terminal, if known. */
   outputOwner?: string | undefined
-  /** Shown until the host answers. Empty for a new terminal. */
+  /** The text to show until the host answers. Empty for a new terminal. */
   initialScrollback?: string | undefined
   projectFileScope?: ProjectFileScope | undefined
   openLinksInNativeBrowser?: boolean

@@ -3,7 +3,7 @@ import type { Terminal } from '@xterm/xterm'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
 
 type Options = {
-  /** Returns undefined while the terminal isn't visible. */
+  /** Returns the size of the terminal's pane. Undefined while the terminal isn't visible. */
   readPane: () => { width: number; height: number; baseFontSize: number } | undefined
   /**
    * Whether the widget temporarily has another width, to draw old output as it was. It must not be resized
@@ -169,7 +169,7 @@ export class TerminalFitter {
     this.#options.send(size).then(end, end)
   }
 
-  /** Returns undefined for a pane that is still opening. */
+  /** Returns the size at which the terminal fills its pane. Undefined while the pane is still opening. */
   #size(): TerminalSize | undefined {
     const { cols, rows } = this.#widget
     return cols < 20 || rows < 5 ? undefined : { cols: Math.min(cols, 400), rows: Math.min(rows, 200) }

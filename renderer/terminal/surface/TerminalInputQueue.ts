@@ -99,8 +99,8 @@ export class TerminalInputQueue {
 const registered = new Map<string, { queue: TerminalInputQueue; isShown: boolean }>()
 
 /**
- * Registers the queue of a visible terminal. A queue that is removed still sends its remaining input, and the
- * next one waits for that.
+ * Registers the input queue of a visible terminal. A queue that was removed still sends its remaining input,
+ * and the terminal's next queue waits until that is done.
  */
 export function registerTerminalInputQueue(terminalId: string, queue: TerminalInputQueue): () => void {
   const entry = { queue, isShown: true }

@@ -110,7 +110,7 @@ export class TerminalSession {
     })
   }
 
-  /** Shows the given text until the host answers. */
+  /** Starts to watch the terminal. Shows the given text until the host answers. */
   start(initialScrollback?: string): void {
     if (initialScrollback) this.#draw([{ data: initialScrollback }])
     this.#watch()

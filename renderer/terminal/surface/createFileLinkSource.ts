@@ -34,7 +34,10 @@ export function createFileLinkSource(terminalId: string, given?: ProjectFileScop
         ? findFileReferences(text, resolveWorktreeLocation(scope.project.location, scope.worktreePath))
         : []
     },
-    /** `folders` are the shell's working folders when the text was printed. */
+    /**
+     * Opens the file of a reference. `folders` are the folders in which the shell may have been when the text
+     * was printed.
+     */
     activate(reference: FileReference, folders: readonly string[]): void {
       const scope = readScope()
       if (!scope) return

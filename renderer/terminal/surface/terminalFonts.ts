@@ -32,7 +32,10 @@ export function applyTerminalFontFamily({ options }: Pick<Terminal, 'options'>, 
 
 let isCanvasChecked = false
 
-/** Some browsers reject canvas fonts with a leading space, which the GPU renderer uses. */
+/**
+ * The GPU renderer sets canvas fonts with a leading space, which some browsers reject. Makes them accept such
+ * fonts.
+ */
 export function installCanvasFontWorkaround(): void {
   const context = isCanvasChecked ? null : document.createElement('canvas').getContext('2d')
   isCanvasChecked = true

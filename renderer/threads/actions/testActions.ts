@@ -101,7 +101,7 @@ const fail = (message: string, status: number, code: string, requestMayHaveCommi
   throw new RemoteRequestError(message, status, code, { requestMayHaveCommitted })
 }
 
-/** The ways in which a host function can fail. */
+/** Makes a host function fail, as if the host had refused the request. */
 export const refused = fail('Refused.', 409, 'conflict', false)
 export const lostAnswer = fail('Connection lost.', 0, 'network', true)
 export const hostGone = fail('Host gone.', 0, 'network', false)

@@ -11,8 +11,8 @@ const MAX_ITEMS = 50
 export type LocalizedText = Readonly<Record<string, string>>
 
 /**
- * Drops texts that are empty or too long. Rejects the result without an English text, which is the fallback
- * for all other languages.
+ * Parses a text in several languages. Drops texts that are empty or too long. An English text is required,
+ * because it is the fallback for all other languages.
  */
 const localizedText = (maxLength: number) =>
   z.record(text, text).transform((texts, context): LocalizedText => {
@@ -118,7 +118,7 @@ export type FeedContext = {
   now: number
   appVersion: string
   platform: string
-  /** Returns undefined if the usage is unknown. */
+  /** Whether the user has used the feature. Undefined if that is unknown. */
   isUsed: (feature: string) => boolean | undefined
 }
 

@@ -58,7 +58,10 @@ export type RuntimeSlice = ThreadRuntimeState & {
   removeThreadRuntimeItem: (threadId: string, itemId: string) => void
   replaceThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
   hydrateThreadCompletedTurns: (threadId: string, turns: CompletedTurn[]) => void
-  /** Does nothing if live events have already reported the usage, because they are newer. */
+  /**
+   * Stores how full the agent's context was according to the history. Does nothing if live events have
+   * already reported this, because they are newer.
+   */
   hydrateThreadContextUsage: (threadId: string, usage: ContextUsage) => void
   hydrateThreadFileCheckpoints: (
     threadId: string,

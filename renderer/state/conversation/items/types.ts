@@ -33,7 +33,7 @@ export type RuntimeItem = {
   observedLive?: true
   /** Set if the host has sent only a summary. The details are fetched when the user opens the item. */
   detailsDeferred?: true
-  /** By the client's clock. Set only on calls that run a sub-agent. */
+  /** When a sub-agent was started, by the client's clock. Set only on the call that runs it. */
   startedAt?: number
   completedAt?: number
 }

@@ -33,8 +33,8 @@ export async function pollProjectPullRequests(request: Poll, projectId?: string)
 }
 
 /**
- * Returns null if the branch has no pull request. Rejects while polling is blocked, so that callers keep what
- * they have.
+ * Returns the branch's pull request, or null if it has none. Rejects while polling is blocked, so that
+ * callers keep what they have.
  */
 export async function fetchBranchPullRequest(
   { projectLocation, branch }: { projectLocation: ProjectLocation; branch: string },

@@ -50,8 +50,8 @@ export async function readSnapshot(read: GitRead): Promise<boolean> {
 }
 
 /**
- * Doesn't check whether the forge's command-line tool is installed, because this runs when a file has
- * changed. The next fetch checks it.
+ * Reads the git state after a file has changed. To save time, it doesn't check whether the forge's
+ * command-line tool is installed. The next fetch does.
  */
 async function readQuickSnapshot(read: GitRead) {
   const projectLocation = read.project.location

@@ -8,7 +8,10 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 /** Delivery state of a message that this client has sent. Undefined for messages that the host reports. */
 export type ClientInputDelivery = 'pending' | 'accepted' | 'uncertain' | 'failed'
 
-/** The host stores the message with the same id, so that its copy replaces the client's. */
+/**
+ * Returns an id for a new message. The host stores the message with the same id, so that its copy replaces
+ * the client's.
+ */
 export function newUserMessageId(): string {
   return `user-${crypto.randomUUID()}`
 }

@@ -45,7 +45,7 @@ function dockAtRight(tab: RightPanelTab, placement: DockTarget['placement']): vo
   setRightPanelSplit(tab === rightPanelTab ? null : { tab, placement })
 }
 
-/** Opens the content of a tab, but keeps the selected tab selected. */
+/** Opens the content of a tab without selecting the tab. */
 export function openPanelTabContent(tab: RightPanelTab): void {
   const panels = usePanelStore.getState()
   switch (tab) {

@@ -34,7 +34,7 @@ export function openGitReview(
   else panels.setGitOverlayOpen(true)
 }
 
-/** A phone shows the changes and the files of a folder as two tabs of one page. */
+/** Opens a folder's page on a phone, which shows its changes and its files as two tabs. */
 export function openWorkspacePage(context: GitReviewContext, tab: 'git' | 'files'): void {
   const panels = usePanelStore.getState()
   panels.setGitReviewContext(context)
