@@ -16,7 +16,7 @@ const KeptSchema = z.object({
   /** The projects whose threads the flat list shows, or null for all. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
-  /** The ids of CI workflows, keyed by project. */
+  /** The ids of the CI workflows that the user has pinned, keyed by project. */
   pinnedGitHubWorkflows: z.record(z.string(), z.array(z.int())).catch({}),
 })
 type Kept = z.infer<typeof KeptSchema>

@@ -36,7 +36,7 @@ function builtInPreset(id: string): DerivedThemePreset | undefined {
 
 const defaultPreset = () => builtInPreset('default')!
 
-/** Former ids that stored settings may still contain. */
+/** Former ids of themes, which stored settings may still contain. */
 const FORMER_IDS: Record<string, string> = { 'embervale-legacy': 'quorvane-legacy' }
 
 /** A custom theme takes precedence over a built-in one. An unknown id selects the default. */

@@ -23,7 +23,7 @@ export function parseTokenCountList(
   return byTokens.size > 0 ? [...byTokens.values()].sort((a, b) => a.tokens - b.tokens) : [...defaults]
 }
 
-/** Accepts `200000`, `200k` or `1.5M`. */
+/** Accepts numbers of tokens such as `200000`, `200k` or `1.5M`. */
 export function parseTokenCount(entry: string): TokenCount | undefined {
   const [, digits, unit = ''] = /^(\d+(?:\.\d+)?)\s*([km]?)$/i.exec(entry.trim()) ?? []
   const factor = { '': 1, k: 1_000, m: 1_000_000 }[unit.toLowerCase()]

@@ -10,7 +10,7 @@ export type DisabledBuiltInMcpServers = z.infer<typeof DisabledBuiltInMcpServers
 export const DisabledBuiltInMcpToolsSchema = z.record(text, z.array(text))
 export type DisabledBuiltInMcpTools = z.infer<typeof DisabledBuiltInMcpToolsSchema>
 
-/** Removes entries of enabled and of unknown servers. */
+/** Removes entries that disable nothing, and those of unknown servers. */
 export function normalizeDisabledBuiltInMcpServers(
   disabled: DisabledBuiltInMcpServers,
 ): DisabledBuiltInMcpServers {

@@ -33,7 +33,7 @@ export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): 
   return crews.length < MAX_CREWS_PER_HOST ? [...crews, saved] : [...crews]
 }
 
-/** Null removes the stored time. */
+/** Stores when the crew (team of agents) was last used. Null removes the stored time. */
 export function withCrewLastUsedAt(crews: readonly Crew[], id: string, time: number | null): Crew[] {
   return crews.map((crew) => {
     if (crew.id !== id) return crew

@@ -105,7 +105,8 @@ export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
     bind('files.toggle', 'Shift+E', PROJECT),
     bind('palette.open', 'G', NO_TEXT_FOCUS_WHEN),
     bind('git.open', 'Shift+G', PROJECT),
-    // Not in a terminal: there, the same keys save the text in nano, which git opens for commit messages.
+    // This shortcut doesn't apply in a terminal, where the same keys save the text in nano, which git opens
+    // for commit messages.
     bind('project.add', 'O', '!terminalFocus'),
     { command: 'terminal.toggle', key: 'Ctrl+`', when: PROJECT },
     bind('pane.close', 'W', `threadView && ${NO_TEXT_FOCUS_WHEN}`),

@@ -9,7 +9,7 @@ export type DesktopRole = 'shared' | 'optional' | 'readOnly'
 interface SettingOptions<Role extends DesktopRole | undefined> {
   /** Where the setting is on the settings pages, as "<section>.<setting>". */
   anchor?: string
-  /** Where the members of a group are on the settings pages. */
+  /** Where each member of a settings group is on the settings pages, as "<section>.<setting>". */
   memberAnchors?: Readonly<Record<string, string>>
   desktop?: Role
 }

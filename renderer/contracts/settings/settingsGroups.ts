@@ -72,7 +72,7 @@ export const DEFAULT_USAGE_SETTINGS: UsageSettings = {
 export const PrivacySettingsSchema = z.object({
   productAnalytics: flag.default(false),
   crashReports: flag.default(false),
-  /** Requires `crashReports`. */
+  /** Whether crash reports include native dumps. Only has an effect if `crashReports` is set. */
   nativeCrashDumps: flag.default(false),
   consentDecided: flag.default(false),
 })

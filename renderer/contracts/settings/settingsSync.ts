@@ -15,7 +15,6 @@ export interface FlushOptions {
   requireSuccess?: boolean
 }
 
-/** The settings of this window. */
 export interface LocalSettings {
   read: () => SharedSettings
   /**
@@ -74,7 +73,7 @@ export class SettingsSync {
     return this.#tryHydrating().catch(() => this.#hydration)
   }
 
-  /** Rejects if the document can't be read. Another call tries again. */
+  /** Rejects if the host's settings can't be read. Another call tries again. */
   #tryHydrating(): Promise<void> {
     if (this.#hydrated) return Promise.resolve()
     return new Promise((resolve, reject) => {

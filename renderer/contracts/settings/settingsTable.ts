@@ -64,7 +64,7 @@ export const SETTINGS = {
   gitTextLanguage: setting(z.enum(GIT_TEXT_LANGUAGES), 'en', { anchor: 'general.commitPrLanguage' }),
   guiChatFontSize: setting(fontSize, 13, { anchor: 'appearance.guiChatFontSize' }),
   sidebarTranslucency: setting(flag, true, { anchor: 'appearance.translucentSidebar' }),
-  /** Null selects the platform's default tint. */
+  /** The tint of the sidebar. Null selects the platform's default tint. */
   sidebarGlassTint: setting(
     z.object({ light: glassTint, dark: glassTint }),
     { light: null, dark: null },

@@ -3,7 +3,7 @@ import { SETTINGS } from './settingsTable.ts'
 
 export type SharedSettingsKey = keyof typeof SETTINGS
 
-/** The keys in the document's order. */
+/** The keys of all settings, in the order of the document. */
 export const SHARED_SETTINGS_KEYS = Object.keys(SETTINGS) as readonly SharedSettingsKey[]
 
 type Shape = { [Key in SharedSettingsKey]: (typeof SETTINGS)[Key]['schema'] }

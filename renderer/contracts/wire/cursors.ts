@@ -56,7 +56,7 @@ const ManualPositionSchema = lazy(() => z.object({ i: nonEmpty, s: z.number() })
 const UpdatedPositionSchema = lazy(() => z.object({ i: nonEmpty, u: nonEmpty }))
 const CreatedPositionSchema = lazy(() => z.object({ i: nonEmpty, c: nonEmpty }))
 
-/** Projects can only be listed in the user's own order. */
+/** A position in the project list, which always has the user's own order. */
 export type ProjectListCursor = { id: string; sortOrder: number }
 
 export function encodeProjectListCursor({ id, sortOrder }: ProjectListCursor): string {

@@ -15,9 +15,9 @@ export const PREVIEW_TAGS = {
   screen: 1,
   /** A decoder configuration record for H.264 ("avcC"), with which the client decodes the frames after it. */
   format: 2,
-  /** A frame in AVCC form that can be decoded by itself. */
+  /** A video frame in AVCC form that can be decoded by itself. */
   keyFrame: 3,
-  /** A frame that depends on the ones before it. */
+  /** A video frame that depends on the frames before it. */
   deltaFrame: 4,
 } as const
 

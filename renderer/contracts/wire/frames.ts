@@ -88,7 +88,7 @@ const space = EventSpaceSchema.optional()
 export const HostSocketFrameSchema = lazy(() =>
   z.discriminatedUnion('type', [
     AgentVisionFrameSchema,
-    /** Sequence numbers of different epochs are not comparable. */
+    /** `seq` can only be compared with numbers of the same `epoch`. */
     z.object({ type: z.literal('ready'), seq: count, epoch: text.optional() }),
     z.object({
       type: z.literal('event'),
@@ -117,7 +117,7 @@ export const HostSocketFrameSchema = lazy(() =>
       metadata: BrowserFrameMetadataSchema,
     }),
     z.object({ type: z.literal('browser-mirror-status'), status: BrowserMirrorStatusSchema }),
-    /** Null once no answer is needed any more. */
+    /** `question` is null once the page no longer needs an answer. */
     z.object({ type: z.literal('browser-question'), question: PageQuestionSchema.nullable() }),
     /** Text that the user has copied in the page. */
     z.object({ type: z.literal('browser-copied'), text }),

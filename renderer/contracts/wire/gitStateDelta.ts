@@ -65,7 +65,7 @@ export const GitStateDeltaSchema = lazy(() =>
   z.object({
     revision: z.number(),
     ...entries(),
-    /** Null removes the branch. */
+    /** A null value removes the branch. */
     pullRequestKeyByBranch: z.record(text, text.nullable()).default({}),
     removeProjects: keys,
     removeTargets: keys,

@@ -3,7 +3,7 @@
  * these and its own, and returns a cursor for the rest.
  */
 
-/** The size of the response, and its size in memory after parsing. */
+/** Limits for the size of a response, and for its size in memory after parsing. */
 export const NEGOTIATED_READ_LIMITS = { maxBytes: 8 * 1024 * 1024, maxDecodeBytes: 32 * 1024 * 1024 }
 
 /** Limits the size in memory of an answer that can't be split into pages. */

@@ -26,7 +26,7 @@ async function askForFolder(start: string | undefined): Promise<string | undefin
   } catch (error) {
     if (!isRecord(error) || error.code !== 'no_folder_dialog') throw error
   }
-  // The remembered folder may no longer exist.
+  // Check the remembered folder, because it may no longer exist.
   const exists = start && (await callHost('browseHostDirectory', { path: start }).catch(() => undefined))
   useAskedFolder.getState().asked?.answer(undefined)
   return new Promise((resolve) => {

@@ -18,7 +18,7 @@ export function FolderBrowserView({ browser, className }: { browser: FolderBrows
     entries.current?.scrollTo({ top: 0 })
   }, [listing])
   function openEntry(path: string) {
-    // The pressed row disappears, so move the focus to the list.
+    // The pressed row disappears when its folder opens, so move the focus to the list.
     entries.current?.focus()
     open(path)
   }

@@ -25,7 +25,7 @@ export function useDetectedProjectIcon(project: Project | undefined): string | u
 
 async function detect(key: string, projectLocation: ProjectLocation): Promise<void> {
   asked.add(key)
-  // A folder that can't be read has no icon.
+  // If the folder can't be read, the project has no icon.
   const path = await callHost('detectProjectIcon', { projectLocation }).catch(() => null)
   if (path) useDetectedPaths.setState({ [key]: path })
 }

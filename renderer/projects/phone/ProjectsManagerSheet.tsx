@@ -20,7 +20,7 @@ import { ProjectActionSheet } from './ProjectActionSheet.tsx'
 
 export type ProjectsManagerSheetProps = {
   server: RemoteServer
-  /** The projects as the machine lists them. */
+  /** The machine's projects, with its own ids and paths. */
   projects: readonly Project[]
   isOnline: boolean
   onClose: () => void

@@ -65,7 +65,7 @@ export type SidebarListEntry =
 
 export type SidebarListInput = {
   projectId: string
-  /** In the order of the store, which is the user's manual order. */
+  /** The threads are in the user's manual order, as in the store. */
   projectThreads: readonly Thread[]
   sortMode: ThreadSortMode
   collapsedWorktrees: Readonly<Record<string, boolean>>

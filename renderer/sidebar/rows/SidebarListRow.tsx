@@ -10,7 +10,7 @@ import { SidebarThreadRow } from './SidebarThreadRow.tsx'
 import { ThreadGroupRow } from './ThreadGroupRow.tsx'
 import { WorktreeGroupRow } from './WorktreeGroupRow.tsx'
 
-/** `listId` is a project's id, or that of the flat list. */
+/** `listId` is a project's id, or `FLAT_LIST_ID` for the list with the threads of all projects. */
 export function SidebarListRow({ entry, listId }: { entry: SidebarListEntry; listId: string }) {
   const project = useProject(projectIdOf(entry))
   const isTagged = listId === FLAT_LIST_ID

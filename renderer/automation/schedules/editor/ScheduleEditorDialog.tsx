@@ -44,7 +44,7 @@ type Props = {
   hostKey: ScheduleHostKey
   agents: readonly AgentStatus[]
   commands: ScheduleCommands
-  /** The error of the last attempt to save. */
+  /** The error of the last attempt to save the schedule. */
   error: string
   onClose: () => void
 }

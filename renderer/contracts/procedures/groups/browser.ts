@@ -66,7 +66,7 @@ export const browserProcedures = defineProcedureGroup('main-local', {
   browserCapturePreview: { payload: onTab, result: unchecked<{ dataUrl: string | null }>() },
   browserSetZoomFactor: { payload: () => onTab.extend({ zoomFactor: browserZoomFactor }) },
   browserSetDeviceEmulation: {
-    /** Null ends the emulation. */
+    /** Null ends the emulation of a device. */
     payload: () => onTab.extend({ emulation: BrowserDeviceEmulationSchema.nullable() }),
   },
   browserFindInPage: {

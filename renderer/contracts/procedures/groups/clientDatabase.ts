@@ -55,7 +55,7 @@ export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
     payload: nonEmpty,
     result: unchecked<string | null | undefined>(),
   },
-  /** An empty value removes the record. */
+  /** Stores a value under a key. An empty value removes the key. */
   dbSetState: {
     args: (key: string, value: string) => ({ key, value }),
     payload: () => z.object({ key: nonEmpty, value: text }),

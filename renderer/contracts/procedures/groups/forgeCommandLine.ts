@@ -45,7 +45,7 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
     result: () =>
       z.object({
         status: z.enum(['ready', 'blocked']),
-        /** Keyed by branch. */
+        /** The pull requests, keyed by branch. */
         prs: z.record(text, PrSummarySchema),
         pullRequests: z.array(PrListSummarySchema),
         /** Why the host can't read from the forge. */

@@ -315,7 +315,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       z.object({
         path: nonEmpty,
         branch: text.optional(),
-        /** False if the uncommitted changes couldn't be transferred. */
+        /** False if the uncommitted changes couldn't be transferred to the new worktree. */
         changesTransferred: flag.optional(),
         /** Submodules whose changes couldn't be transferred to the new worktree. */
         submodulesLeft: z.array(nonEmpty).optional(),
@@ -448,7 +448,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         working: z.array(text),
         /** Titles of threads with messages that wait for an agent. */
         waiting: z.array(text),
-        /** Names of the enabled schedules. */
+        /** Names of the project's enabled schedules. */
         schedules: z.array(text),
       }),
     remote: reads('project'),
@@ -464,7 +464,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     payload: inProject,
     result: () =>
       z.object({
-        /** Null outside a repository. */
+        /** Null if the project isn't in a git repository. */
         git: z
           .object({ repoIdentities: z.array(nonEmpty), changedFiles: count, branch: text.optional() })
           .nullable(),

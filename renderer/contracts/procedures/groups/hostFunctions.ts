@@ -30,7 +30,7 @@ export const hostFunctions = defineProcedureGroup('supervisor', {
   invokeThreadSessionAction: {
     payload: () =>
       z.object({ threadId: nonEmpty, actionId: nonEmpty, payload: ActionPayloadSchema.optional() }),
-    /** Depends on the action, so the caller validates it. */
+    /** The result depends on the action, so the caller validates it. */
     result: ActionPayloadSchema,
     remote: operates('thread', { mutation: true }),
   },

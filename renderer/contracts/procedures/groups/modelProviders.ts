@@ -22,7 +22,7 @@ export const modelProviderProcedures = defineProcedureGroup('supervisor', {
           create: flag,
           revision,
           provider: ModelProviderSchema,
-          /** If absent, the stored key is kept. */
+          /** If absent, the stored API key is kept. */
           apiKey: nonEmpty.optional(),
         }),
         z.object({ ...target, action: z.literal('remove'), revision, providerId: nonEmpty }),

@@ -12,7 +12,7 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 const onEntry = () => inProject().extend({ path: nonEmpty })
-/** For files outside the project but on its machine. */
+/** Selects a file outside the project, but on the project's machine. */
 const onAbsoluteFile = () => inProject().extend({ absolutePath: nonEmpty })
 
 const search = () =>

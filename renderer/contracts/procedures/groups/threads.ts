@@ -63,7 +63,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     result: startResult,
     remote: operates('projectLocation', { size: '64 MB', timeout: 'long' }),
   },
-  /** Resumes a session without sending a message. */
+  /** Resumes the agent's session without sending a message. */
   ensureThreadRunning: {
     payload: ThreadStartSchema,
     result: startResult,

@@ -20,7 +20,7 @@ export const AcpRegistryAgentSchema = lazy(() => {
     distribution: z.object({
       npx: packageLaunch.optional(),
       uvx: packageLaunch.optional(),
-      /** Keyed by platform. */
+      /** The downloads of the agent's program, keyed by platform. */
       binary: z.record(text, z.object({ archive: z.url(), cmd: nonEmpty, ...launch() })).optional(),
     }),
   })

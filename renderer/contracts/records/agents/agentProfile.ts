@@ -32,7 +32,7 @@ export const AgentProfileSchema = lazy(() =>
      * configuration of an unknown kind isn't lost.
      */
     config: z.record(text, z.unknown()).default({}),
-    /** Absent means enabled. */
+    /** Whether the profile is enabled. Absent means yes. */
     enabled: flag.optional(),
     environment: ProfileEnvironmentSchema.optional(),
   }),

@@ -23,7 +23,7 @@ export type ProviderMetadata = z.infer<typeof ProviderMetadataSchema>
 
 const authMethod = () => ({ id: nonEmpty, name: nonEmpty, description: text.nullish() })
 
-/** A way to sign in. Without a type, the agent itself handles it. */
+/** A way to sign in. If it has no `type`, the agent itself handles the sign-in. */
 export const AuthMethodSchema = lazy(() =>
   z.union([
     z.object({

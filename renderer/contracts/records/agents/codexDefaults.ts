@@ -15,7 +15,9 @@ export const CODEX_AGENT_DEFAULT_KEYS = [
   CODEX_FURTHER_EFFORT_KEY,
 ] as const
 
-/* Not settings: under these keys, `getAgentConfigDefaults` returns the values that sub-agents inherit. */
+/*
+ * These keys aren't settings: `getAgentConfigDefaults` returns under them the values that sub-agents inherit.
+ */
 export const CODEX_PARENT_MODEL_KEY = 'parentModel'
 export const CODEX_PARENT_EFFORT_KEY = 'parentEffort'
 

@@ -20,7 +20,7 @@ export const CODEX_CONTEXT_WINDOWS: ContextWindowRules = {
   defaults: [contextWindow(272_000), contextWindow(1_000_000)],
 }
 
-/** Accepts `200000`, `200k` or `1M`. */
+/** Accepts numbers of tokens such as `200000`, `200k` or `1M`. */
 export function parseContextWindow(
   text: string,
   { min, max }: ContextWindowRules,

@@ -39,7 +39,7 @@ const FormatTwoSchema = lazy(() =>
       cloudDefaults: z
         .looseObject({
           repositories: z.array(textUnits(1, 512)).max(100).optional(),
-          /** Empty for the agent's own persona. */
+          /** The persona that the agent takes on. If empty, it uses its own. */
           persona: textUnits(0, 512).optional(),
           platform: text.optional(),
         })

@@ -13,7 +13,7 @@ export const ModelPickSchema = lazy(() =>
     agentKind: nonEmpty,
     modelId: nonEmpty,
     presentationMode: PresentationModeSchema.default('terminal'),
-    /** Only set if an older model id included the effort. */
+    /** The effort that an older model id included. Otherwise absent. */
     effort: text.optional(),
     lastUsedAt: count.optional(),
   }),
@@ -79,7 +79,7 @@ export const RoutingOverrideSchema = lazy(() =>
 )
 export type RoutingOverride = z.infer<typeof RoutingOverrideSchema>
 
-/** The user's last choices for one model. */
+/** The effort and speed that the user last chose for a model. */
 export const ModelPreferenceSchema = lazy(() => z.object({ effort: text.optional(), fast: flag.optional() }))
 export type ModelPreference = z.infer<typeof ModelPreferenceSchema>
 

@@ -30,7 +30,7 @@ export const ScheduleRecurrenceSchema = lazy(() =>
       kind: z.literal('weekly'),
       days: z.array(z.int().min(0).max(6)).min(1),
       time: z.string().regex(/^(?:[01]\d|2[0-3]):[0-5]\d$/),
-      /** Defaults to the host's local time. */
+      /** The time zone of the schedule. By default, the host's local time. */
       timeZone: timeZone.optional(),
     }),
   ]),
@@ -46,7 +46,7 @@ export const ScheduleAutomationSchema = lazy(() =>
     version: z.literal(1),
     mode: z.discriminatedUnion('kind', [
       z.object({ kind: z.literal('new-thread') }),
-      /** All runs use the same thread. */
+      /** All runs of the schedule continue in the same thread. */
       z.object({ kind: z.literal('heartbeat'), targetThreadId: nonEmpty }),
     ]),
     maxRuntimeSeconds: z.number().min(1).max(86_400),
@@ -134,7 +134,7 @@ export const ScheduleSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,
     ...task(),
-    /** Missing or incomplete in older schedules. */
+    /** The limits of the runs. Missing or incomplete in older schedules. */
     automation: z.unknown().transform(normalizeScheduleAutomation).optional(),
     nextRunAt: text.nullable(),
     /** When the failed run will be retried. */

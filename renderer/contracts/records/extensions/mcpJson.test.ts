@@ -39,6 +39,6 @@ it('reads what other agents write, and its own export', () => {
     { name: 'docs', description: 'Docs', timeoutMs: 30_000, transport: { type: 'sse', headers: {} } },
   ])
   expect(read(formatMcpServersExport(document.servers))).toEqual(document)
-  // Here, `mcpServers` is the name of a server.
+  // In this document, `mcpServers` is the name of a server, not the usual list of servers.
   expect(read({ mcpServers: notes })).toMatchObject({ ok: true, servers: [{ name: 'mcpServers' }] })
 })

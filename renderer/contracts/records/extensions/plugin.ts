@@ -79,7 +79,7 @@ export const PluginCatalogSchema = lazy(() =>
     id: nonEmpty,
     name: text,
     source: PluginCatalogSourceSchema,
-    /** In milliseconds. 0 until the first refresh. */
+    /** Time of the last refresh in milliseconds, or 0 before the first one. */
     refreshedAt: z.number(),
     entries: z.array(PluginCatalogEntrySchema),
   }),

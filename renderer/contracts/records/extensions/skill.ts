@@ -56,7 +56,7 @@ export const SkillEntrySchema = lazy(() =>
     providerGroupOrder: z.number().optional(),
     pluginId: text.optional(),
     pluginName: text.optional(),
-    /** Only set if it differs from the agent's usual syntax. */
+    /** How a prompt invokes this skill. Only set if it differs from the agent's usual syntax. */
     invocation: SkillInvocationSchema.optional(),
   }),
 )
@@ -64,7 +64,7 @@ export type SkillEntry = z.infer<typeof SkillEntrySchema>
 
 export const SkillScanSchema = lazy(() =>
   z.object({
-    /** Absent if prompts can't tell the agent to use a skill. */
+    /** How a prompt invokes a skill of this agent. Absent if prompts can't do that. */
     invocation: SkillInvocationSchema.optional(),
     skills: z.array(SkillEntrySchema),
     /** The skills that the agent actually uses. Of several skills with the same name, it only gets one. */
@@ -83,7 +83,7 @@ export const MarketplaceSkillSchema = lazy(() =>
   z.object({
     id: nonEmpty,
     marketplace: SkillMarketplaceSchema,
-    /** Also the folder name of the installed skill. */
+    /** The skill's id, which is also the name of its folder once it is installed. */
     skillId: text,
     name: text,
     description: text.optional(),

@@ -43,7 +43,7 @@ export const ActionsRunSchema = lazy(() =>
     createdAt: text.optional(),
     updatedAt: text.optional(),
     url: text.optional(),
-    /** Empty in lists. Only a single run includes its jobs. */
+    /** The jobs of a single run. Empty in lists of runs. */
     jobs: z.array(ActionsJobSchema).default([]),
   }),
 )

@@ -35,7 +35,7 @@ export const isCommittable = ({ hasOnlyNewFiles, hasOnlyOwnChanges }: GitFileCha
 export const isOtherRepository = ({ status, isRepository }: GitFileChange): boolean =>
   status === '?' && isRepository === true
 
-/** Whether a commit of all changes includes this one. */
+/** Whether the change is included when the user commits all changes. */
 export const isIncludedInCommitAll = (change: GitFileChange): boolean =>
   isCommittable(change) && !isOtherRepository(change)
 

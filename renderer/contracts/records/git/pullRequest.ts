@@ -53,7 +53,7 @@ export const PrCapabilitiesSchema = lazy(() =>
     /** Whether the forge or the host stores which files were viewed. Otherwise this device does. */
     viewedFiles: flag.optional(),
     edit: flag.optional(),
-    /** Whether a draft can be marked as ready. Absent means yes. */
+    /** Whether a draft pull request can be marked as ready. Absent means yes. */
     draft: flag.optional(),
     convertToDraft: flag.optional(),
     updateBranch: flag.optional(),
@@ -63,7 +63,7 @@ export const PrCapabilitiesSchema = lazy(() =>
     adminMerge: flag.optional(),
     autoMerge: flag.optional(),
     autoFix: flag.optional(),
-    /** Absent means all methods. */
+    /** The ways in which pull requests can be merged. Absent means all of them. */
     mergeMethods: z.array(PrMergeMethodSchema).optional(),
   }),
 )
@@ -97,7 +97,7 @@ export const IN_MERGE_QUEUE = 'QUEUED'
 export const PrSummarySchema = lazy(() =>
   z.object({
     number: z.int(),
-    /** `open`, `draft`, `closed` or `merged`. */
+    /** The state of the pull request: `open`, `draft`, `closed` or `merged`. */
     state: text,
     isDraft: flag,
     title: text,
@@ -126,7 +126,7 @@ export const PrAuthorSchema = lazy(() =>
 )
 export type PrAuthor = z.infer<typeof PrAuthorSchema>
 
-/** `color` contains hexadecimal digits only. */
+/** A label of a pull request. `color` contains hexadecimal digits only. */
 export const PrLabelSchema = lazy(() =>
   z.object({ name: text, color: text.optional(), description: text.optional() }),
 )
@@ -195,7 +195,7 @@ export const PrReviewThreadSchema = lazy(() =>
 )
 export type PrReviewThread = z.infer<typeof PrReviewThreadSchema>
 
-/** Values that a check doesn't have yet are empty. */
+/** A check of a pull request. Values that it doesn't have yet are empty. */
 export const PrCheckSchema = lazy(() =>
   z.object({
     name: text,
@@ -248,7 +248,7 @@ export const PrDetailsSchema = lazy(() =>
     commits: z.array(PrCommitSchema),
     comments: z.array(PrCommentSchema),
     reviews: z.array(PrReviewSchema),
-    /** Read separately and added by the client. */
+    /** The host reads these threads separately, and the client adds them here. */
     reviewThreads: z.array(PrReviewThreadSchema).optional(),
     checks: z.array(PrCheckSchema),
     labels: z.array(PrLabelSchema).optional(),

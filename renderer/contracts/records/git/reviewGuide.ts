@@ -21,7 +21,7 @@ export type PrReviewGuide = z.infer<typeof PrReviewGuideSchema>
 
 export const PrReviewGuideRecordSchema = lazy(() =>
   z.object({
-    /** `generating` or `failed`. Other values aren't shown. */
+    /** The state of the guide: `generating` or `failed`. Other values aren't shown to the user. */
     status: text,
     guide: PrReviewGuideSchema.optional(),
     stale: flag,

@@ -62,7 +62,7 @@ export const BrowserTabGroupSchema = lazy(() =>
     title: text,
     color: BrowserTabGroupColorSchema,
     collapsed: flag,
-    /** The thread that the group's tabs belong to. */
+    /** The thread to which the group of tabs belongs. */
     threadId: text.optional(),
   }),
 )

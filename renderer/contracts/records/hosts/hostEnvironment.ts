@@ -8,7 +8,7 @@ export const HostIdentitySchema = lazy(() =>
   z.object({
     /** The public half of the key that proves the host's `desktopId`: P-256 as SPKI, in Base64. */
     key: nonEmpty,
-    /** Changes with every start of the host. */
+    /** Identifies one run of the host: changes whenever the host starts. */
     run: nonEmpty,
     /** Distinguishes this host from one that runs on a copy of its data, and therefore has the same `key`. */
     place: nonEmpty,

@@ -38,7 +38,7 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
-    /** Sent when a new turn starts. */
+    /** The id of the turn. Only sent when a new turn starts. */
     turnId: nonEmpty.optional(),
     /**
      * How long the turn has waited for the user so far. Replaces the time in the thread's record, so don't

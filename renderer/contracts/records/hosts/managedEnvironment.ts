@@ -19,7 +19,7 @@ export const ManagedEnvironmentSchema = lazy(() =>
     credentialRef: text.nullish(),
     /** Whether the user wants this machine to be connected. `state` shows whether it is. */
     desired: z.enum(['enabled', 'disabled']),
-    /** `connected`, or the reason why it isn't. */
+    /** `connected`, or the reason why the machine isn't connected. */
     state: text,
     trust: z.looseObject({ state: text }),
     lastError: z.looseObject({ message: text }).nullish(),

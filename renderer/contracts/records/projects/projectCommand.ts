@@ -24,7 +24,7 @@ export const ProjectCommandSchema = lazy(() => {
       workspaceId: nonEmpty.optional(),
     }),
     z.object({ kind: z.literal('remove'), ...project, asSeen: AsSeenSchema.optional() }),
-    /** A null value in `patch` removes that member from the project. */
+    /** Changes members of a project. A null value in `patch` removes the member. */
     z.object({
       kind: z.literal('update'),
       ...project,

@@ -5,7 +5,7 @@ export const ProjectTodoSchema = lazy(() => z.object({ id: nonEmpty, text, done:
 export type ProjectTodo = z.infer<typeof ProjectTodoSchema>
 
 const content = () => ({
-  /** The editor's rich-text document. */
+  /** The notes, as a rich-text document of the editor. */
   doc: z.json().nullable(),
   todos: z.array(ProjectTodoSchema),
 })

@@ -19,7 +19,7 @@ export const WorkflowRunAgentSchema = lazy(() =>
     lastToolName: text.optional(),
     promptPreview: text.optional(),
     resultPreview: text.optional(),
-    /** Present only if the request set `includeAgentChats`. */
+    /** The agent's conversation. Only present if the request set `includeAgentChats`. */
     chat: z
       .array(
         z.object({

@@ -89,7 +89,7 @@ export const HeatmapCellSchema = lazy(() =>
 )
 export type HeatmapCell = z.infer<typeof HeatmapCellSchema>
 
-/** One cell for each day, oldest first. */
+/** The activity of each day, oldest first. */
 export const StatsHeatmapSchema = lazy(() =>
   z.object({
     metric: z.enum(['prompts', 'tokens']),

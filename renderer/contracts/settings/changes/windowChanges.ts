@@ -16,7 +16,7 @@ export const windowChanges = {
   removeCustomTheme: (settings: SharedSettings, id: string): Change => ({
     customThemes: settings.customThemes.filter((theme) => theme.id !== id),
   }),
-  /** Null selects the platform's default tint. */
+  /** Sets the tint of the sidebar. Null selects the platform's default tint. */
   setSidebarGlassTint: (
     settings: SharedSettings,
     appearance: 'light' | 'dark',
