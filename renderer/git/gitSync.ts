@@ -66,7 +66,7 @@ export function pullFromSource(
   return callHost('gitPullFromSource', payload)
 }
 
-/** Pulls a branch if that needs nothing from the user. Never rejects. */
+/** Pulls a branch if that needs no decision by the user. Never rejects. */
 export async function pullAndRefreshStatus(
   projectLocation: ProjectLocation,
   branch: string,

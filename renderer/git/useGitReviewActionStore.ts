@@ -58,7 +58,7 @@ export type GitReviewPanelState = {
   prTitle: string
   prBody: string
   prGen: GeneratedText | null
-  /** Null for the default target. */
+  /** The branch to merge the pull request into. Null for the default one. */
   prTargetBranch: string | null
   /**
    * Whether an agent fixes problems of the pull request that was just opened, and whether the host merges it.

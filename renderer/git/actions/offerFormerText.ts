@@ -9,7 +9,8 @@ import {
 import { patchPanel } from './runPanelAction.ts'
 
 /**
- * Offers to restore a text of the user that an agent has replaced. Fields can't undo changes made by code.
+ * Offers to restore a text of the user that an agent has replaced. The user couldn't do that with Ctrl+Z,
+ * which only undoes typing.
  */
 export function offerFormerText(
   panel: Pick<ReviewTarget, 'storeKey'>,

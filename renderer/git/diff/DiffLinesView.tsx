@@ -19,8 +19,8 @@ setEnableFastDiffTemplate(true)
 export type DiffLayout = 'split' | 'unified'
 
 /**
- * The line that a new comment belongs to. While the comment's box is mounted, it must say so with
- * `onEditingChange`, so that the diff isn't replaced.
+ * The line that a new comment belongs to. The comment's box must call `onEditingChange` when it is mounted
+ * and unmounted, because the diff must not be replaced in between.
  */
 export type NewCommentPlace = {
   lineNumber: number
@@ -48,7 +48,10 @@ export type DiffLinesViewProps<Comments = never> = {
   renderComments?: (comments: Comments, onEditingChange: (isEditing: boolean) => void) => ReactNode
 }
 
-/** Enough text to find a line again. Lines of bundled files can be huge. */
+/**
+ * How much of a line's text is stored with a comment, to find the line again. Lines of bundled files can be
+ * huge.
+ */
 const MAX_LINE_TEXT = 300
 
 export function readLineText(

@@ -16,7 +16,10 @@ const WORKER_TIMEOUT_MS = 1500
  */
 const SMALL_BUILD = 16_000
 
-/** Ends the request with this id. Without results from the worker, the diffs are built on this thread. */
+/**
+ * Functions that end a request to the worker, keyed by the request's id. Called without results, they build
+ * the diffs on this thread.
+ */
 const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
 let worker: Worker | undefined
 let nextId = 0

@@ -5,7 +5,9 @@ import { changedLines, isTooLarge, MAX_DIFF_LENGTH } from '../diff/diffLimits.ts
 import { compareGitFileChanges } from '../list/compareGitFileChanges.ts'
 import { fileSignature } from '../list/fileSignature.ts'
 
-/** Dispatched on a file's section to expand and render it, wherever it is. */
+/**
+ * Dispatched on a file's section to expand it and render its diff, even if it is far from the visible area.
+ */
 export const REVEAL_DIFF_EVENT = 'quorvane-reveal-diff'
 
 export type DiffFilter = 'changes' | 'staged'
@@ -64,7 +66,7 @@ export function gitStatusSignature({ branch, staged, unstaged, conflictFiles = [
 export const isEntryTooLarge = ({ file, rawDiff = '' }: GitDiffEntry): boolean =>
   isTooLarge(file) || rawDiff.length > MAX_DIFF_LENGTH
 
-/** New files are always unified, since they have only one side. */
+/** The diff of a new file always has one column, because there is no old version to show beside it. */
 export const layoutOfEntry = ({ file }: GitDiffEntry, chosen: DiffLayout): DiffLayout =>
   file.status === '?' || file.status === 'A' ? 'unified' : chosen
 

@@ -12,9 +12,9 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 const inTurn = takingTurns(6)
 
 /**
- * Returns a function that reads both sides of a file as a whole. It resolves to undefined on failure, since
- * the hunks can be shown without them. `readsAhead` starts the read at once, in parallel with the file's
- * diff. Queued reads are dropped when the file is no longer shown.
+ * Returns a function that reads the old and the new version of a file. It resolves to undefined on failure,
+ * since the hunks can be shown without them. `readsAhead` starts the read at once, in parallel with the
+ * file's diff. Queued reads are dropped when the file is no longer shown.
  */
 export function useFileContents(
   { projectLocation }: ReviewTarget,

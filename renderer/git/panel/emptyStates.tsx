@@ -51,8 +51,8 @@ type NoChangesProps = {
 }
 
 /**
- * Stays mounted when there are changes, so that its open dialog for adding a remote doesn't close when a file
- * changes.
+ * Says that there are no changes. Stays mounted, but hidden, when there are some. Otherwise, its dialog for
+ * adding a remote would close as soon as an agent changes a file.
  */
 export function NoChanges({ review, hasRemote, hasCommit, isPartOfRepository, isShown }: NoChangesProps) {
   const [isAdding, setAdding] = useState(false)

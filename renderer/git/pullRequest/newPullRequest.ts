@@ -10,8 +10,8 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
 /**
- * Whether all commits are pushed. Only then does git review show the row that opens a pull request, and that
- * shows the progress of this.
+ * Whether all commits are pushed. Only then does git review show the row that opens a pull request and shows
+ * the progress.
  */
 export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0
 

@@ -18,7 +18,7 @@ export type ReportBootstrap = (outcome: ChatSidebarIssue['issue'] | Error | null
 
 const takeOverTriggers = new Set<() => void>()
 
-/** Opens the chat in this window's side panel, although it is already open in another window's. */
+/** Moves the chat to this window's side panel if it is open in another window. */
 export function requestChatSidebarTakeOver(): void {
   for (const trigger of takeOverTriggers) trigger()
 }

@@ -16,7 +16,7 @@ export type CommandRegistryEntry = {
   when?: string
   showInPalette?: boolean
   showInShortcuts?: boolean
-  /** Chords that the shortcuts page shows if the command has no binding. */
+  /** The key combinations that the shortcuts page shows if the command has no binding. */
   keys?: readonly string[]
   /**
    * Whether the command changes what the panes or the panels beside them show. If so, overlays that cover

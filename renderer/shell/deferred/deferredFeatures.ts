@@ -178,7 +178,10 @@ const startQueue = {
   ]),
 }
 
-/** Loads the screens in advance, in the order in which a layout needs them. Returns a cancel function. */
+/**
+ * Loads the code of the heavy screens in advance, in the order in which the layout needs them. Returns a
+ * cancel function.
+ */
 export function preloadDeferredFeatures(layout: 'desktop' | 'compact' = 'desktop'): () => void {
   return startQueue[layout]({ requiresOnline: isBrowserHost() })
 }

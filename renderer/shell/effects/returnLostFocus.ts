@@ -20,8 +20,8 @@ import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
  */
 const SETTLING_MS = 150
 /**
- * How often to check a disabled button. It gets the focus back when it is enabled, but may also be removed,
- * which no event reports.
+ * How often to check a disabled button that had the focus. It gets the focus back when it is enabled, but it
+ * may also be removed. No event reports either.
  */
 const BUSY_MS = 500
 const BUSY_CHECKS = 20

@@ -24,7 +24,7 @@ type Props = {
   onPrev: () => void
   onClose: () => void
   placeholder?: string
-  /** Must set the maximum width. A floating bar needs a distance on both sides. */
+  /** Must set the bar's maximum width, so that a floating bar doesn't touch the sides. */
   className: string
 }
 

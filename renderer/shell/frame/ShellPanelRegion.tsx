@@ -13,13 +13,13 @@ type Props = {
   isOpen: boolean
   ariaLabel: string
   mainRef: RefObject<HTMLElement | null>
-  /** Set while the region floats at the window's right edge. */
+  /** Set while the panel floats at the window's right edge. */
   overlay?: { isReady: boolean; top: string; range: Bounds; dismiss?: (() => void) | undefined } | undefined
   children: ReactNode
 }
 
 /**
- * How long to wait until a region has opened or closed. Slightly longer than the transitions in
+ * How long a panel takes to open or close, in milliseconds. Slightly longer than the transitions in
  * `theme/shell.css`.
  */
 const SETTLE_MS = { docked: 200, overlay: 350 }

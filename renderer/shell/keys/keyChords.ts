@@ -1,8 +1,8 @@
 import { type KeybindingEntry, keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
 
 /*
- * Written chords and pressed keys are normalized to the same form, "ctrl+shift+p", so that they can be
- * compared as strings.
+ * Written key combinations and pressed keys are normalized to the same form, "ctrl+shift+p", so that they can
+ * be compared as strings.
  */
 
 const MODIFIERS = ['ctrl', 'meta', 'alt', 'shift']

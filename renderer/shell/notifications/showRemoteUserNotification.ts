@@ -103,7 +103,7 @@ async function showInBrowser(
   whenSettled: (close: () => void) => () => void,
 ) {
   if (globalThis.Notification?.permission !== 'granted' || (await isUserInOtherTab())) return
-  // Check again whether to notify the user, who may have returned to this tab while the others were being
+  // Check again whether to notify the user, who may have returned to this tab while the other tabs were being
   // asked.
   if (!isWanted()) return
   // Use the thread's id on the host, because the service worker also uses that one for its notifications.

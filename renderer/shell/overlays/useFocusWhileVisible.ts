@@ -13,7 +13,7 @@ export function useFocusWhileVisible(isVisible: boolean) {
     if (!isVisible || !layer) return
     if (!layer.contains(document.activeElement)) layer.focus({ preventScroll: true })
     return () => {
-      // The content below the layer can't take the focus until it was rendered again, so wait for that.
+      // The content below the overlay can't take the focus until it was rendered again, so wait for that.
       requestAnimationFrame(() => {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return

@@ -16,8 +16,8 @@ import {
 import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadCommand.ts'
 
 /**
- * The threads of closed side chats, which must be deleted. If a thread isn't listed yet or its host is
- * offline, it is deleted later.
+ * The threads of closed side chats, which must be deleted. A thread that isn't listed yet, or whose host is
+ * offline, is deleted later.
  */
 const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()

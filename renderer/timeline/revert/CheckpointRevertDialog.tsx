@@ -87,8 +87,8 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        {/* The option to skip this question isn't offered with files, because the dialog always asks which
-            ones to revert. */}
+        {/* The option to skip this question is only offered if no files would be reverted. Otherwise, the
+            dialog always asks which ones to revert. */}
         {!hasFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}

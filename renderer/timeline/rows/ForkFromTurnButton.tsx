@@ -24,7 +24,7 @@ export function ForkFromTurnButton({ threadId, itemId, startedAt, alwaysVisible 
           ?.anchorItemId,
   )
   const mayOperate = useThreadRight(threadId, 'session:operate')
-  // Forks and their dialog only exist in the main window.
+  // Threads can only be forked in the main window, which has the dialog for that.
   const isElsewhere = isSideChatOrThreadWindow() || isChatSidebarSurface()
   if (!canFork || !mayOperate || isSideChatThread(threadId) || isElsewhere) return null
   return (

@@ -16,7 +16,7 @@ const SETTLE_FALLBACK_MS = 1200
 const TOUCH_MOVE_PX = 6
 
 type Props = {
-  /** From `useChatScroll`, which also returns the props of the list. */
+  /** The connection to the conversation's list, as returned by `useChatScroll`. */
   link: ChatScrollLink
   /** Any key for the conversation. A new one means that another conversation was opened. */
   threadId: string

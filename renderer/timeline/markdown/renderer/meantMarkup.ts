@@ -145,7 +145,7 @@ function emphasis(marker: number): Construct {
   }
 }
 
-/** Marks directly after an opening parenthesis. */
+/** Marks directly after an opening parenthesis, as in `(*bind)`. */
 const afterParenthesis = new WeakSet<Token>()
 
 function crossesOne(context: Context, end: Token): boolean {
