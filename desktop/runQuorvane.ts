@@ -31,7 +31,7 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
   view: 'window' | 'quick' | 'browser' | 'none'
   /** Starts in the background, as when the computer has just started. */
   isMinimized: boolean
-  /** Called when the last window has closed, and nothing should keep running. */
+  /** Called when the user quits, and when the last window has closed and the host shouldn't keep running. */
   onDone(): void
 }
 

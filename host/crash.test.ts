@@ -115,7 +115,8 @@ it('takes the commands of its agents along when it is killed', async () => {
   const group = async () => Number(/group=(\d+)/.exec((await thread.lines()).join())?.[1])
   await expect.poll(group).toBeGreaterThan(0)
   const id = await group()
-  // Don't probe with a signal, which zombie processes still accept.
+  // Ask `ps` whether the group still runs. Don't check this with a signal, because zombie processes still
+  // accept one.
   const running = () =>
     execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' }).match(
       new RegExp(`^ *${id} +[^Z ]`, 'm'),

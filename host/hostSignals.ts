@@ -47,7 +47,9 @@ export type HostSignals = {
   fileWritten(file: WrittenFile): void
   onFileWritten(listener: (file: WrittenFile) => void): () => void
   turnEnded(turn: EndedTurn): void
-  /** Called before the agent starts its next queued message. */
+  /**
+   * Calls the listener when an agent's turn has ended, but before the agent starts its next queued message.
+   */
   onTurnEnded(listener: (turn: EndedTurn) => void): () => void
   /** Sent when an agent has moved its session to another folder during a turn. */
   turnMoved(turn: { threadId: string; location: ProjectLocation }): void

@@ -171,7 +171,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
       server.closeAllConnections()
       await closed
       for (const module of modules) await module.close?.()
-      // Wait for connections from the network, which `server.close` above doesn't cover.
+      // Wait for the event sockets of other devices. `server.close` above doesn't cover them, because they
+      // belong to another server.
       await sockets.close()
       store.close()
     },

@@ -108,7 +108,7 @@ export function runKeyCommand(
   if (!launchAtStartup) return { program: 'reg', args: ['delete', RUN_KEY, ...value] }
   // Start the command through `conhost.exe`. Otherwise, an empty terminal would open as well.
   const line = ['conhost.exe', '--headless', ...commandWith(startMinimized ? ['--minimized'] : [])]
-  // A backslash at the end would escape the closing quote.
+  // Double a backslash at the end, because it would escape the closing quote.
   const quoted = line.map((part) => (/\s/.test(part) ? `"${part.replace(/\\$/, '\\\\')}"` : part))
   return { program: 'reg', args: ['add', RUN_KEY, ...value, '/t', 'REG_SZ', '/d', quoted.join(' ')] }
 }

@@ -52,7 +52,7 @@ export function createGlobalShortcut(engine: PipeClient, options: Options): Glob
     }))
     const command = { extensionId: extension.id, commandName: 'quick' }
     const keybinding = chord ? browserChord(chord, process.platform) : ''
-    // Extension commands can only become system-wide shortcuts once they have a key.
+    // Set the key first: only extension commands with a key can become system-wide shortcuts.
     for (const update of [{ keybinding }, { scope: 'GLOBAL' }]) {
       await page.send('Runtime.evaluate', {
         expression: `chrome.developerPrivate.updateExtensionCommand(${JSON.stringify({ ...command, ...update })})`,

@@ -28,7 +28,7 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
       const isClient = url?.origin === origin && url.pathname === '/'
       if (!isTop || isClient) return target.send('Fetch.continueRequest', { requestId })
     }
-    // Give `Aborted` as the reason, because any other would replace the client with an error page.
+    // Block the request. Any reason other than `Aborted` would replace the client with an error page.
     return target.send('Fetch.failRequest', { requestId, errorReason: 'Aborted' })
   }
 

@@ -69,7 +69,10 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
       bindings = file
       tellChords()
     },
-    /** Call before saving shortcuts. Throws if the quick composer's new one can't work in every program. */
+    /**
+     * Call before saving shortcuts. Throws if the new shortcut of the quick composer can't work in every
+     * program.
+     */
     async tryBindings(file: KeybindingsFile) {
       const [chord] = toggleChords(file)
       if (!hasGlobalKeys || chord === toggleChords(bindings)[0]) return

@@ -16,8 +16,8 @@ export function answerToolRequest(
 ): Promise<Response> {
   const { disabledBuiltInMcpServers, disabledBuiltInMcpTools } = host.settings.read()
   const switchedOff = disabledBuiltInMcpTools[serverId] ?? []
-  // A running agent keeps the servers it was started with, so a server that was disabled since offers no
-  // tools.
+  // A running agent keeps the servers with which it was started. If the user has disabled one since then, it
+  // offers no tools.
   const offered = disabledBuiltInMcpServers[serverId] ? [] : tools
   const describe = () => {
     const server = new McpServer({ name: BUILT_IN_MCP_SERVER_NAMES[serverId], version: host.appVersion })

@@ -125,7 +125,8 @@ export function createEmbeddedBrowser({
       if (tabId && isStillRunning()) forgetTab(tabId)
     },
     onLost(hasLasted) {
-      // A page restarts when a client next shows its tab. Those on screen restart now.
+      // All pages ended with the browser. Each restarts when a client next shows its tab, and those on screen
+      // restart now.
       pages.clear()
       if (!hasLasted) return
       views.lookAnew()
@@ -212,7 +213,7 @@ export function createEmbeddedBrowser({
     const opening = openPage(tabId)
     pages.set(tabId, opening)
     opening.catch(() => {
-      // If the browser has quit, another page may be opening already, and must be kept.
+      // If the browser has quit, another page may already be opening for this tab. Keep that one.
       if (pages.get(tabId) !== opening) return
       pages.delete(tabId)
       tabs.update(tabId, { loading: false })

@@ -27,7 +27,8 @@ export function createPagePicker({ tabs, page, keep, onCancelled }: Host) {
       }
       const { rect } = outcome
       if (!rect) return outcome
-      // The window opens a menu at the element. It may show the page scaled, so convert the position.
+      // The window opens a menu at the picked element. It may show the page scaled, so convert the element's
+      // position.
       const tab = tabs.find(tabId)
       const scale = tab?.deviceEmulation?.scale ?? tab?.zoomFactor ?? 1
       const { x, y, width, height } = rect

@@ -7,8 +7,8 @@ import type { Store } from '../store/openStore.ts'
 const KEPT_MS = 30 * 24 * 60 * 60 * 1000
 
 /**
- * Saves the picture of an element among the attachments, which move along with their thread, and returns its
- * path.
+ * Saves the picture of an element that the user has picked, and returns its path. It is stored like an
+ * attachment, so that it moves to another host together with its thread.
  */
 export async function keepPickedPicture(dataDir: string, store: Store, picture: Uint8Array): Promise<string> {
   await removeUnused(join(dataDir, 'browser', 'picked'), store)

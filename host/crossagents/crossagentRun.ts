@@ -57,7 +57,7 @@ const MAX_RESULT_LENGTH = 30_000
 /** A task that was delegated to another agent. The thread shows the agent's steps below the task. */
 export class CrossagentRun {
   readonly id = randomUUID()
-  /** Never rejects. */
+  /** Resolves when the task has ended, for whatever reason. Never rejects. */
   readonly ended: Promise<void>
   readonly #place: RunPlace
   readonly #task: RunTask

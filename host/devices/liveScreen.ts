@@ -16,7 +16,10 @@ export type LiveDevice = {
   run(line: string): Promise<string>
 }
 
-/** Android ends a recording after three minutes, or sooner where it can't record at all. */
+/**
+ * The command that records the screen. Android ends it after three minutes, or earlier if it can't record at
+ * all.
+ */
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
 /** Viewers needn't rotate the picture, because the recording already shows a rotated device upright. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')

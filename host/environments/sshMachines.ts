@@ -62,7 +62,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
    * windows keep trying.
    */
   const refusals = new Map<string, Refusal>()
-  /** Aborts installations when this host stops, because they can take minutes. */
+  /** Aborts running installations on remote machines when this host stops, because they can take minutes. */
   const ending = new AbortController()
   const isKept = (machine: Machine) => [...machines.values()].includes(machine)
 
@@ -126,7 +126,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     if (!isKept(machine)) tunnel.close()
     requireKept(machine)
     machine.last = { tunnel, host }
-    // A host that restarts by itself, or is updated from elsewhere, gets another port, so check regularly.
+    // A host that restarts by itself, or is updated from elsewhere, gets another port. Check regularly
+    // whether the tunnel still leads to the host.
     const checks = setInterval(() => void tunnel.check(), CHECK_MS).unref()
     void tunnel.ended.then(() => clearInterval(checks))
     ignoreFailure(revive(machine, tunnel))

@@ -133,9 +133,9 @@ function onWaking(act: () => Promise<void>): () => void {
 }
 
 /**
- * Adds our forward to the open connection. The user's own settings for the machine may forward ports that are
- * meant for a terminal, so the connection was opened with an option that clears all forwards. It would also
- * have cleared ours.
+ * Forwards our port over the open connection. The user's own settings for the machine may forward ports that
+ * are meant for a terminal, so the connection was opened with an option that clears all forwards. It would
+ * also have cleared ours.
  */
 async function addForward(control: string, forward: string, target: string): Promise<boolean> {
   const child = startSsh(['-F', 'none', '-S', control, '-O', 'forward', '-L', forward, '--', target])
@@ -144,8 +144,8 @@ async function addForward(control: string, forward: string, target: string): Pro
 }
 
 /**
- * On Windows, a running `ssh` takes no commands, so our forward must be opened together with the connection.
- * The user's own forwards are then opened as well.
+ * On Windows, a running `ssh` takes no commands, so our port must be forwarded from the start of the
+ * connection. The forwards in the user's own settings are then opened as well.
  */
 const canBeControlled = process.platform !== 'win32'
 

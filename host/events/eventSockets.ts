@@ -41,7 +41,7 @@ const PAGE_SILENT_MS = 90_000
 /** A slow client must first receive all buffered data before it sees a ping, so it gets more time. */
 const MAX_UNANSWERED_WHILE_SLOW = 10
 
-/** When the page, rather than its browser, last sent a message. */
+/** When the page last sent a message. Pings that its browser answers by itself don't count. */
 type PageSigns = { lastAt: number }
 
 export type EventSockets = {

@@ -48,9 +48,9 @@ export function refuseCandidateWorktrees(
 }
 
 /**
- * Throws if the thread competes in an experiment, in which several agents do the same task. Desktop windows
- * find an experiment by the group of its threads, which other clients take for a group that the user has
- * made.
+ * Throws if the thread competes in an experiment, in which several agents do the same task. Only desktop
+ * windows show experiments. For other clients, its threads look like a group that the user has made, from
+ * which threads can be moved.
  */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()

@@ -418,7 +418,8 @@ it.each([
   ['moved with all of its repository', 'app', renameSync],
 ])('follows a project to the folder to which it was %s, with its worktrees', async (_how, part, bring) => {
   const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
-  // The repository's Git settings name a program, which the user hasn't approved at the new location.
+  // The repository's Git settings name a program. The user hasn't allowed it in the new folder, so Git must
+  // not run it there.
   folder.git('config', 'filter.own.clean', 'cat')
   const add = async (path: string) => {
     const command = { kind: 'add-existing', path }

@@ -82,7 +82,7 @@ type Located = {
  */
 const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
 
-/** Adds the folder check to procedures, for every folder in their payloads. */
+/** Makes procedures check whether the client may access the folders in their payload. */
 export function withFolderChecks(host: HostContext, procedures: readonly Procedure[]): Procedure[] {
   return procedures.map(({ name, handle }) => ({
     name,

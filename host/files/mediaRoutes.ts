@@ -82,7 +82,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
       const { place, contentType, isDownload } = find(query.get('ticket'))
       const answer = await fileAnswer(place, contentType, request.headers.range)
       const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')
-      // Phones download files that they can't display, such as PDFs.
+      // Phones ask for `attachment` to download files that they can't display, such as PDFs.
       const disposition = isDownload ? 'attachment' : 'inline'
       answer.headers['content-disposition'] = `${disposition}; filename*=UTF-8''${name}`
       return answer

@@ -134,8 +134,8 @@ export async function reachForge(
 }
 
 /**
- * Returns the account that the user chose for the project. Compares repositories instead of folders,
- * since worktrees are elsewhere.
+ * Returns the account that the user chose for the project. Finds the project by its repository instead of its
+ * folder, because worktrees are in other folders.
  */
 export async function accountOfProject({ catalog }: HostContext, folder: string, hostname: string) {
   const { commonDir } = await requireRepository(folder)

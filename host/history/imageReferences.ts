@@ -31,7 +31,10 @@ export function withImageReferences(threadId: string, item: HostRuntimeItem): Ho
   return payload === item.payload ? item : { ...item, payload }
 }
 
-/** Returns the image to which a reference refers. The query's `path` is the reference's path as JSON. */
+/**
+ * Returns a large image to which a page of the conversation only refers. The query's `path` is the image's
+ * place in the item, as JSON.
+ */
 export async function referencedImageAnswer(
   item: HostRuntimeItem | undefined,
   query: URLSearchParams,

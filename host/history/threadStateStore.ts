@@ -42,7 +42,7 @@ export type ThreadStateStore = {
   revision(threadId: string): number
   touch(threadId: string): void
   remove(threadId: string): void
-  /** Returns the threads whose turn was open when the host stopped. */
+  /** Returns the threads whose agent was working when the host stopped. */
   withOpenTurn(): string[]
   /** Returns the threads whose agents had left work running in the background. */
   withBackgroundWork(): string[]

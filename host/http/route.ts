@@ -22,7 +22,7 @@ export type Route = {
    * The maximum body size. Keep it small for commands, and large enough for text that users write or paste.
    */
   size?: BodySize | ((session: Session) => number)
-  /** Omitted if the handler reads `bytes` itself. */
+  /** The schema of the body. Omitted if the handler reads `bytes` itself. */
   body?: z.ZodType
   /**
    * Whether to accept a request without a token, such as an image URL with a ticket. The

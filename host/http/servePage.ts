@@ -24,7 +24,10 @@ const COMPRESSIBLE: Record<string, string> = {
   '.ttf': 'font/ttf',
 }
 
-/** In order of preference. Brotli runs at a low level, since the first visitor waits for the compression. */
+/**
+ * The compression formats, in order of preference. Brotli runs at a low level, since the first visitor waits
+ * for the compression.
+ */
 const ENCODINGS = {
   br: (bytes: Buffer) =>
     promisify(brotliCompress)(bytes, { params: { [constants.BROTLI_PARAM_QUALITY]: 4 } }),

@@ -3,7 +3,7 @@ import type { MemoryEntry } from '../../renderer/contracts/records/extensions/me
 /** A few pages. A longer text would distract from the agent's task. */
 const MAX_LENGTH = 12_000
 
-/** A long note is only cut to fit into the briefing if at least this much of it remains. */
+/** If there is no room for a whole note, it is only cut if at least this many characters remain. */
 const SHORTEST_PART = 500
 
 /** Returns the notes for a new session, most important first, or undefined if there are none. */

@@ -143,7 +143,7 @@ function parseJson(name: string, text: string): JsonFile {
   try {
     return { value: JSON.parse(text) as unknown }
   } catch (error) {
-    // The parser reports positions, while editors show lines.
+    // The parser's message contains a position. Replace it with the line, because editors show lines.
     const reason = (error as SyntaxError).message.replace(
       / at position (\d+).*$/s,
       (_, position) => ` at line ${text.slice(0, Number(position)).split('\n').length}`,

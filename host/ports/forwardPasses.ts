@@ -14,7 +14,10 @@ export type Passes = {
   /** Returns a pass for the forwarded port, as a cookie, if the request contains an unused entry ticket. */
   redeemEntry(request: IncomingMessage): string | undefined
   issue(sessionId: string): string
-  /** Returns the session whose pass the request has. Removes the passes of all forwards from the request. */
+  /**
+   * Returns the session of the request, which is identified by its pass, a cookie for this forwarded port.
+   * Removes the passes of all forwards from the request.
+   */
   admit(request: IncomingMessage): string | undefined
   /** Closes the socket when the session's pairing ends. */
   hold(sessionId: string, socket: Duplex): void

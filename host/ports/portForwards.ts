@@ -27,7 +27,7 @@ export type PortForwards = {
   enterPath(id: string, sessionId: string): string
   /** Returns the header with which programs other than browsers connect to the forwarded port. */
   connectTicket(id: string, sessionId: string): string
-  /** Returns the address to which a browser with this entry ticket is redirected. */
+  /** Returns the address of the forwarded port, to which a browser with this entry ticket is redirected. */
   entryAddress(id: string, entry: string, from: { hostName: string; isSecure: boolean }): Promise<string>
   /** Closes the forwards to other devices. Programs on this machine can still connect. */
   closeToNetwork(): Promise<void>

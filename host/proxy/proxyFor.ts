@@ -11,7 +11,7 @@ const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 /** The lower-case name takes precedence, as in most programs. */
 const readVariable = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
 
-/** Any other protocol would make the host fail at its start. */
+/** The kinds of proxies that the host supports. Any other would make it fail at its start. */
 const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
 
 /** Returns the address of the user's proxy. Accepts `proxy.example:8080`, because most programs do. */

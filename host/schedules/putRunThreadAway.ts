@@ -4,9 +4,9 @@ import { runMessageId } from './runMessage.ts'
 import type { StoredRun } from './scheduleStore.ts'
 
 /**
- * Marks the thread of a run as done when the run's result is archived, and reopens it when
- * that is undone. Nobody would do this by hand for thousands of runs. If the user has
- * continued in the thread, it stays as it is.
+ * Marks the thread of a scheduled run as done when the run's result is archived, and reopens it when that is
+ * undone. Nobody would do this by hand for thousands of runs. If the user has continued in the thread, it
+ * stays as it is.
  */
 export function putRunThreadAway(
   { host: { catalog, store, events }, histories }: ThreadParts,

@@ -73,7 +73,7 @@ export function createRunLedger(
     },
 
     skip({ id, iterations }: StoredSchedule, { isBusy }: { isBusy: boolean }): void {
-      // A long run may keep many others from starting. Only mark the first of them as unread.
+      // A long run may keep many later ones from starting. Only mark the first skipped run as unread.
       const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
       const summary = isBusy
         ? 'The run before was still going.'
@@ -86,8 +86,8 @@ export function createRunLedger(
     end({ phase: _done, ...run }: StoredRun, end: RunEnd): void {
       const { status, error, stopReason, isServiceLost } = end
       const ended: StoredRun = { ...run, status, error, result: resultOf(end) }
-      // Runs are skipped as long as the thread waits for the user, perhaps all night. Only mark the first of
-      // them as unread.
+      // Runs are skipped as long as the thread waits for the user, perhaps all night. Only mark the first
+      // skipped run as unread.
       const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
       // The user may have read the end in the thread while the stop condition was still being checked.
       const isRead = status === 'succeeded' && !error && !stopReason && isSeen(run.threadId)

@@ -19,7 +19,10 @@ export type StoredRun = ScheduleRun & {
   iteration: number
   /** What is left to do for the run. Not sent to clients. */
   phase?:
-    /** `replaces`: the previous attempt, if its agent did nothing with the message. */
+    /**
+     * The agent still has to get the prompt. `replaces` is the previous attempt, if its agent did nothing
+     * with the message.
+     */
     | { kind: 'starting'; replaces?: string }
     /** The prompt was sent. The agent may have acted on it, so the run is never started again. */
     | { kind: 'prompted' }

@@ -45,8 +45,8 @@ const TOO_LONG: RunEnd = {
 type Attempt = { deadline: number; stop(end: RunEnd): Promise<void> }
 
 /**
- * Starts runs when they are due. Everything that is to be done is in the store, and a single timer does what
- * has become due. So after a restart, the host continues where it stopped.
+ * Starts scheduled runs when they are due. All planned work is in the database, and a single timer starts
+ * whatever is due. So after a restart, the host continues where it stopped.
  */
 export function createScheduler(
   { store, log }: Pick<HostContext, 'store' | 'log'>,

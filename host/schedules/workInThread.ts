@@ -144,7 +144,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
-        // Remove the message in case the host has ended before the agent got it. It is added again below.
+        // If the host ended before the agent got the message, the thread already contains it. Remove it,
+        // because it is added again below.
         histories.items.remove(threadId, [messageId])
         if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
@@ -163,8 +164,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         ignoreFailure(turn.over.then((last) => onAnswered?.(report(last))).finally(turn.stopWatching))
       return report(end)
     } catch (error) {
-      // The user is reverting the thread or deleting its worktree. That only takes a
-      // moment, and is no failure of the task.
+      // The user is reverting the thread or deleting its worktree. That only takes a moment, and is no
+      // failure of the task, so report that the thread was busy.
       if (error instanceof HostError && AWAY.has(error.code)) return BUSY
       // The host limits how many agents work at once. Reaching that limit isn't the task's fault, so report
       // that no agent was available.

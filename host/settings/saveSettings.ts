@@ -11,7 +11,7 @@ export function saveSettings(
 ): void {
   settings.write(next)
   signals.notifyWindows({ name: 'onSharedSettingsChanged', value: next })
-  // Paired clients may see only a part of the settings, so they have to request it.
+  // Don't send the settings themselves: paired clients may see only a part of them, and request that part.
   events.publish({ type: 'remote-settings-changed' })
 }
 

@@ -166,8 +166,8 @@ function readField(head: string, field: 'name' | 'description'): string | undefi
 }
 
 /**
- * Whether a broken link leads to a disabled skill, and should be hidden. Installers link an agent's skills to
- * the shared ones.
+ * Whether a broken link leads to a disabled skill, and should be hidden. Such links exist because installers
+ * link an agent's skills to the shared ones.
  */
 const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
   skill.linked &&

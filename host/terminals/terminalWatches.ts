@@ -35,7 +35,10 @@ const RETRY_MS = 40
  * start the shell, and wait 10 seconds for an answer.
  */
 const AWAIT_START_MS = 9_000
-/** Limits memory, since a watch may wait for its terminal as long as the window is open. */
+/**
+ * The longest id that a window may watch. This limits memory, since a watch may wait for its terminal as long
+ * as the window is open.
+ */
 const MAX_ID_LENGTH = 1_000
 const MAX_WATCHES_OF_A_WINDOW = 500
 

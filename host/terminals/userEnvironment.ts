@@ -1,8 +1,8 @@
 import { delimiter } from 'node:path'
 
 /**
- * Variables that identify the terminal program in which the host was started. Programs would use features
- * that our terminals lack, and on macOS, all our shells would share one saved session.
+ * Variables that identify the terminal program in which the host was started. They are removed: programs
+ * would use features that our terminals lack, and on macOS, all our shells would share one saved session.
  */
 const OF_ANOTHER_TERMINAL =
   /^(TERM_PROGRAM(_VERSION)?|TERM_SESSION_ID|LC_TERMINAL(_VERSION)?|ITERM_SESSION_ID|KITTY_WINDOW_ID|WEZTERM_PANE|COLUMNS|LINES)$/

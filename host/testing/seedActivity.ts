@@ -66,7 +66,7 @@ export function seedWorkingDays(store: Store, days: number, promptsPerDay: numbe
     const time = until - day * DAY_MS
     const isWeekend = [0, 6].includes(new Date(time).getUTCDay())
     const mood = isWeekend ? 0.15 : 0.4 + random() * 1.2
-    // Some days are free, but never the last ones, so that there is a streak.
+    // Leave some days without activity, but never the last ones, so that the statistics show a streak.
     const prompts = day > 3 && random() < (isWeekend ? 0.6 : 0.08) ? 0 : Math.ceil(promptsPerDay * mood)
     for (let index = 0; index < prompts; index += 1) {
       const at = time - Math.floor(random() ** 2 * (day === 0 ? DAY_MS / 12 : DAY_MS * 0.4))

@@ -72,7 +72,10 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
     for (const [id, known] of packages) if (known.threadId === threadId) await forget(id)
   }
 
-  /** Removes an unused package after some time, because a client that has disconnected doesn't release it. */
+  /**
+   * Removes a packed thread that no client has fetched for some time, because a client that has disconnected
+   * doesn't release it.
+   */
   function forgetUnused(transferId: string, after = KEPT_FOR_MS): void {
     const look = () => {
       const known = packages.get(transferId)

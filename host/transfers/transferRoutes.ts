@@ -18,8 +18,8 @@ const PieceSchema = z.object({
 })
 
 /**
- * The routes to move threads between hosts. A client downloads the package from one host and uploads it to
- * the other, because the hosts may not be able to reach each other.
+ * The routes to move threads between hosts. A client downloads the packed thread from one host and uploads it
+ * to the other, because the hosts may not be able to reach each other.
  */
 export function createTransferRoutes(parts: ThreadParts): Route[] {
   const { dataDir, log } = parts.host

@@ -8,7 +8,7 @@ import { findRepository } from '../git/repository.ts'
 import { snapshotFolder } from '../git/snapshotFolder.ts'
 import { HostError } from '../http/hostError.ts'
 
-/** The data about the repository in a package. */
+/** The data about the repository that is sent together with a thread. */
 export type PackedWork = {
   head: string
   /** A commit on top of `head` with the uncommitted changes. */
@@ -107,7 +107,7 @@ export async function unusedBranchName(folder: string, wanted: string): Promise<
   return branch
 }
 
-/** Unpacks the work into a new worktree. Changes that weren't committed are uncommitted again. */
+/** Unpacks a thread's files into a new worktree. Changes that weren't committed are uncommitted again. */
 export async function unpackWork(
   folder: string,
   { file, ref, packed, checkout }: { file: string; ref: string; packed: PackedWork; checkout: NewCheckout },

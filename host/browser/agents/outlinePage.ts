@@ -18,7 +18,9 @@ const BARE = new Set(
     ' ',
   ),
 )
-/** Password fields report their value as dots. Even its length must stay secret. */
+/**
+ * Password fields report their value as dots. These are left out, because even the length must stay secret.
+ */
 const SECRET = /^•+$/
 const STATES = new Set([
   'checked',

@@ -19,7 +19,7 @@ const InputSchema = z
     default: scalar.optional().catch(undefined),
     options: z.array(scalar.transform(String)).catch([]),
   })
-  // A workflow may declare an input by its name alone.
+  // The defaults for an input that a workflow declares by its name alone.
   .catch({ type: 'string', description: '', required: false, default: undefined, options: [] })
 const ByHandSchema = z.object({ inputs: z.record(z.string(), InputSchema).catch({}) }).catch({ inputs: {} })
 

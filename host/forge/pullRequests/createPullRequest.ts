@@ -101,7 +101,7 @@ async function findPresentName(
  * sent to strangers without asking. `gh` asks in this case, too.
  */
 async function refuseUnseen(forge: ForgeReach, hasEarlier: boolean): Promise<void> {
-  // Some tokens may not read the fork's parent.
+  // Ignore errors, because some tokens may not read the fork's parent.
   const parent = await forge.findParent().catch(() => undefined)
   if (!parent) return
   // If the clone has no remote for the original, earlier pull requests in the fork show

@@ -77,7 +77,7 @@ export async function findForBranch(forge: ForgeReach, branch: string): Promise<
   }
   const found = await find(forge)
   if (found.pr && isOpen(found.pr)) return found
-  // Not everyone who can see the fork can see the original.
+  // Ignore errors, because not everyone who can see the fork can see the original.
   const parent = await forge.findParent().catch(() => undefined)
   const above = parent && (await find(parent).catch(() => undefined))
   return above?.pr && (!found.pr || isOpen(above.pr)) ? above : found

@@ -43,7 +43,8 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   await checkout(running)
   expect(existsSync(ready)).toBe(false)
 
-  // The agent would push this commit, which the user hasn't published yet, so the checkout is refused.
+  // The user hasn't published this commit yet, but an agent in this worktree would push it. So no agent may
+  // work here.
   folder.git('-C', worktreePath!, 'commit', '--quiet', '--allow-empty', '--message=Half done')
   await expect(checkout(running)).rejects.toThrow(/never pushed/)
   folder.git('push', '--quiet', remote, 'cakes')

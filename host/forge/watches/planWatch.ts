@@ -50,8 +50,9 @@ const MAX_COMMENT_FIXES = 10
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /**
- * Whether a cause for starting an agent stays handled after new commits. These have new checks, but the same
- * comments, and an agent that leaves a comment unanswered must not be started again and again.
+ * Whether the reason for starting an agent (failed checks or a comment) stays handled after new commits.
+ * These have new checks, but the same comments, and an agent that leaves a comment unanswered must not be
+ * started again and again.
  */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
@@ -93,7 +94,10 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
     .filter(({ author, body }) => author.login !== viewer && !author.isBot && body.trim() !== '')
 }
 
-/** Open review threads whose lines have changed since the comment, even if that had another reason. */
+/**
+ * Open review threads whose lines have changed since the comment, even if the change had nothing to do with
+ * it.
+ */
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 
@@ -244,8 +248,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  // Open threads prevent an automatic merge, so mention them: no agent is started for those by bots, and
-  // people may forget to resolve theirs.
+  // Open review threads prevent an automatic merge, so tell the user about them: no agent is started for
+  // those by bots, and people may forget to resolve theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined

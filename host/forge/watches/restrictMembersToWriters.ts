@@ -26,9 +26,9 @@ export async function restrictMembersToWriters(
   const rights = new Map(
     await Promise.all([...people].map(async (login) => [login, await readRight(forge, login)] as const)),
   )
-  // The forge only reveals permissions to accounts that may push. Other accounts, which use a fork, can still
-  // learn them for reviewers. For people who only commented, nothing is known, so their membership has to be
-  // enough: otherwise every comment would be ignored.
+  // The forge shows who may push only to accounts that may push themselves. For other accounts, which use a
+  // fork, it shows this only for reviewers. For people who only commented, it has to be enough that they are
+  // members, because otherwise every comment would be ignored.
   const isTold = [...rights.values()].every((mayWrite) => mayWrite !== undefined)
   const reviewers = isTold ? undefined : await readReviewers(forge, pr.number)
   for (const one of byMembers) {

@@ -8,7 +8,7 @@ export type StoredWatch = {
     sha: string
     /** When this host first saw the commit. */
     seenAt: number
-    /** The causes for which an agent was started on this commit. Each is handled once. */
+    /** The failed checks and comments for which an agent was started on this commit. Each is handled once. */
     handled: string[]
     /** Whether the forge was asked to merge this commit. Its merge queue may have rejected it since. */
     wasQueued?: boolean

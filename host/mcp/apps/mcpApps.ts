@@ -203,7 +203,10 @@ function sessionIdOf({ threadId }: AppPlace, { id }: McpServerConfig): string {
   return `${hash.slice(0, 8)}-${hash.slice(8, 12)}-5${hash.slice(13, 16)}-8${hash.slice(17, 20)}-${hash.slice(20, 32)}`
 }
 
-/** Agents report a tool's result in various forms, mostly as text. */
+/**
+ * Converts a tool's result to the form that apps expect. Agents report results in various forms, mostly as
+ * text.
+ */
 function asToolResult(result: unknown): { content: unknown[]; [member: string]: unknown } {
   if (isRecord(result) && Array.isArray(result.content)) return { ...result, content: result.content }
   if (result === undefined || result === null) return { content: [] }
