@@ -30,7 +30,7 @@ export type AgentRegistryClient = {
    */
   refreshAgentStatuses: AgentRegistryClient['rediscoverAgents']
   recordRegistryInstalls: (installed: readonly InstalledAcpAgent[], changedIds?: readonly string[]) => void
-  /** Call after a sign-in, which leaves the browser in front of the app. */
+  /** Brings the app to the front after a sign-in, which leaves the browser in front of it. */
   focusAfterAuth: () => void
 }
 
@@ -47,8 +47,8 @@ export const agentRegistryClientForMachine = (machine: { desktopId?: string }) =
   agentRegistryClientForHost(machine.desktopId)
 
 /**
- * Returns the WSL distributions in which to search for agents. Those of this machine don't exist on a paired
- * host.
+ * Returns the WSL distributions in which to search for agents. Leaves out those of this machine if the agents
+ * are on a paired host.
  */
 export function rediscoveryDistros(
   { isRemote }: Pick<AgentRegistryClient, 'isRemote'>,

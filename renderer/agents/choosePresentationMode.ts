@@ -1,7 +1,7 @@
 import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import type { PresentationMode } from '../contracts/records/threads/threadConfig.ts'
 
-/** Returns the mode in which to run an agent. An unknown agent runs in a terminal. */
+/** Returns the mode in which to run an agent: chat or terminal. An unknown agent runs in a terminal. */
 export function choosePresentationMode(
   agent: AgentStatus | undefined,
   preferredByKind: Readonly<Record<string, PresentationMode | undefined>> | undefined,

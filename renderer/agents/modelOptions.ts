@@ -54,8 +54,8 @@ export function resolveEffort(capabilities: ProviderCapabilities, model: string,
 }
 
 /**
- * Removes hidden models. If the user has never chosen any, these are the ones that the agent hides by
- * default.
+ * Removes the models that the user has hidden. If the user has never changed that, removes those that the
+ * agent hides by default.
  */
 export function removeHiddenModels(
   capabilities: ProviderCapabilities,

@@ -8,7 +8,10 @@ import type { PresentationMode } from '../contracts/records/threads/threadConfig
  * functions return the status for one mode, or the same object if nothing differs.
  */
 
-/** `session` selects the runtime if several programs can run the agent in this mode. */
+/**
+ * Returns an agent's status for one mode. `session` selects the runtime if several programs can run the agent
+ * in this mode.
+ */
 export function resolveAgentStatusForPresentation(
   status: AgentStatus,
   mode: PresentationMode,

@@ -11,7 +11,7 @@ import { getProviderUtilityOrder } from './providerManifest.ts'
  * available agent, model and effort for the user's choice.
  */
 
-/** The best settings for a task with a certain agent. */
+/** An agent's best settings for a small task, such as writing a title. */
 export type UtilityTaskDefaults = { model?: string; effort?: string; label?: string; hint?: string }
 
 export type UtilityTaskRegistry = {

@@ -8,7 +8,7 @@ import { translateMessageKey } from '../../frame/text/translateMessageKey.ts'
 import { effortDisplayName } from '../modelLabels.ts'
 import { type FamilyMember, findFamilyMember, listModelFamilies } from '../modelFamilies.ts'
 
-/** A row for one model or for a whole family. */
+/** A row for one model, or for a whole family of similar models. */
 export type ModelPickRow = {
   id: string
   label: string

@@ -10,8 +10,8 @@ export type PriceTerms = {
 }
 
 /**
- * The prices of a model. If several models work together, the range itself is for the first one, and
- * `components` has the others.
+ * The prices of a model. If several models work together, these fields are for the first one, and
+ * `components` contains the others.
  */
 export type PriceRange = PriceTerms & {
   label?: Message

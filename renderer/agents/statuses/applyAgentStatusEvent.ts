@@ -8,7 +8,7 @@ export type AgentStatusEvent = {
 }
 
 /**
- * Delays the end of the search for agents, so that the discovery screen still shows the last one that was
+ * Delays the end of the search for agents, so that the discovery screen still shows the last agent that was
  * found.
  */
 const BULK_DELAY_MS = 1000

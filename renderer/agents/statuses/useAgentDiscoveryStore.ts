@@ -27,7 +27,7 @@ type DiscoveryRun = {
 
 export type AgentDiscoveryState = CachedAgentStatuses &
   DiscoveryRun & {
-    /** Incremented with each new list, so that late answers to older requests can be detected. */
+    /** Incremented with each new list of agents, so that late answers to older requests can be detected. */
     nativeRevision: number
     wslRevision: number
     setAgentStatuses: (list: AgentStatus[]) => void

@@ -28,8 +28,8 @@ type Channel<Kind> = Extract<ProviderRuntime['channel'], { kind: Kind }>
 const OUTPUT_CHARS = 240
 
 /**
- * Updates a runtime. Throws an error with a message for the user. Also throws if the command succeeds, but
- * the version is still the old one.
+ * Updates a runtime (a program that runs an agent). Throws an error with a message for the user. Also throws
+ * if the command succeeds, but the version is still the old one.
  */
 export async function updateAgentRuntime(
   update: RuntimeUpdate,

@@ -44,7 +44,10 @@ type Options = {
 /** The running updates. Global, because an update continues after its screen was closed. */
 const usePendingUpdates = create<Readonly<Record<string, boolean>>>(() => ({}))
 
-/** Returns which runtimes of these agents can be updated, and a function that updates them. */
+/**
+ * Returns which runtimes (the programs that run these agents) can be updated, and a function that updates
+ * them.
+ */
 export function useAgentRuntimeUpdates(
   statuses: readonly AgentStatus[],
   { hostId, resolveProject, isInPassing = false }: Options = {},
