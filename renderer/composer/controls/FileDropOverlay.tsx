@@ -9,7 +9,7 @@ import { COMPOSER_FILE_DRAG_TYPE, draggedFile, type FileRoot } from '../composer
 export type FileDropProps = {
   /** Called with paths on the composer's host, or on the machine in `source` if that is set. */
   onAttachFiles?: (paths: string[], source?: DraftAttachment['source']) => void
-  /** The folder in which the agent will work, or from which its own copy will be made. */
+  /** The folder in which the agent will work, or the folder that will be copied for it. */
   draftRoot?: FileRoot | undefined
   /** If set, gets the files that are dropped from outside the window. */
   onImportFiles?: (files: File[]) => void

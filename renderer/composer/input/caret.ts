@@ -154,8 +154,8 @@ export function caretLineEdges(root: HTMLElement): { first: boolean; last: boole
   const selection = getSelection()
   const caret = editorRange(root)?.cloneRange()
   if (!selection || !caret?.collapsed) return { first: false, last: false }
-  // Move to the ends of the visible line, not by a whole line: from the start of the second line, that would
-  // also reach the start of the editor.
+  // Move the caret to the ends of its visible line, to see what is before and after that line. Moving it by a
+  // whole line would also reach the start of the editor from the second line.
   const aroundLineEnd = (direction: 'backward' | 'forward') => {
     selection.modify('move', direction, 'lineboundary')
     const around = textAround(root, editorRange(root) ?? caret)

@@ -7,7 +7,7 @@ const LINES = 'address,article,blockquote,dd,div,dt,figure,footer,h1,h2,h3,h4,h5
 const PARAGRAPHS = 'ol,p,table,ul'
 
 function textOfHtml(html: string): string {
-  // A parsed document doesn't load resources or run scripts.
+  // Parse the HTML into a separate document, which doesn't load resources or run scripts.
   const { body } = new DOMParser().parseFromString(html, 'text/html')
   for (const unseen of body.querySelectorAll('script, style, template')) unseen.remove()
   const texts = document.createTreeWalker(body, NodeFilter.SHOW_TEXT)

@@ -80,8 +80,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('compositionend', () => {
     normalizeComposerDom(root)
     history.compositionEnd()
-    // If IME input is cancelled, its last event still reported a BR that the browser had inserted, so report
-    // the content again.
+    // If IME input is cancelled, the content that was reported last still contains a BR of the browser.
+    // Report the content again.
     editor.announce()
   })
 

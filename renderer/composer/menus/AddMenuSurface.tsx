@@ -23,8 +23,8 @@ export function AddMenuSurface({ rows, hasRows, pages }: Props) {
   const returnFocus = use(ReturnFocusContext)
   const close = () => setIsOpen(false)
   /**
-   * Returns the focus to the prompt when the user dismisses the menu. After an action, whatever that opens
-   * takes the focus instead.
+   * Returns the focus to the prompt when the user dismisses the menu. If the user selects an action, what it
+   * opens takes the focus instead.
    */
   function followMenu(opens: boolean): void {
     setIsOpen(opens)

@@ -157,7 +157,9 @@ function followShell(quick: QuickComposer, chooseProject: () => void): () => voi
   return () => stops.forEach((stop) => stop?.())
 }
 
-/** Reloads the agents' status, and the stored state, which says what project the main window shows. */
+/**
+ * Reloads the agents' status, and the stored state, which contains the project that the main window shows.
+ */
 async function refreshQuickComposerAgents(): Promise<void> {
   await useAppStore.persist.rehydrate()
   await readAgentStatuses(listProjectWslDistros())

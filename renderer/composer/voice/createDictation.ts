@@ -210,8 +210,8 @@ export function createDictation(listener: TranscriptListener) {
   }
 
   /**
-   * Call when the button is unmounted. A running dictation is still transcribed if there is an
-   * `onLateTranscript`.
+   * Ends the dictation when its button is unmounted. With an `onLateTranscript`, what was said until then is
+   * still transcribed.
    */
   function leave(): void {
     const { status } = store.getState()

@@ -44,7 +44,7 @@ export async function startCapture(maxSeconds: number, onEnd: () => void): Promi
     for (const track of stream.getTracks()) track.onended = end
     // During a call, phones stop all audio of a page, but don't always end the track. End the recording then.
     context.onstatechange = () => context.state !== 'running' && end()
-    // A node only runs if it is connected to the output. This one's output is silent.
+    // An audio node only runs if it is connected to the output. This one's output is silent.
     source.connect(processor).connect(context.destination)
     return {
       release() {

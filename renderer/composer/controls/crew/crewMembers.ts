@@ -43,7 +43,10 @@ export function resolveComposerModelSelection(
   )
 }
 
-/** Returns undefined if the change isn't possible, and the same selection if nothing changes. */
+/**
+ * Applies the selected model to a member of a crew. Returns undefined if that isn't possible, and the same
+ * selection if nothing changes.
+ */
 export function applyCrewMemberPick(
   capabilities: ProviderCapabilities,
   selection: AgentSelection,

@@ -92,8 +92,8 @@ function without(
 }
 
 /**
- * Compares name and description, because an agent may have a command with the same name as a skill. Some
- * agents truncate long descriptions.
+ * Whether two entries are the same skill. Also compares their descriptions, because an agent may have a
+ * command with the same name. Some agents truncate long descriptions.
  */
 const isSameSkill = (
   command: SlashCommandEntry,

@@ -49,7 +49,7 @@ export function cursorRuntimes(status: AgentStatus): ProviderRuntime[] {
     installedVersion: acpVersion,
     channel: { kind: 'agent-binary' },
   }
-  // Some hosts can't run the npm package.
+  // Some hosts can't run the npm package, so only return the program.
   if (status.unusedSettings?.includes('structuredRuntime')) return [program]
   return [
     program,
@@ -95,8 +95,8 @@ export function cursorInstallCommand(runtimeId: string | undefined, place: Place
 }
 
 /**
- * Returns undefined if this app doesn't support the version, or if the package wasn't installed globally by
- * npm or pnpm.
+ * Returns the command that updates Cursor's npm package. Undefined if this app doesn't support the version,
+ * or if the package wasn't installed globally by npm or pnpm.
  */
 export function cursorSdkUpdateCommand(
   status: AgentStatus,
@@ -119,7 +119,7 @@ export const sdkPackageOperationKey = (environment: AgentEnvironment, hostId?: s
   [hostId, agentEnvironmentKey(environment)].join('\0')
 
 /**
- * Call before installing or updating Cursor's npm package, and call the returned function afterwards. Returns
+ * Reserves Cursor's npm package for an installation or update. Call the returned function afterwards. Returns
  * undefined if another installation is running in the same environment.
  */
 export function beginSdkPackageOperation(

@@ -92,7 +92,8 @@ function buildFamilySelectorColumn({ options, value, decode, onChange }: Selecto
     model: option,
   })
   const decoded = options.map((option) => ({ ...asItself(option), ...decode?.(option) }))
-  // If two options would look the same, don't split them, or one couldn't be selected.
+  // Don't split the options into model and effort if two of them would then look the same, because one of
+  // these couldn't be selected.
   const isDistinct =
     new Set(decoded.map(({ model, effort }) => JSON.stringify([model.id, effort]))).size === options.length
   const choices = isDistinct ? decoded : options.map(asItself)

@@ -3,8 +3,8 @@ import { t } from '../../../frame/text/t.ts'
 import { getProviderManifest } from '../../../agents/providerManifest.ts'
 
 /**
- * Registers the runtime of an agent that the host runs through an adapter. The version that the host reports
- * and updates is the adapter's.
+ * Registers the runtime of an agent that the host runs through an adapter, which is a separate program. The
+ * version that the host reports and updates is the adapter's.
  */
 export function registerAdapterRuntime(kind: string): void {
   registerProviderRuntimes(kind, ({ agentStatus: { installed, version } }) => [
