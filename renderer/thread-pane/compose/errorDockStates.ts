@@ -121,8 +121,8 @@ const STOPPED_BY_USER = /^\[?request (?:was )?(?:interrupted|aborted|cancell?ed)
 const STATUS_ERROR = 'thread-status-error:'
 
 /**
- * The id contains no time, because the window and the host each record their own, and a
- * dismissed error would reappear.
+ * The error's id contains no time. The window and the host record different times, so a dismissed error would
+ * reappear.
  */
 export function statusErrorDockState(
   thread: Pick<Thread, 'status' | 'errorMessage'> | undefined,

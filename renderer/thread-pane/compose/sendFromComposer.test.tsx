@@ -159,8 +159,8 @@ it.each([
     result.current.save()
     return { segments, attachments: [] }
   }
-  // The user writes and deletes another message first. The time at which that was begun must not count for
-  // the next one.
+  // The user writes and deletes another message first. When that message was begun must not matter for the
+  // next one.
   write('Knead')
   write('')
   vi.useFakeTimers({ toFake: ['Date'] })
@@ -346,7 +346,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
   const { id, ...told } = result.current[0]!
   take()
   await Promise.all([first, second])
-  // The host has accepted the first message, but hasn't reported it yet.
+  // The host has accepted the first message, but hasn't reported it yet, so it is still shown as being sent.
   expect(result.current.map(({ prompt }) => prompt)).toEqual(['First'])
   useAppStore.getState().setPendingSteer('t1', { ...told, id: 'f1', userMessageItemId: id })
   await expect.poll(() => result.current).toEqual([])
@@ -361,7 +361,8 @@ it.each([
 ])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
-  // The agent may have ended before the second message, which is then sent with `startThread`.
+  // The response to the first message gets lost. The second one may be sent with `startThread`, because the
+  // agent may have ended by then.
   const answers = [() => Promise.reject(broken)]
   const host = startFakeHost({ sendThreadInput: () => answers.shift()?.(), startThread: () => undefined })
   const deliver = (text: string) => {

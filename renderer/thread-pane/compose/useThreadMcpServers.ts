@@ -24,7 +24,7 @@ export function useThreadMcpServers(thread: Thread): McpServerToggle[] {
     { mcpServers: projectServers },
     mcpServerOverrides,
   )
-  // Show all of these servers as enabled. A thread may use one that is disabled for others.
+  // Show all of these servers as enabled, because this thread may use a server that is disabled for others.
   return buildMcpServerToggles({ servers, projectServers, project, editable: false }).map((server) => ({
     ...server,
     enabled: true,

@@ -21,8 +21,8 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
     <>
       <div
         className="relative flex min-h-0 flex-1 flex-col"
-        // The setting is in pixels at the browser's default text size. With rem, messages grow if
-        // the user has enlarged that.
+        // The font size in the settings is in pixels. Convert it to rem, so that messages also grow if the
+        // user has enlarged the browser's text.
         style={{ '--xv-chat-font-size': `${fontSize / 16}rem` } as CSSProperties}
       >
         <TimelineHost

@@ -35,7 +35,7 @@ export const ThreadPane = memo(function ThreadPane(props: ThreadPaneProps) {
   const launchSize = isTerminal ? terminalSize : DEFAULT_TERMINAL_SIZE
   const { pendingLaunch } = props
   useEffect(() => {
-    // An empty prompt is valid, because it only resumes the agent.
+    // An empty prompt is valid: it resumes the agent without sending a message.
     if (pendingLaunch.prompt !== undefined && launchSize) void consumePendingLaunch(threadId, launchSize)
   }, [threadId, pendingLaunch, launchSize])
 

@@ -44,7 +44,8 @@ export function ThreadTerminalHost({ ref, threadId, status, hidden, onTerminalRe
         <TerminalSurface
           ref={(handle) => void (surface.current = handle)}
           terminalId={threadId}
-          // After an error, the host may have restarted and have nothing to reconnect to.
+          // Don't reconnect after an error, because the host may have restarted and have nothing to reconnect
+          // to.
           enabled={status !== 'inactive' && status !== 'error'}
           visible={!hidden}
           baseFontSize={fontSize}

@@ -238,8 +238,8 @@ function RunningTurn({ thread }: { thread: Thread }) {
 }
 
 /**
- * Delivery state of the last message. The host reports a message as soon as it has it, before
- * an agent starts for it.
+ * Returns the delivery state of the last message. Undefined once the host has the message, even if no agent
+ * has started for it yet.
  */
 const useDeliveryOfLastMessage = (threadId: string): unknown =>
   useAppStore(({ runtimeItemIdsByThread, runtimeItemsByIdByThread }) => {

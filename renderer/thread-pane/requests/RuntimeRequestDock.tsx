@@ -162,8 +162,8 @@ export function RuntimeRequestDock({
       <div
         role="presentation"
         data-runtime-request
-        // Agents may make several requests in a row, and a press that was meant for the last one
-        // must not allow the next.
+        // Agents may make several requests in a row, and a press that was meant for the previous request must
+        // not allow the next one.
         className="takes-no-hasty-press @container/request flex flex-col gap-2 p-3"
         onKeyDown={(event) => {
           if (

@@ -40,7 +40,7 @@ export async function answerByMessage(
   return outcome ?? deliver()
 }
 
-/** For older hosts, which need a separate call for the answer. */
+/** Sends the answer and the message separately, for older hosts that can't receive both in one call. */
 async function inTwoCalls(
   threadId: string,
   request: RuntimeRequest,
@@ -50,8 +50,8 @@ async function inTwoCalls(
 ): Promise<InputOutcome> {
   const decline = () =>
     answerRequest(threadId, request, response, 'declined').catch((error: unknown) => {
-      // If another device has already answered the request, continue anyway, because the agent still needs
-      // the message.
+      // If another device has already answered the request, still send the message, because the agent needs
+      // it.
       if (!isAnswerTooLate(error)) throw error
     })
   if (intent === 'send') await decline()

@@ -7,8 +7,8 @@ import { wasBegunBefore } from '../compose/messageBeginnings.ts'
 
 const ANSWERS = '[data-approval-option], [data-question-option]'
 /**
- * A number that is sent sooner after a question appeared wasn't meant for it, because nobody can have read
- * the question yet.
+ * A number that is sent within this time after a question appeared wasn't meant for it, because nobody can
+ * have read the question yet.
  */
 const UNREAD_MS = 1000
 

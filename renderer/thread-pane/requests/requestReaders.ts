@@ -161,8 +161,8 @@ export const isOutsideFolderRequest = ({ input }: ToolDetails): boolean =>
   textOf(input.parentDir) !== undefined
 
 /**
- * A task that an agent wants to give to another one. Only the task is shown, because the tool's name and its
- * other input are meant for models.
+ * A task that an agent wants to give to another agent. Only the task is shown, because the tool's name and
+ * its other input are meant for models.
  */
 export function handedTask({
   toolName: name,

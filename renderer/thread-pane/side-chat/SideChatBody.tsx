@@ -201,7 +201,8 @@ function BoundThread({
     if (!present) return
     const { openThreadStandalone, requestComposerFocus } = useAppStore.getState()
     if (isWindow) openThreadStandalone(threadId)
-    // Nothing has the focus if the draft that had it was removed, or if the window is new.
+    // Focus the composer if nothing has the focus, because the draft that had it was removed or the window is
+    // new.
     if (document.activeElement === document.body) requestComposerFocus(threadId)
     resumeThread(threadId)
   }, [present, threadId, isWindow])

@@ -9,7 +9,7 @@ import type { DraftContent } from '../../state/drafts/draftContent.ts'
 
 /*
  * The desktop shell stores a draft as a prompt with segments. If the draft is only quotes with a question
- * below them, the question is in the prompt alone.
+ * below them, the question isn't in the segments, but only in the prompt.
  */
 
 const GAP = '\n\n'

@@ -10,7 +10,8 @@ import { followUpText } from './followUpContent.ts'
 import { useSettledPendingSteer } from './useSettledPendingSteer.ts'
 
 /**
- * Within this time, most messages reach the conversation, the queue or the agent, and needn't be shown here.
+ * Show a message only after this time, because most have reached the conversation, the queue or the agent by
+ * then.
  */
 const SETTLE_MS = 300
 

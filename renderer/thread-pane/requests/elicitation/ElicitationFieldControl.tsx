@@ -25,7 +25,7 @@ type Props = {
   onChange: (value: ElicitationValue) => void
   /** Text that hasn't been added to the chosen values yet. */
   typed: string
-  /** Text that was typed before an option was chosen instead. */
+  /** Typed text that was replaced when the user chose an option. */
   replaced?: string | undefined
   onType: (text: string) => void
   /** Called for a single choice, after which the form moves on. */

@@ -24,7 +24,7 @@ type Draft = {
   values: ElicitationValues
   /** Text that hasn't been added to the chosen values yet, keyed by field. */
   typed?: Readonly<Record<string, string>>
-  /** Typed text that a choice has replaced, keyed by field. */
+  /** Typed text that was replaced when the user chose an option, keyed by field. */
   replaced?: Readonly<Record<string, string>>
   activeIndex: number
 }

@@ -74,7 +74,7 @@ export function PlanLines({ plan, notes, selection, isDisabled, onRemove }: Prop
             className="flex h-6 w-8 shrink-0 items-center justify-end rounded-sm pr-1 font-mono text-xs text-muted -outline-offset-2 outline-focus select-none focus-visible:outline-2"
             onFocus={() => setTabStop(line)}
             onMouseDown={(event) => handleMouseDown(event, line)}
-            // Screen readers cause a click without a pointer or key event.
+            // Select the line for screen readers, which cause a click without a pointer or key event.
             onClick={({ detail }) => detail === 0 && selection.select(line, false)}
             onKeyDown={(event) => handleKeyDown(event, line)}
           >

@@ -16,8 +16,8 @@ type GivenAnswers = {
   answers: Answers
   customAnswers: CustomAnswers
   /**
-   * Per question, the text that a choice has replaced, or the choice that text has replaced. It can be
-   * restored, so that one press doesn't lose a long answer.
+   * For each question, the typed text that was replaced when the user chose an option, or the choice that was
+   * replaced by typing. It can be restored, so that one press doesn't lose a long answer.
    */
   replaced?: Readonly<Record<string, { text?: string; chosen?: Answers[string] }>>
   secretIds: string[]
