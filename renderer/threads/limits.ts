@@ -14,13 +14,13 @@ export const HIDDEN_FLUSH_INTERVAL_MS = 250
 /** Delays between attempts to recover a thread's history. After the last one, the user has to retry. */
 export const RECOVERY_RETRY_DELAYS_MS = [1_000, 3_000, 10_000, 30_000]
 export const RECOVERIES_AT_ONCE = 3
-/** Attempts to read a history whose thread keeps changing during the read. */
+/** How often to try to read a history whose thread keeps changing during the read. */
 export const MAX_RELOAD_ATTEMPTS = 3
 
 /** The newest page of a history: enough entries to fill a tall window, whatever items they consist of. */
 export const FIRST_PAGE = { limit: 200, targetTimelineEntryCount: 60 }
 export const OLDER_PAGE = { limit: 200, targetTimelineEntryCount: 60 }
-/** Pages that a search through the history reads before it yields to other work. */
+/** Number of pages that a search through the history reads before it yields to other work. */
 export const MAX_PAGES_PER_WALK = 8
 export const MAX_HYDRATED_TURNS = 500
 export const OLDER_TURNS_PAGE = 200

@@ -7,8 +7,8 @@ import { isItemEvent } from '../../state/conversation/items/applyItemEvent.ts'
 import { drainMarksOf, type DrainMarks } from './RuntimeEventQueue.ts'
 
 /*
- * Tracks up to which host message each thread's events were applied. Code that reads histories compares with
- * it, so that no change is lost or applied twice.
+ * Tracks the newest host message whose events were applied, for each thread. Code that reads histories
+ * compares with it, so that no change is lost or applied twice.
  */
 
 /** Threads whose last host message was applied only in part. The rest is still queued. */
@@ -42,8 +42,8 @@ export function noteAppliedMessages(
   if (hasUnsequenced) return note(null)
   for (const [space, sequence] of Object.entries(sequences) as [EventSpace, number][]) {
     host?.session.recordApplied(sequence, [host.hostId], space)
-    // Histories are numbered like the events of the host's own socket (`loopback`). Other events can't be
-    // compared with them.
+    // Only the events of the host's own socket (`loopback`) are numbered like its histories. The numbers of
+    // other events can't be compared with them, so don't store these.
     note(space === 'loopback' ? sequence : null)
   }
 }

@@ -10,7 +10,7 @@ export type RecoveryRetryScheduler = {
 
 type Timer = ReturnType<typeof setTimeout>
 
-/** Gives each thread one retry per delay, until it is reset. */
+/** Schedules one retry per delay for each thread, and starts again with the first delay after a `reset`. */
 export function createRecoveryRetryScheduler(
   delaysMs: readonly number[],
   fire: (threadId: string) => void,

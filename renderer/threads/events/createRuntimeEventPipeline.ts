@@ -135,7 +135,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     }
   }
 
-  /** Returns false if the thread has lost events and no recovery is in progress. */
+  /** Queues a thread's events. Returns false if the thread has lost events and no recovery is in progress. */
   function enqueue({ threadId, events }: RuntimeEventBatch, message: EnqueueBatchesOptions): boolean {
     const requests = events.filter(isRequestEvent)
     if (requests.length > 0) store.getState().applyRuntimeEvents(threadId, requests)
@@ -250,8 +250,8 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
     holdThread,
     recoverRuntimeHistory: recoveries.recover,
     /**
-     * Call when other code has read the threads' histories again. Releases the events that were waiting for
-     * that.
+     * Releases the events that were waiting for the threads' histories to be read again. Call when other code
+     * has done that.
      */
     noteAuthoritativeBaselines: recoveries.noteBaselines,
     invalidateInFlightRecoveries: recoveries.invalidateAll,

@@ -11,9 +11,8 @@ import type { SequenceArbitration } from './RuntimeEventQueue.ts'
 type SeenSequences = Partial<Record<EventSpace, number>>
 
 /**
- * Recovers threads that have lost events: with only the changes if their host supports that, or
- * else by reading their history again. Events that arrive meanwhile wait, and are dropped if
- * the history contains them.
+ * Recovers threads that have lost events. Reads only what has changed if their host supports that, or else
+ * their whole history. Events that arrive meanwhile wait, and are dropped if the history contains them.
  */
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration

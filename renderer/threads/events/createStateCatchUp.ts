@@ -41,8 +41,8 @@ export function createStateCatchUp(
       })
     },
     /**
-     * Call after events of the thread were dropped because its history contains them. Its last reported
-     * status then doesn't have to be applied again.
+     * Forgets the thread's last reported status, which doesn't have to be applied again. Call after events of
+     * the thread were dropped because its history contains them.
      */
     forgetSettled(threadId: string) {
       if (!hasWaitingEvents(threadId)) reports.delete(threadId)

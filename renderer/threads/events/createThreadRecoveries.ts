@@ -19,8 +19,8 @@ type RecoveryResult = Promise<unknown> | boolean | undefined
 export type ThreadRecoveries = {
   isRecovering: (threadId: string) => boolean
   /**
-   * Call when something has arrived that the running recovery may not contain. The recovery continues, but
-   * won't count as successful.
+   * Keeps the running recovery from counting as successful. Call when something has arrived that the recovery
+   * may not contain.
    */
   invalidate: (threadId: string) => void
   invalidateAll: () => void
@@ -28,7 +28,9 @@ export type ThreadRecoveries = {
   recover: (threadId: string) => void
   recoverFromOverflow: (threadIds: readonly string[]) => void
   recoverFromReset: (threadId: string) => void
-  /** Call when other code has brought the threads up to date, to release their waiting events. */
+  /**
+   * Releases the waiting events of these threads. Call when other code has brought the threads up to date.
+   */
   noteBaselines: (threadIds: Iterable<string>) => void
   clear: () => void
 }

@@ -23,7 +23,10 @@ export function markHistoryHydrated(threadId: string): void {
   hydratedThreads.add(threadId)
 }
 
-/** Call when the thread's items were removed from memory, so that the next view reads them again. */
+/**
+ * Marks a thread's history as not loaded, so that the next view reads it again. Call when its items were
+ * removed from memory.
+ */
 export function forgetHistoryHydrated(threadId: string): void {
   hydratedThreads.delete(threadId)
   cancelNewestLoad(threadId)

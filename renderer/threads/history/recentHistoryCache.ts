@@ -100,7 +100,7 @@ export async function writeRecentHistory(
   }
 }
 
-/** Call when a paired host is removed. */
+/** Deletes all cached histories of a host. Call when a paired host is removed. */
 export async function forgetRecentHistories(connectionKey: string): Promise<void> {
   if (typeof indexedDB === 'undefined') return
   const database = await openRecentHistoryCache()
@@ -180,7 +180,7 @@ function connect(): Promise<IDBDatabase> {
       database.onclose = () => {
         connection = undefined
       }
-      // Another window with a newer client can't upgrade the database while this connection is open.
+      // Close the connection. Otherwise, another window with a newer client couldn't upgrade the database.
       database.onversionchange = () => {
         database.close()
         connection = undefined

@@ -36,8 +36,8 @@ export function hasUncertainMessages(threadId: string): boolean {
 }
 
 /**
- * Call when a thread is up to date with its host. Fails messages whose response was lost and that the host
- * doesn't have, if the loaded pages reach back to when they were sent.
+ * Marks messages as failed whose response was lost and that the host doesn't have, if the loaded pages reach
+ * back to when they were sent. Call when a thread is up to date with its host.
  */
 export function failLostMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()

@@ -60,7 +60,7 @@ async function save({ blob, ...fields }: ClientDraftAsset, isWanted: () => boole
   })
 }
 
-/** Call when a file is deleted, so that a pending save doesn't store it afterwards. */
+/** Keeps a pending save from storing a file that is being deleted. */
 export function retireClientDraftStage(path: string): void {
   stages.delete(path)
 }

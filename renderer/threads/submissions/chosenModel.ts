@@ -55,8 +55,8 @@ export function storeChosenModel({ id, agentKind, config: before }: Thread, conf
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // The stored model may come from another window, or the host may already have it. So check that it is the
-  // one shown here.
+  // Continue from the stored choice only if its model is the one shown here. The choice may come from another
+  // window, or the host may already have it.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
@@ -104,7 +104,8 @@ function forget(threadId: string): void {
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
   const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
-  // Another window has sent a message in the meantime, and the host got the chosen model with it.
+  // Another window has sent a message in the meantime, and the host got the chosen model with it. Forget the
+  // choice here, too.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text) return
   const [left, thread, told] = [readLeft(text), getThread(threadId), toldModel(threadId)]

@@ -157,8 +157,8 @@ export function restoreDraftSelection(projectId: string, selection: DraftSelecti
 }
 
 /**
- * Call when the window becomes visible again, because another window may have chosen another
- * worktree meanwhile.
+ * Reads the choices for a project's next thread again. Call when the window becomes visible again, because
+ * another window may have chosen another worktree meanwhile.
  */
 export function readDraftChoicesAnew(projectId: string): void {
   useChoicesStore.setState((all) => dropKey(all, projectId), true)
@@ -178,8 +178,8 @@ export function reloadProjectDraft(projectId: string): void {
   const before = read()
   useAppStore.getState().catchUpDraftContent('project', projectId)
   const now = read()
-  // Forget the chosen worktree and tools only in this window. In the other window, the user may be about to
-  // write a new text.
+  // Another window has sent the text, so forget the worktree and tools that were chosen for it. Only do so in
+  // this window, because the user may already be writing a new text in the other one.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)
   // Also apply the chosen worktree and tools, because they may have been chosen after the text was written.

@@ -27,7 +27,10 @@ import { addClientSubmission, deleteClientSubmission, listClientSubmissions } fr
 /* Keeps unsent text when its thread or project is removed. The text is stored, and offered to the user
  * where new threads begin. The toast is only a shortcut, and the user may miss it. */
 
-/** Call before a thread is deleted for good, or afterwards with its last known data. */
+/**
+ * Keeps the unsent text of a thread. Call before the thread is deleted for good, or afterwards with its last
+ * known data.
+ */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
   // Don't show a toast for a thread that was already archived, because nobody misses it.
   const title =
@@ -37,7 +40,7 @@ export function keepTextOfThread(threadId: string, thread = getThread(threadId))
   keep(takeTextOfThread(threadId), [threadId], thread ?? {}, title)
 }
 
-/** Call before a project and its threads are removed for good. */
+/** Keeps the unsent text of a project and its threads. Call before they are removed for good. */
 export function keepTextOfProject(projectId: string, removedElsewhere?: Project): void {
   const { threads, draftContents } = useAppStore.getState()
   const threadIds = threads.flatMap((thread) => (thread.projectId === projectId ? thread.id : []))
@@ -132,7 +135,7 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 }
 
 async function moveToDraft(kept: KeptText): Promise<void> {
-  // The user or another window may have deleted the stored text already.
+  // Don't add the text if the user or another window has already deleted its stored copy.
   if (await deleteClientSubmission(kept.id)) addToDraft(kept)
   // The kept text may have been added to the draft of another project, where the user wouldn't look for it.
   // Open that draft.

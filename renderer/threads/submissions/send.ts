@@ -149,7 +149,10 @@ export async function dispatchClientSubmission(
   return outcome
 }
 
-/** Ignores its own errors, because the error of the failed message is more helpful. */
+/**
+ * Stores that a message failed or may not have arrived. Ignores its own errors, because the error of the
+ * message is more helpful.
+ */
 const noteFailure = (id: string, state: ClientSubmissionState) =>
   settleClientSubmission(id, state).catch(() => undefined)
 

@@ -14,8 +14,8 @@ export class ClientSubmissionConflictError extends Error {
 const DELETED_UNASKED: readonly ClientSubmissionState[] = ['prepared', 'failed', 'accepted']
 
 /**
- * Throws if the same revision of the draft was already sent to the same thread or project, and that send
- * hasn't failed.
+ * Stores a message. Throws if the same revision of the draft was already sent to the same thread or project,
+ * and that send hasn't failed.
  */
 export async function addClientSubmission(record: ClientSubmission): Promise<void> {
   await ensureClientDraftAssetsSaved(record.assets)

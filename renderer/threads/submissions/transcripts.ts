@@ -142,7 +142,10 @@ function stepLine(value: unknown): string {
 
 const costOf = ({ text }: TranscriptEntry) => text.length + SEPARATOR.length + TRANSCRIPT_MARKER_RESERVE
 
-/** Includes the first request, then the newest turns. Commands and edits fill the remaining space. */
+/**
+ * Renders a thread as text. Includes the first request, then the newest turns. Commands and edits fill the
+ * remaining space.
+ */
 export function buildThreadTranscript(
   items: readonly RuntimeItem[],
   budget = TRANSCRIPT_BUDGET_CHARS,
@@ -181,7 +184,7 @@ export function buildThreadTranscript(
   return pieces.join(SEPARATOR) || undefined
 }
 
-/** Includes only messages of the user and the agent, without shortening them. */
+/** Renders only the messages of the user and the agent, without shortening them. */
 export function buildChatTranscript(items: readonly RuntimeItem[]): string {
   const text = items
     .filter(

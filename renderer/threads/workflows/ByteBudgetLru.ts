@@ -25,7 +25,10 @@ export class ByteBudgetLru<Source> {
     return held.source
   }
 
-  /** Returns the ids of the entries to drop, which may include the given one. */
+  /**
+   * Keeps an entry that no view uses any more. Returns the ids of the entries to drop, which may include this
+   * one.
+   */
   retain(itemId: string, source: Source, entry: unknown): string[] {
     this.take(itemId)
     const bytes = estimateValueBytes(entry) + estimateValueBytes({ itemId, source })

@@ -88,7 +88,7 @@ function compactThread(state: AppState, threadId: string): void {
   forgetThreadRuntimeCaches(threadId)
   compaction.measuredCount -= removed.length
   if (hasRemovedHistory) {
-    // Any cursor but null says that there are older pages. Its value doesn't matter, because the next read
+    // Any number as cursor means that there are older pages. Which one doesn't matter, because the next read
     // first finds out where the loaded part begins.
     history.cursor ??= ids.length
     history.needsRebase = true

@@ -48,8 +48,8 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
       isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
     const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
-    // Delete the stored message now. If its thread is deleted later, it would seem that the message never
-    // arrived.
+    // Delete the stored message now. If it stayed and its thread were deleted later, it would seem that the
+    // message never arrived.
     if (hasArrived) await removeDeliveredSubmission(record)
     else if (hasArrived === false) await restoreLostLaunch(record)
   }

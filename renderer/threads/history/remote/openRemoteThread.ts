@@ -43,7 +43,7 @@ export async function openRemoteThread(
     return false
   }
   const { thread } = outcome.hostSnapshot
-  // The composer works without slash commands.
+  // Ignore errors, because the composer works without slash commands.
   ignoreFailure(loadAgentSlashCommands(key, thread.agentKind))
   await startRemoteServerEventStream(server)
   if (!isNewest()) return !focus

@@ -95,7 +95,8 @@ interface HistoryChanges {
 }
 
 /**
- * Returns false if the thread was read again meanwhile, because the changes belong to its previous history.
+ * Applies the changes to the thread. Returns false if the thread was read again meanwhile, because the
+ * changes belong to its previous history.
  */
 export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
   const { threadId, adapter, captured, response, discardThrough } = changes
