@@ -303,6 +303,9 @@ export function createEmbeddedBrowser({
     // Without this, a page that is zoomed in comes as a small picture and looks blurred. The protocol has
     // deprecated the command, so pages must also open in browsers that no longer have it.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
+    // If the pictures started while the size was changing, the browser may have sent none, or only one that
+    // came before `density` was set.
+    page.stream.drawAnew()
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
 

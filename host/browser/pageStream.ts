@@ -20,6 +20,8 @@ export type PageStream = {
   density: number
   add(viewer: PictureViewer): void
   remove(viewer: PictureViewer): void
+  /** Requests a new picture, which the browser otherwise only sends once the page changes. */
+  drawAnew(): void
   /**
    * Runs `work` while viewers get no pictures: capturing a part of the page shrinks all of it for a moment.
    */
@@ -105,6 +107,7 @@ export function streamPage(page: PageTarget): PageStream {
       clearTimeout(timer)
       drawAnew()
     },
+    drawAnew,
     pauseFor: draw,
   }
   return stream
