@@ -77,7 +77,13 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
     .poll(async () => {
       await line.tap({ position: { x: 150, y: 8 } })
       await addComment.tap({ timeout: 2000 }).catch(() => undefined)
-      return button(app, 'Add to prompt').isVisible()
+      // Give the form a moment, because a second tap on the line would take the focus from it.
+      return button(app, 'Add to prompt')
+        .waitFor({ timeout: 2000 })
+        .then(
+          () => true,
+          () => false,
+        )
     })
     .toBe(true)
   await keyboardOn(page).waitFor()

@@ -31,6 +31,7 @@ journey(
     await send(scripted('What about the bread?', { say: 'It is in the oven.' }))
     const newest = page.getByText('It is in the oven.', { exact: true })
     await newest.waitFor()
+    await keepsAnswer(page, 'It is in the oven.')
     await restartHost(async () => {
       await reload()
       await answer.waitFor()
@@ -383,18 +384,37 @@ const keepsClient = (page: Page) =>
 
 /** Waits until the browser has stored its view with this thread open. */
 const keepsView = (page: Page, { id }: { id: string }) =>
-  page.waitForFunction(async (threadId) => {
+  expect
+    .poll(async () => {
+      const records = await readStore<{ value?: { state?: { view?: object } } }>(page, VIEW)
+      return records.map(({ value }) => JSON.stringify(value?.state?.view)).join()
+    })
+    .toContain(id)
+
+/** Waits until the browser has cached this answer, which it does a moment after the turn has ended. */
+const keepsAnswer = (page: Page, answer: string) =>
+  expect
+    .poll(async () => JSON.stringify(await readStore(page, CONVERSATIONS)))
+    .toContain(JSON.stringify(answer))
+
+const VIEW = ['quorvane-renderer-cache', 'records'] as const
+const CONVERSATIONS = ['quorvane-browser-cache', 'threadSnapshots'] as const
+
+/** Returns all records that the page's browser has in this store of an IndexedDB database. */
+const readStore = <Stored>(page: Page, place: readonly [database: string, store: string]) =>
+  page.evaluate(async ([name, store]) => {
     const answerOf = <T>(request: IDBRequest<T>) =>
       new Promise<T>((resolve, reject) => {
         request.onsuccess = () => resolve(request.result)
         request.onerror = () => reject(request.error!)
       })
-    const database = await answerOf(indexedDB.open('quorvane-renderer-cache'))
-    const records = database.transaction('records').objectStore('records').getAll()
-    const stored = (await answerOf(records)) as { value?: { state?: { view?: object } } }[]
-    database.close()
-    return stored.some(({ value }) => JSON.stringify(value?.state?.view ?? '').includes(threadId))
-  }, id)
+    const database = await answerOf(indexedDB.open(name))
+    try {
+      return (await answerOf(database.transaction(store).objectStore(store).getAll())) as Stored[]
+    } finally {
+      database.close()
+    }
+  }, place)
 
 const SLOW = { interval: 500, timeout: 90_000 }
 
