@@ -21,12 +21,15 @@ const inNode = {
 }
 
 /**
- * For tests that start hosts, agents, shells or Git, each of which needs a core of its own. Each worker is a
- * process, because a small process starts programs faster than a large one.
+ * For tests that start hosts, browsers, agents or Git. These use up to two cores at a time, but a third of the
+ * time they only wait.
  */
+const workersWithPrograms = Math.max(2, Math.floor(availableParallelism() * 0.75))
+
+/** Each worker is a process, because a small process starts programs faster than a large one. */
 const startingPrograms = {
   pool: 'forks',
-  maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
+  maxWorkers: workersWithPrograms,
   sequence: { groupOrder: 1 },
   globalSetup: './host/testing/buildPrograms.ts',
 } as const

@@ -8,28 +8,23 @@ import { fail, root } from '../../bin/tools.mjs'
 const [part, outDir] = process.argv.slice(2)
 
 /**
- * Minified except for names, so that stack traces are readable. Loading unminified code
- * would be a tenth of a window's cost.
+ * Shortens the code, but keeps its names, so that stack traces are readable. Loading the longer code would be a
+ * tenth of what it costs to open a window or to start a host.
  */
-const client = {
-  configFile: join(root, 'vite.config.ts'),
-  ...(!process.env.QUORVANE_AS_SHIPPED && {
-    build: {
-      rolldownOptions: {
-        output: { minify: { compress: true, mangle: false, codegen: { removeWhitespace: true } } },
-      },
-    },
-  }),
-}
+const SHORT = { minify: { compress: true, mangle: false, codegen: { removeWhitespace: true } } }
 
 function buildForTests(config) {
+  const { rollupOptions = {} } = config.build ?? {}
   return build({
     ...config,
     logLevel: 'error',
     build: {
       ...config.build,
       outDir,
-      ...(!process.env.QUORVANE_AS_SHIPPED && { minify: false }),
+      ...(!process.env.QUORVANE_AS_SHIPPED && {
+        minify: false,
+        rollupOptions: { ...rollupOptions, output: { ...rollupOptions.output, ...SHORT } },
+      }),
       reportCompressedSize: false,
     },
   })
@@ -42,7 +37,7 @@ function buildWithTestProgram(config) {
 }
 
 try {
-  if (part === 'client') await buildForTests(client)
+  if (part === 'client') await buildForTests({ configFile: join(root, 'vite.config.ts') })
   else await buildHost(buildWithTestProgram)
 } catch (error) {
   fail(error.message)
