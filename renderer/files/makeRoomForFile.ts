@@ -19,7 +19,7 @@ export function makeRoomForFile(): void {
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 
-/** Restores the panels when the user closes the file. */
+/** Call when the user closes the file. Reopens the side panel that was closed to make room for it. */
 export function returnToPanel(): void {
   if (replaced) usePanelStore.setState(replaced)
   forgetReplacedPanel()

@@ -25,8 +25,8 @@ export interface ThreadPorts {
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
   /**
-   * Loads the times of older turns. Called with each read of older items, and only needed for threads of
-   * paired hosts.
+   * Loads when older turns of a thread began and ended. Called with each read of older items, and only needed
+   * for threads of paired hosts.
    */
   loadOlderTurns: (threadId: string) => Promise<unknown>
   /** Undefined for threads without a numbered event stream. */

@@ -38,7 +38,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
   const merged = await mergeCandidate(experiment, project, winner)
   if (!merged) return false
 
-  // The merge is done, so say that immediately, and report failures of the next steps separately.
+  // The merge is done, so announce it now. If a later step fails, a separate message says so.
   if (merged.headCommit === experiment.baseCommit)
     toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
   else {

@@ -27,8 +27,8 @@ const AT_FIRST: PageChoices = {
 }
 
 /**
- * Selects the host whose schedules are shown. Each host has its own page, so that a late answer never shows
- * for another one.
+ * Selects the host whose schedules are shown. Each host has its own page, so that a host's late answer never
+ * appears on the page of another one.
  */
 export function SchedulesView({ desktopId, onDesktopChange }: Props) {
   const [choices, setChoices] = useState(AT_FIRST)
@@ -36,7 +36,7 @@ export function SchedulesView({ desktopId, onDesktopChange }: Props) {
   const servers = remoteServers((state) => state.servers)
   const bound = useSettingsHostServer()
 
-  // In a browser there is no local host, so the page always shows a paired one.
+  // A browser has no host of its own, so the page always shows the schedules of a paired host.
   const isRemote = isRemoteHttpWebsocketTransport()
   const ownKey = desktopId ?? (isRemote && bound ? remoteServerConnectionKey(bound) : LOCAL)
   const hosts = [

@@ -57,8 +57,8 @@ const showsFolder = ({ activeTab, isOpen, isGlobalTerminal }: AuxiliaryPanelStat
   (activeTab === 'git' || activeTab === 'files' || (activeTab === 'terminal' && !isGlobalTerminal))
 
 /**
- * Returns the current folder, not the last one of a closed tab. That may be the worktree of a thread that was
- * archived in the meantime.
+ * Returns the folder of the focused thread or draft. A tab opens with this folder and not with the one that
+ * it showed last, which may be the worktree of a thread that was archived in the meantime.
  */
 function folderInView() {
   const isAnyOpen = selectActiveProjectId(useAppStore.getState()) !== null

@@ -70,7 +70,7 @@ function FileEditorTab({ path, index }: { path: string; index: number }) {
     >
       <FileIcon path={path} className="size-3.5" />
       <span className={`truncate pr-px ${isPreview ? 'italic' : ''}`}>{isDirty ? `${name} *` : name}</span>
-      {/* A tab can't contain a button. Keyboard users close it with Delete. */}
+      {/* This isn't a button, because a tab can't contain one. Keyboard users close the tab with Delete. */}
       <span
         aria-hidden
         title={t('Close {name}', { name })}

@@ -26,7 +26,7 @@ type Attempt = {
 const sessionIdOf = (projectId: string, languageId: string | undefined) =>
   `${projectId}:${languageId}:${pageName}`
 
-/** Runs one server for each project and language while an editor uses the project. */
+/** Runs one language server for each project and language while an editor uses the project. */
 export class LspSessionManager {
   readonly #registerProviders: RegisterProviders
   readonly #attempts = new Map<string, Attempt>()
@@ -41,8 +41,8 @@ export class LspSessionManager {
   }
 
   /**
-   * Starts a file's server if needed. Resolves to undefined if there is none or it doesn't start; the editor
-   * works without it.
+   * Starts the language server for a file if needed. Resolves to undefined if there is none or it doesn't
+   * start; the editor works without it.
    */
   async ensureServer(
     projectId: string,
@@ -66,8 +66,8 @@ export class LspSessionManager {
   }
 
   /**
-   * Returns the project's programs that the server may not run without the user's permission. Later calls
-   * return none.
+   * Returns the project's programs that the language server may only run with the user's permission. Later
+   * calls return none, so that the user is asked only once.
    */
   takeHeldPrograms(projectId: string, path: string): readonly string[] {
     const attempt = this.#attempts.get(sessionIdOf(projectId, serverLanguageForPath(path)))
@@ -76,7 +76,7 @@ export class LspSessionManager {
     return held
   }
 
-  /** Stops a server. It starts again for the next file that needs it. */
+  /** Stops the language server for a file. It starts again when a file that needs it is opened. */
   stopServer(projectId: string, path: string): void {
     const sessionId = sessionIdOf(projectId, serverLanguageForPath(path))
     const attempt = this.#attempts.get(sessionId)

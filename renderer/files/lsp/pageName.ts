@@ -1,9 +1,9 @@
 const KEY = 'quorvane:editor-page'
 
 /**
- * Identifies this window's language servers on the host. Kept across a reload, because the old page can't
- * wait until its servers have stopped. It is stored only while the page reloads, because a new window gets a
- * copy of its opener's session storage.
+ * Identifies this window's language servers on the host. Stays the same after a reload, so that the host
+ * replaces the old page's servers, which that page couldn't stop in time. It is stored only while the page
+ * reloads, because a new window gets a copy of its opener's session storage.
  */
 export const pageName = takeName()
 

@@ -23,7 +23,8 @@ export const editorLanguagesForServer = (server: string) => SERVERS[server] ?? [
 
 export function lspLanguageIdForPath(path: string): string {
   const language = editorLanguageForPath(path)
-  // Allow comments, as the editor does. Many configuration files contain some, and each would be an error.
+  // Allow comments in JSON files, as the editor does. Many configuration files contain some, and each would
+  // be shown as an error.
   if (language === 'json') return 'jsonc'
   return /\.[jt]sx$/i.test(path) ? `${language}react` : language
 }

@@ -43,7 +43,7 @@ function openLinkedFile(path: string, lineNumber = 0): void {
   }).catch(showFailure)
 }
 
-/** Offers to open a PDF file. The viewer is another window, which browsers allow only after a press. */
+/** Offers to open a PDF file. The viewer opens in another window, which browsers only allow after a click. */
 export function PdfFileView({ path, location }: { path: string; location: ProjectLocation }) {
   return (
     <EmptyState icon={FileText} title={t('PDF files open in the browser.')}>

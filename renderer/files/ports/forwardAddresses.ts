@@ -1,8 +1,8 @@
 import { parseRelayServerPath } from '../../contracts/wire/relay.ts'
 
 /**
- * Whether the host is reached directly over HTTP. Only then can its ports be opened under the host's own
- * name.
+ * Whether this client reaches the host directly over plain HTTP. Only then can a forwarded port be opened
+ * with the host's name and the port number.
  */
 export function isDirectPlainHttpEndpoint(endpoint: string): boolean {
   if (!URL.canParse(endpoint)) return false

@@ -33,7 +33,7 @@ type ForwardProps = {
   meta: string
   opening: boolean
   onOpen: () => void
-  /** Without a position, the actions are shown as a sheet on a phone. */
+  /** Opens the menu at this position. Phones pass none, because they show the actions as a sheet. */
   onActions: (position?: MenuPosition) => void
 }
 

@@ -42,7 +42,6 @@ export type ProjectTreeViewProps = {
   onPinFile?: (path: string) => void
 }
 
-/** The file tree of a project or worktree. */
 export function ProjectTreeView(props: ProjectTreeViewProps) {
   // The key resets the search when the tree shows another root folder.
   return <RootTree key={rootKeyOf(props.rootContext)} {...props} />

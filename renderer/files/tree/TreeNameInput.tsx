@@ -24,7 +24,7 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
       input?.focus()
       input?.setSelectionRange(0, dot > 0 ? dot : input.value.length)
     }
-    // Wait for a closing menu, which first returns the focus to its button.
+    // A menu that is closing returns the focus to its button. Wait for that before focusing this field.
     return whenUncovered(input, () => requestAnimationFrame(focus))
   }, [])
 

@@ -139,7 +139,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
     ])
   }
 
-  /** The actions of the context menu, by the ids in `treeMenu.tsx`. */
+  /** The actions of the context menu, keyed by the ids in `treeMenu.tsx`. */
   const commands: Record<string, (target: TreeTarget) => Promise<unknown>> = {
     reveal: ({ path }) => callHost('revealProjectEntry', { projectLocation, path }),
     'new-file': ({ path }) => startCreating(path, 'file'),

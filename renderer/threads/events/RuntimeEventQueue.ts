@@ -74,8 +74,8 @@ export class RuntimeEventQueue {
   }
 
   /**
-   * If there are too many events, drops all events of the thread and blocks it until its history was read
-   * from the host again.
+   * Adds events to the queue. If there are too many, drops all of the thread's events and blocks the thread
+   * until its history was read from the host again.
    */
   enqueue(
     threadId: string,

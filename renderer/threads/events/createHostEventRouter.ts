@@ -5,7 +5,10 @@ import type { ThreadRecoveries } from './createThreadRecoveries.ts'
 import type { HostEventSideEffects, RuntimeEventPipelineOptions } from './pipelineOptions.ts'
 import type { RuntimeEventQueue } from './RuntimeEventQueue.ts'
 
-/** Routes host events that aren't runtime events to the code that handles them. */
+/**
+ * Routes the host's events about threads, agents and usage limits to the code that handles them. Events
+ * within a conversation are handled elsewhere.
+ */
 export function createHostEventRouter(
   options: RuntimeEventPipelineOptions,
   queue: RuntimeEventQueue,

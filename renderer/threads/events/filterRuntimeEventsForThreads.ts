@@ -34,7 +34,8 @@ export function filterRuntimeEventsForThreads(
   }
   const batches = parseRuntimeEventMessage(message).filter(({ threadId }) => threadIds.has(threadId))
   const omitted = omittedRuntimeThreadsOf(message)
-  // Keep a message without events if it says that some were omitted.
+  // Keep a message without events if the host has omitted some from it, because later reads of the history
+  // must include those.
   if (batches.length === 0 && !omitted?.length) return null
   return markOmittedRuntimeThreads({ type: 'thread-runtime-events-multi', batches }, omitted)
 }

@@ -20,8 +20,8 @@ const locations = new Map<string, ThreadLoad>()
 const generations = new WeakMap<ThreadLoad, HistoryGeneration>()
 
 /**
- * Finds out where a goal belongs in the conversation, by reading older pages of the host's history. Snapshots
- * contain the current goal without its position. Resolves false if that isn't possible now.
+ * Finds out where the agent's current goal belongs in the conversation, by reading older pages of the host's
+ * history. Snapshots contain the goal without its position. Resolves false if that isn't possible now.
  */
 export async function ensureRuntimeControlLocated(threadId: string): Promise<boolean> {
   const history = getRuntimeHistoryState(threadId)
@@ -88,8 +88,8 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   const controlId = history.unlocatedControl!.id
   if (!ids.includes(controlId) || !ids.includes(beforeItemId)) return false
   history.unlocatedControl = null
-  // If the goal now directly precedes the oldest loaded item, the history between the two may still be
-  // missing, so the goal stays marked as an item without its surroundings.
+  // If the agent's goal is now right before the oldest loaded item, other items may still be missing between
+  // them. Then keep the goal marked as an item whose surroundings aren't loaded.
   const oldest = ids.find((id) => id !== controlId && !history.sparseControlIds.has(id))
   if (beforeItemId !== oldest) history.sparseControlIds.delete(controlId)
   moveThreadRuntimeItemBefore(threadId, controlId, beforeItemId)

@@ -29,7 +29,7 @@ export function resetRuntimeHistoryPaging(
   threadId: string,
   cursor: number | null,
   options: {
-    /** Keeps the loaded older pages, which the new history joins. */
+    /** Keeps the loaded older pages, and continues paging from where they begin. */
     preserveExistingCursor?: boolean
     sparseControlIds?: ReadonlySet<string>
     obsoleteGoalId?: string | null

@@ -88,7 +88,7 @@ function isNotFound(error: unknown): boolean {
   return error instanceof RemoteRequestError && error.status === 404
 }
 
-/** Shows the current goal although the history around it isn't loaded. */
+/** Shows the agent's current goal, although the history around it isn't loaded. */
 function installLatestGoal(threadId: string, goal: HostRuntimeItem): void {
   const { runtimeItemsByIdByThread, prependThreadRuntimeItems } = useAppStore.getState()
   if (runtimeItemsByIdByThread[threadId]?.[goal.id]) return

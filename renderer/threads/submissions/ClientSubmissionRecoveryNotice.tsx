@@ -167,7 +167,7 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return (await find(() => true)) ?? findOwnLaunch(ownerId, isLive)
-  // Skip messages that were never sent, because their text is still in the draft.
+  // Prefer a message whose text has left the draft. The text of a message that was never sent is still there.
   const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }

@@ -35,9 +35,9 @@ const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
  * The model choices that this window has stored or taken over from other windows, keyed by thread. A choice
- * is taken over only once, so that it doesn't replace a model that the host reports later. `told` is the last
- * model that the host had reported by then: a working agent keeps it until its turn ends, so reporting it
- * again doesn't count as later.
+ * is taken over only once, so that it doesn't replace a model that the host reports later. `told` is the
+ * model that the host had reported before the choice. A working agent keeps that model until its turn ends,
+ * so the host may report it again without replacing the choice.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -55,8 +55,9 @@ export function storeChosenModel({ id, agentKind, config: before }: Thread, conf
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // Continue from the stored choice only if its model is the one shown here. The choice may come from another
-  // window, or the host may already have it.
+  // If the user changes a choice that wasn't sent yet, remember the model from before that choice. This only
+  // applies if the stored choice is the model shown here: it may come from another window, or the host may
+  // already have it.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was

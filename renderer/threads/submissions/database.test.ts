@@ -18,7 +18,8 @@ async function readSubmissions() {
 
 it('hears what the database answered while the page was frozen', async () => {
   const { reading } = await readSubmissions()
-  // After a freeze, the browser runs each overdue timer once before it delivers the database's answer.
+  // When a frozen page continues, the browser runs each overdue timer once before it delivers the database's
+  // answer.
   vi.advanceTimersToNextTimer()
   expect(await reading).toEqual([])
 })

@@ -182,6 +182,7 @@ export function reloadProjectDraft(projectId: string): void {
   // this window, because the user may already be writing a new text in the other one.
   if (!isEmptyDraft(before.text) && (isEmptyDraft(now.text) || now.id !== before.id))
     useChoicesStore.setState((all) => dropKey(all, projectId), true)
-  // Also apply the chosen worktree and tools, because they may have been chosen after the text was written.
+  // The draft's text may come from another window, so also apply the worktree and tools that were chosen
+  // there.
   if (!isEmptyDraft(now.text)) takeOverDraftChoices(projectId)
 }

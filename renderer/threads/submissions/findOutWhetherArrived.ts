@@ -52,7 +52,7 @@ async function hasMessage(
   { id, content: { intent, configuration } }: ClientSubmission,
 ): Promise<boolean | undefined> {
   const isLaunch = intent === 'launch'
-  // A thread in a terminal has no history, so it is enough that the thread exists.
+  // A thread in a terminal has no history. If such a thread exists, its first message counts as received.
   const isInTerminal =
     isLaunch && (configuration as Partial<ProjectSubmission> | undefined)?.presentationMode === 'terminal'
   const read = host.withClient(async (client) => {

@@ -59,7 +59,7 @@ export function reclaimClientDraftAssets(paths: readonly string[]): void {
   if (isRunning || queued.size === 0) return
   isRunning = true
   const pass = Promise.resolve().then(runPass)
-  // If this fails, the remaining files are deleted the next time.
+  // Ignore a failed deletion, because the remaining files are deleted the next time.
   ignoreFailure(
     pass.finally(() => {
       isRunning = false

@@ -71,7 +71,7 @@ async function takeLaterMessages(record: ClientSubmission): Promise<ClientSubmis
 
 /**
  * Removes the thread that couldn't be created. Returns what the user has typed in its composer since sending
- * the first message. After a reload, no list may contain the thread.
+ * the first message. After a reload, this text may be all that is left of the thread.
  */
 function removeItsThread(record: ClientSubmission): DraftContent {
   const threadId = launchedThreadId(record)

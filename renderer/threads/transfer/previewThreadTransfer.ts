@@ -50,8 +50,8 @@ export function transferAdapters(
 }
 
 /**
- * Agents that could continue right away, with the thread's own first. Undefined if the host
- * doesn't report them.
+ * Returns the agents on this host that could continue the thread right away. The thread's current agent comes
+ * first. Undefined if the host doesn't report its agents.
  */
 async function readChatAgents(host: HostAdapter, thread: Thread): Promise<AgentStatus[] | undefined> {
   const ask = <Answer>(question: (client: RemoteHostClient) => Promise<Answer>) =>

@@ -41,7 +41,7 @@ export type TransferRequest = {
   stopFirst?: boolean
   agent?: { kind: string; config: ThreadConfig } | undefined
   continuePrompt?: string | undefined
-  /** Neither archives the source thread nor changes what the window shows. */
+  /** If true, the source thread isn't archived, and the window doesn't open the moved thread. */
   withoutNavigation?: boolean
   onProgress?: (progress: TransferProgress) => void
 }
@@ -151,7 +151,7 @@ type Stop = Pick<TransferRequest, 'onProgress'> & {
   isBusy: () => Promise<boolean>
 }
 
-/** Returns whether an agent had to be stopped. */
+/** Stops the thread's agent before the move. Returns false if the agent wasn't working. */
 async function stopAgent({ source, call, isBusy, onProgress }: Stop): Promise<boolean> {
   onProgress?.({ phase: 'stopping' })
   if (!(await isBusy())) return false

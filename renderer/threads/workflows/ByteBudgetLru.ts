@@ -16,7 +16,7 @@ export class ByteBudgetLru<Source> {
     return this.#bytes
   }
 
-  /** Removes an entry, and returns its source. */
+  /** Removes an entry. Returns the `source` that was passed to `retain` for it. */
   take(itemId: string): Source | undefined {
     const held = this.#entries.get(itemId)
     if (!held) return undefined

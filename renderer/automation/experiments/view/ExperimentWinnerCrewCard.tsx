@@ -24,7 +24,9 @@ const MAX_NAME_LENGTH = 40
 /** Offers to use the winner's crew, which is its team of sub-agents, for new threads in the project. */
 export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
   const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
-  /** The name under which to save the crew. Set while the text field for it is shown. */
+  /**
+   * The name under which to save the winner's team of sub-agents. Set while the text field for it is shown.
+   */
   const [name, setName] = useState<string>()
   const [savedId, setSavedId] = useState<string>()
   const own = crewBindingFromConfig(winner.config)
@@ -42,8 +44,8 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // New threads prefer the settings on the host and in the project's unsent draft, so store the crew there,
-    // too.
+    // New threads prefer the settings on the host and in the project's unsent draft, so also store the chosen
+    // team of sub-agents there.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

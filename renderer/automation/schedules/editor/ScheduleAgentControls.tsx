@@ -35,7 +35,8 @@ export function ScheduleAgentControls({
   }
 
   const capabilities = agent && resolvePresentationCapabilities(agent.capabilities, 'gui')
-  // If the schedule's agent is no longer available, the user can still select another one.
+  // If the schedule's agent is no longer available, use the capabilities of another one, so that the model
+  // picker is still shown and the user can select another agent.
   const anyCapabilities = capabilities ?? agents[0]?.capabilities
   const modelControls =
     anyCapabilities &&

@@ -57,7 +57,7 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
     () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
     [stored, initial, changes],
   )
-  /** The stored prompt that the user has seen and will replace. */
+  /** The stored prompt as the user has seen it. If it has changed since, saving doesn't replace it. */
   const [formerPrompt, setFormerPrompt] = useState(initial.prompt)
   const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled

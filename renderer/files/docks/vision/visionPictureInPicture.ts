@@ -8,7 +8,10 @@ const FRAMES_PER_SECOND = 15
 type Mirror = { key: string; video: HTMLVideoElement; stream: MediaStream; unwatch: () => void }
 
 let open: Mirror | undefined
-/** Incremented on each toggle, so that an earlier one that is still starting stops. */
+/**
+ * Incremented whenever the user opens or closes the picture, to cancel an earlier opening that hasn't
+ * finished.
+ */
 let generation = 0
 const listeners = new Set<() => void>()
 const tell = () => listeners.forEach((listener) => listener())

@@ -28,7 +28,7 @@ import { sendPromptToThread } from './sendPromptToThread.ts'
 import { queueThreadFollowUp, setThreadPendingSteer } from './stageForRunningAgent.ts'
 
 vi.mock('../../../remote/catalog/managedHost.ts', { spy: true })
-// Simulate a window without its own back end, which stores the threads itself.
+// Simulate a window without its own back end. Such a window stores the threads itself.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 /** A thread on another host. Agents here can't read it, and only get its name. */

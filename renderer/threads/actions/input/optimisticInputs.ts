@@ -17,13 +17,13 @@ export type OptimisticInput = ShownMessage & {
   /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void
   /**
-   * Call after sending. If no call to `takeOptimisticInput` has taken the message, stops treating it as
-   * pending.
+   * Call after sending. Stops treating the message as pending if `takeOptimisticInput` was never called for
+   * it.
    */
   releaseUnconsumed: () => void
 }
 
-/** Messages that are shown, but that no call has begun to send. */
+/** Messages that the timeline already shows, but whose sending hasn't begun. */
 const waiting = new Set<OptimisticInput>()
 
 export function insertSendUserMessage(

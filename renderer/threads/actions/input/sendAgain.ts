@@ -32,6 +32,6 @@ export async function sendAgain(threadId: string, userMessageItemId: string): Pr
     return
   }
   const start = { ...request, threadId: host.hostId, projectLocation: hostProjectLocation(projectLocation) }
-  // Use a new command id, because the message's own id was already used for a command.
+  // Use a new command id. The message's own id was already used, and the host ignores repeated commands.
   await host.withClient((client) => client.startThread(start, { commandId: crypto.randomUUID() }))
 }

@@ -14,7 +14,10 @@ import { PROMPT_MS, sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
-/** All permissions that a thread's host may have while changes are still being sent, keyed by thread. */
+/**
+ * Every set of permissions that may currently apply on a thread's host, because changes are still being sent.
+ * Keyed by thread.
+ */
 const knownPermissions = new Map<string, ThreadPermissions[]>()
 
 /**

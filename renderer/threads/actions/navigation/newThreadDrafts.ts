@@ -45,7 +45,10 @@ function placeDraft(projectId: string): void {
   else openDraft(projectId)
 }
 
-/** The project for a new thread that the user starts while this project is shown. */
+/**
+ * Returns the project for a new thread that the user starts while this project is shown. Another one is used
+ * if this is the home project (for work outside any folder) and the user has disabled it.
+ */
 export function draftProjectBeside(project: Project): Project | undefined {
   const { homeScopeEnabled } = useSharedSettingsStore.getState()
   return isHomeProject(project) && !homeScopeEnabled ? defaultDraftProject() : project

@@ -7,8 +7,9 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import type { ThreadTarget } from '../../../contracts/shell/windows.ts'
 
 /**
- * Returns true if another window handles the request. A thread with its own window is shown there. Such a
- * window, and that of a side chat, leaves everything but its own conversation to the main window.
+ * Opens a thread or view in another window if it belongs there, and returns true then. A thread with its own
+ * window is shown in that window. Such a window, and that of a side chat, leaves everything but its own
+ * conversation to the main window.
  */
 export function routeWindowNavigation(target: ThreadTarget, threadId?: string): boolean {
   const hasOwnWindow =

@@ -29,6 +29,6 @@ export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Pro
   }
 }
 
-/** Whether the host may have restarted before it could store the change. */
+/** Whether the host can't say if it has made the change, for example because it has restarted. */
 const isOutcomeForgotten = (error: unknown) =>
   error instanceof RemoteRequestError && error.code === OUTCOME_UNKNOWN

@@ -28,7 +28,10 @@ export function removeWorkspaceCommand(workspaceId: string): void {
     )
 }
 
-/** The workspace that the projects move to. Undefined if there is no other one. */
+/**
+ * Returns the workspace that receives the projects if this one is removed. Undefined if there is no other
+ * one.
+ */
 export function workspaceRefileTarget(workspaceId: string): Workspace | undefined {
   return useSharedSettingsStore.getState().workspaces.find(({ id }) => id !== workspaceId)
 }

@@ -4,7 +4,10 @@ import { useAppStore } from '../../../state/app/store.ts'
 
 type LastDraftConfig = Project['lastDraftConfig']
 
-/** The project's draft defaults from when this component first read them. Later changes are ignored. */
+/**
+ * Returns the project's defaults for new threads as they were when the component first rendered. Later
+ * changes are ignored.
+ */
 export function useProjectLastDraftConfig(projectId: string): LastDraftConfig {
   const [seen, setSeen] = useState<{ projectId: string; config: LastDraftConfig }>()
   const isSeen = seen?.projectId === projectId

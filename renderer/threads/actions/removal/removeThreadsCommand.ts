@@ -86,7 +86,8 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
   const { asSeen } = terms
   const deleteOne = (thread: Thread) =>
-    // Send along what the user saw when they agreed, because an agent may have started working since then.
+    // Include what the user saw when they agreed, so that the host can refuse if the thread has changed
+    // since.
     deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
   if (removal === 'delete') return threads.forEach(deleteOne)
 

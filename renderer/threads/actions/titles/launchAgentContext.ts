@@ -14,7 +14,8 @@ export type LaunchAgentContext = {
 }
 
 /**
- * Collects what is needed to launch an agent: the agents on the project's machine, and the text for a title.
+ * Collects what is needed to launch an agent: the agents on the project's machine, and the text from which
+ * the thread's title is generated.
  */
 export function launchAgentContext(
   project: Project,

@@ -69,7 +69,7 @@ describe('a worktree that goes', () => {
       true,
       false,
     ],
-    // The removal clears the pull request from the store before the branch is deleted.
+    // The removal clears the pull request from the store, so the merge must be noted before that.
     ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
     ['has an open pull request', {}, 'open', true, false],
     [

@@ -97,8 +97,8 @@ function compactThread(state: AppState, threadId: string): void {
 }
 
 /**
- * Returns the items that the user paged back to, as far as the newest of them fit their own budget. They stay
- * in memory longer than others.
+ * Returns the newest of the items that the user loaded by scrolling back, as many as fit a separate memory
+ * budget. They stay in memory longer than others.
  */
 function refreshPagedItems(
   { pagedProtectedSizes: sizes }: CompactionState,

@@ -89,7 +89,7 @@ interface HistoryChanges {
   captured: CompletedHistoryScan
   response: Extract<HistoryResume, { kind: 'events' }>
   lastSeenEventSeq: number
-  /** Drops queued events that the changes contain. */
+  /** Drops the queued events up to this number, because the changes from the host contain them. */
   discardThrough: (sequence: number) => void
   followUpQueueSnapshotGuard: FollowUpQueueGuard
 }

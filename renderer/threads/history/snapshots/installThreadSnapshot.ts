@@ -41,7 +41,8 @@ export type InstallOptions = {
    */
   preserveRuntimeHistory?: boolean
   /**
-   * Sequence number of the thread's newest event that reached this window, including reports on its state.
+   * Sequence number of the newest event that this window has received about the thread's conversation or its
+   * state.
    */
   lastSeenEventSeq?: number | undefined
   /**
@@ -73,8 +74,8 @@ export type InstallResult = {
 }
 
 /**
- * Installs a host's snapshot of a thread without losing what is newer in this window: events applied since,
- * loaded older pages, and messages being sent.
+ * Installs a host's snapshot of a thread, but keeps what the window has in addition: events that are newer
+ * than the snapshot, older pages that were loaded, and messages that are being sent.
  */
 export function installThreadSnapshot(
   snapshot: ThreadSnapshot,
@@ -158,7 +159,7 @@ function mayReplaceItems(
   return isUpToDate || !isActive || !hasObservedLive || matchesLiveTail(items, held)
 }
 
-/** Keeps the thread's items, and adds what else the snapshot has. */
+/** Keeps the thread's items, and adds the snapshot's items that are older. */
 function joinItems(
   snapshot: ThreadSnapshot,
   items: readonly RuntimeItem[],

@@ -73,8 +73,8 @@ export function replaceThreadItems(
     runtimeOpenTurnByThread: setOrDrop(state.runtimeOpenTurnByThread, threadId, isActive || undefined),
   }))
   failLostMessages(threadId)
-  // Find the goal's place in the conversation. If this fails, it runs again before the next older page is
-  // read.
+  // Find out where the agent's goal belongs in the conversation. If this fails, it is tried again before the
+  // next older page is read.
   if (merged.unlocatedControl) ignoreFailure(ensureRuntimeControlLocated(threadId))
   if (isActive) return
   useAppStore.getState().reconcileStaleSubAgents(threadId, {

@@ -83,7 +83,8 @@ export type MergedHistory = {
 
 /**
  * Joins the snapshot's items to the loaded older pages. A snapshot that starts in the middle of a history has
- * the current goal in front of its items. Where the goal belongs among the older pages is determined later.
+ * the agent's current goal in front of its items. Where the goal belongs among the older pages is determined
+ * later.
  */
 export function mergeWithLoadedHistory(
   snapshot: readonly RuntimeItem[],

@@ -27,8 +27,9 @@ export function openRequestOf(
 }
 
 /**
- * Merges the open requests with those of a snapshot. A request that was open when the read began counts as
- * answered if either the snapshot or this window no longer has it. Requests that arrived since are kept.
+ * Merges the agent's open requests, such as questions to the user, with those of a snapshot. A request that
+ * was open when the read began counts as answered if either the snapshot or this window no longer has it.
+ * Requests that arrived after the read began are kept.
  */
 export function reconcileOpenRequests(
   held: readonly RuntimeRequest[],
