@@ -45,7 +45,8 @@ export async function startDraftExperiment(start: DraftExperimentStart): Promise
     })
     submission = prepared
     await launchExperiment({
-      // `resumeDraftExperiments` finds the experiment by this id.
+      // If the start is interrupted, `resumeDraftExperiments` finds the experiment by the id of the stored
+      // prompt.
       experimentId: prepared.id,
       projectId: project.id,
       baseBranch,

@@ -15,7 +15,8 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
 }
 
 /**
- * Settings that the list of an experiment's agents doesn't show. All entries with the same agent share them.
+ * In an experiment, several agents get the same prompt. Their list doesn't show these settings, so all
+ * entries with the same agent share them.
  */
 const SHARED_KEYS = [
   'mode',

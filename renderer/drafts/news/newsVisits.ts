@@ -14,8 +14,8 @@ export type NewsLineVisit = {
    */
   startedAt: number
   /**
-   * How often each change was shown before this visit. Not updated during the visit, so that the line keeps
-   * showing the same items.
+   * How often each change from the release notes was shown before this visit. Not updated during the visit,
+   * so that the line keeps showing the same items.
    */
   highlightHistory: HighlightHistory
   discoveryHistory: DiscoveryHistory
@@ -33,7 +33,7 @@ export type VisitProgress = {
 
 let remembered: { key: string; visit: NewsLineVisit } | undefined
 
-/** Returns the state of the last visit if it has the same key. Otherwise starts a new one. */
+/** Returns the news line's state from the last visit. Starts a new one if that visit had another key. */
 export function openNewsVisit(key?: string): NewsLineVisit {
   if (key !== undefined && remembered?.key === key) return remembered.visit
   const visit = startVisit()

@@ -31,7 +31,7 @@ export function useNewsTicker({ progress }: NewsLineVisit, sources: NewsSources,
     item.onShown?.()
   }, [progress, stream, item, slotKey, position])
 
-  /** Extends the plan if needed, then shows the item at this position. */
+  /** Shows the news item at this position, after planning more items if needed. */
   function show(target: number, beyondTheEnd: 'first' | 'last'): void {
     const before = progress.getState()
     const viewedThrough = Math.max(before.highestViewedIndex, target)

@@ -25,7 +25,7 @@ export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, la
     (settings) => settings.dismissedHookInstallProposals[proposal] === true,
   )
   const [isInstalling, setInstalling] = useState(false)
-  // The plugin is installed on this window's own host, so don't offer it for a paired one.
+  // The plugin can only be installed on this window's own host, so don't offer it for a paired host.
   const isAsked = !isDismissed && !project.remoteServerId && hasHostBridge()
 
   const { value: isLacking, change } = useLoaded(isAsked && proposal, async () => {

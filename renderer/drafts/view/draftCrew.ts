@@ -82,7 +82,8 @@ export function draftCrewOwner(
       const template = crewRoleTemplates().find(({ id }) => id === DEFAULT_CREW_ROLE_ID)
       if (!template || !current.model) return
       onChange(singleRoleCrewBinding(current, template))
-      // Wait until the control for the crew is rendered, and the model menu has returned the focus.
+      // Opens the settings of the new crew (a team of sub-agents). Wait until their control is rendered, and
+      // the model menu has returned the focus.
       requestAnimationFrame(() => requestComposerControl(composerKey, 'crew'))
     },
   }

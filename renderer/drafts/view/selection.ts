@@ -40,7 +40,7 @@ export type Selection = {
   agentKind: string
   presentationMode: PresentationMode
   config: ThreadConfig
-  /** Null if the user has removed the crew. */
+  /** The team of sub-agents. Null if the user has removed it. */
   crew?: CrewBinding | null | undefined
 }
 
@@ -70,8 +70,8 @@ export function agentInMode(
 }
 
 /**
- * Returns the presentation mode (chat or terminal) whose configuration the controls change. If the agent has
- * nothing to configure in its terminal, that is the chat, so that its configuration is kept.
+ * Returns the presentation mode (chat or terminal) whose configuration the controls change. Returns the chat
+ * if the agent has nothing to configure in its terminal, so that the configuration for the chat is kept.
  */
 function configuredMode(
   agents: readonly AgentStatus[],
@@ -94,8 +94,8 @@ export function selectionInEffect(selection: Selection, { agents }: SelectionCon
 }
 
 /**
- * Returns the agent and configuration with which a draft starts. With `isExact`, `last` was chosen for this
- * draft, so it isn't replaced by defaults, and plan mode stays on.
+ * Returns the agent and configuration with which a draft starts, based on the `last` selection. `isExact`
+ * means that the user made it for this very draft, so defaults don't replace it, and plan mode stays on.
  */
 export function startSelection(
   { agents, defaults, chatOnly }: SelectionContext,
@@ -193,8 +193,8 @@ export function pickDraftModel(
   // If the user selects a single model, remove the draft's crew, which is a team of sub-agents.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
-  // In this mode, the agent is configured in its own interface. So only select the agent, and ignore the
-  // model.
+  // In the terminal, some agents can only be configured in their own interface. So only select the agent, and
+  // ignore the model.
   if (configuredMode(context.agents, target) !== presentationMode) {
     const start = agentKind === current.agentKind ? target : startInMode(target, context)
     return start && { ...start, crew: selection.crew }

@@ -59,8 +59,8 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
      */
     draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
     /**
-     * Set if the caller stores the draft's text and attachments. When such a draft is sent, it isn't stored
-     * anywhere else.
+     * Set if the caller stores the draft's text and attachments. No other copy of them is stored, not even
+     * while the draft is being sent.
      */
     isolatedDraft?: {
       composerId: string

@@ -31,8 +31,8 @@ export function useComposerAnchor(isEnabled: boolean) {
       const wanted = space + Math.round((frozenRatio ?? ratio) * height) - current
       const next = Math.round(clamp(wanted, { min: MIN_SPACER_PX, max: Math.max(MIN_SPACER_PX, room) }))
       if (Math.abs(next - space) >= 1) spacer.style.height = `${next}px`
-      // Above a tablet's keyboard, there may not be enough space for everything. If the user is writing,
-      // scroll to the end, so that the Send button is visible.
+      // Above a tablet's keyboard, there may not be enough space for the whole composer. If the user is
+      // writing, scroll to the end, so that the Send button is visible.
       const isWriting = document.activeElement?.closest('[contenteditable=true]')
       if (isWriting && block.contains(isWriting)) container.scrollTop = container.scrollHeight
     }

@@ -61,7 +61,7 @@ export function useDraftContent(
       seed.enableMcpServerIds?.forEach(switchOn)
     }
   })
-  // If the prepared text starts with a skill, wait for the list of skills.
+  // If another view has prepared a text that starts with a skill, wait for the list of skills to find it.
   const canTake = seed !== undefined && (!seed.bindLeadingSkill || areSkillsKnown)
   useEffect(() => {
     if (canTake) takeSeed()

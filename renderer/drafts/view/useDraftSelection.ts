@@ -248,7 +248,8 @@ const storedStandIn = (projectId: string) =>
   isUnwritten(projectId) ? undefined : draftChoices(projectId).standIn
 
 /**
- * Returns the agent and configuration for the project's next thread. Plan mode applies to one prompt only.
+ * Returns the agent and configuration for the project's next thread. Plan mode is turned off, because it
+ * applies to one prompt only.
  */
 function nextSelection(projectId: string): DraftSelection | undefined {
   const last = getProject(projectId)?.lastDraftConfig

@@ -215,8 +215,8 @@ function useBlockedReason(
   if (!agent)
     return isDetectingAgents ? t('Looking for agents…') : t('No agent is installed on this machine.')
   const { label } = agent
-  // If the agent's adapter is missing, the message can still be sent, because the host installs the adapter
-  // first.
+  // If the agent needs an adapter (a program that connects it to this app) that isn't installed, the message
+  // can still be sent, because the host installs the adapter first.
   if (agent.requiredRegistryAgentId) return undefined
   // In a terminal, the agent itself asks the user to sign in.
   if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))

@@ -58,7 +58,7 @@ export function useDraftTools(project: Project, { agent, tools, selection, patch
     builtIn,
     computerUse,
     servers,
-    /** Whether the agent uses the MCP servers from its own settings. */
+    /** Whether the agent uses the MCP servers from its own settings, so that none can be selected here. */
     isFixed,
     /**
      * Turns on a tool that the draft needs, for instance because its text mentions it. Does nothing if the

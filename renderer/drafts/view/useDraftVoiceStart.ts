@@ -9,7 +9,7 @@ import {
 export function useDraftVoiceStart(scopeId: string) {
   const isActive = useThreadVoiceStore((voice) => voice.scopeId === scopeId)
   const isLaunched = useRef(false)
-  // Don't stop the conversation if this view closes because of the launch.
+  // If this view closes because the new thread was launched, let the voice conversation continue.
   useEffect(() => () => (isLaunched.current ? undefined : threadVoiceSession.stopScope(scopeId)), [scopeId])
 
   function start(

@@ -49,9 +49,9 @@ export function useDraftWorktree(
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
-  // The selected worktree and tools belong to the draft's text, so reset them if it is empty. Otherwise a new
-  // thread could start in the last one's worktree, move the user's changes there days later, lack a tool, or
-  // use an agent that only stood in for another one.
+  // The user has selected the worktree and tools for the text of this draft, so reset them if it is empty.
+  // Otherwise they would also apply to the next thread, which could even move the user's uncommitted changes
+  // into an old worktree. Also reset an agent that only replaced one without support for the selected mode.
   useLayoutEffect(() => {
     if (isolatedDraft) return
     // Read the draft again before checking whether it is empty, because another tab may have changed its

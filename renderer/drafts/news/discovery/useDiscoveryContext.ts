@@ -13,7 +13,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import type { CoreStats } from '../../../usage/statistics/records.ts'
 import { matchesMcpName } from './matchesMcpName.ts'
 
-/** The facts that show whether the user has used a feature, and whether it is relevant. */
+/** What decides whether to recommend a feature: whether the user has used it, and whether it is relevant. */
 export type DiscoveryContext = ReturnType<typeof useDiscoveryContext>
 
 /**
