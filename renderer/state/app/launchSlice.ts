@@ -41,7 +41,7 @@ export type LaunchState = {
    * reappear quickly.
    */
   keepAlivePaneIds: string[]
-  /** The message that the agent will take at its next opportunity, as the host last reported it. */
+  /** The message that each thread's agent will read while it works, as last reported by the host. */
   pendingSteerByThreadId: Record<string, FollowUp>
 }
 

@@ -139,7 +139,7 @@ export function overlayOptimisticPatch<Row extends object>(
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
   // Whether the host has surely read this record after it saved the user's change. If the record still
-  // differs, another client has changed it afterwards.
+  // differs from that change, another client has edited it afterwards.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))

@@ -58,8 +58,8 @@ export function selectThreadFileOutputs(state: AppState, threadId: string | null
 }
 
 /**
- * Removes duplicates. Expects the newest message first. The latest mention determines a file's position, and
- * an attachment its name.
+ * Merges several mentions of the same file, given newest first. The file is listed at its latest mention. If
+ * it was also attached to a message, the attachment's name is used.
  */
 export function mergeFileOutputs(found: readonly ThreadFileOutput[]): ThreadFileOutput[] {
   const merged = new Map<string, ThreadFileOutput>()

@@ -7,7 +7,7 @@ import { reportPersistenceFailure } from '../persistence/reportPersistenceFailur
 
 type TodoDock = {
   collapsed: boolean
-  /** The item of a plan that the user removed from the dock. */
+  /** Id of the plan that the user has removed from the thread's plan panel. */
   retiredSourceItemId?: string
 }
 

@@ -49,7 +49,7 @@ export class ComposerDraftStore implements ComposerDrafts {
   readonly #storage: DraftStorage
   readonly #ledger: DraftLedger
   readonly #transfers = new Map<string, DraftIdentity>()
-  /** Ids of drafts that couldn't be written. The database has a copy of each for the user to restore. */
+  /** Ids of drafts that couldn't be saved normally. The user can restore each from a copy in the database. */
   readonly #rescued = new Set<string>()
   #database: ClientDraftDatabase | null = null
   #stopListeningForHide: (() => void) | undefined

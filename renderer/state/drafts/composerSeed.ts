@@ -3,7 +3,7 @@ export type ComposerSeed = {
   text: string
   /** Incremented with every new text, so that the composer also inserts the same text a second time. */
   nonce: number
-  /** The text starts with a skill invocation that the composer binds to that skill. */
+  /** Turns a skill's name at the start of the text into the skill, as if the user had selected it. */
   bindLeadingSkill?: true
   leadingSkillPluginId?: string
   enableMcpServerIds?: string[]

@@ -1,8 +1,8 @@
 import type { ProjectIdMap } from '../app/projectIds.ts'
 
 /*
- * A pane that shows a project's new-thread view is named "draft:<projectId>#<uuid>". Without "#" the name
- * stands for the project's draft view itself.
+ * A pane with a project's new-thread view has the id "draft:<projectId>#<uuid>". If that view fills the
+ * window instead, its id has no "#<uuid>".
  */
 
 const prefix = 'draft:'

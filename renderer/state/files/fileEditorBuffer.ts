@@ -1,7 +1,7 @@
 import type { ProjectFile } from '../../contracts/records/projects/projectFile.ts'
 
 export type FileEditorBuffer = {
-  /** Identifies the file: see `editorPaths.ts`. */
+  /** Relative to the project, or absolute if the file is outside it. */
   path: string
   /** `ready` for text; anything else says why the file can't be edited. */
   status: ProjectFile['status']

@@ -25,8 +25,8 @@ export type EditorStore = {
 let lastRevealToken = 0
 
 /**
- * Shows a file immediately, and fills in the text when it has been read. If `mode` is null, the editor stays
- * where it is.
+ * Shows a file immediately, and fills in the text when it has been read. `mode` is how the editor covers the
+ * window. If it is null, that doesn't change.
  */
 export async function openEditorFile(
   store: EditorStore,

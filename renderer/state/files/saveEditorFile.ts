@@ -96,8 +96,8 @@ const settled = new Set<string>()
 
 /**
  * Stages a conflicting file that is saved without conflict markers, because that resolves the conflict. Later
- * saves are staged too: they belong to the same commit, which takes only what is staged, and often follow a
- * hook that has rejected the earlier version.
+ * saves of the file are staged too, because the commit only includes what is staged. Users often save again
+ * after a commit hook has rejected the first version.
  */
 function stageResolvedFile(root: FilesRootContext, path: string): void {
   const git = useGitStatusStore.getState()

@@ -29,7 +29,7 @@ const file = (path: string, content: string, modifiedAtMs = 1): ProjectFile => (
   modifiedAtMs,
   content,
 })
-/** The oldest unanswered call. */
+/** Returns the oldest call to the host that the test hasn't answered yet. */
 const nextCall = () => calls.shift()!
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 

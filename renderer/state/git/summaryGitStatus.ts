@@ -5,7 +5,7 @@ import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/
  * kept.
  */
 
-/** Returns the status to store. If the next one is a summary, it keeps the known line counts. */
+/** Returns the git status to store. If the new one is a summary, adds the line counts known from before. */
 export function mergeSummaryGitStatus(
   held: GitStatusEntry | undefined,
   next: GitStatusEntry,

@@ -59,7 +59,7 @@ export function watchMergedPullRequests(): () => void {
     if (!isAutoDoneOn()) waiting.clear()
     for (const threadId of waiting) {
       const [was, is] = [before.threads, threads].map((rows) => threadsById(rows).get(threadId))
-      // The thread got a new task after the merge, so it isn't done.
+      // If the thread got a new task after the merge, it isn't done, so don't mark it.
       if (was && is && !isThreadAtWork(was) && isThreadAtWork(is)) waiting.delete(threadId)
       else markDone(threadId)
     }

@@ -91,9 +91,9 @@ export function showDeviceWorkspace(state: PanelState, threadId: string | null):
 }
 
 /**
- * On a phone, a page replaces the panel of the wide layout. Leaving the page of CI runs also closes them and
- * the pull request that led to them, which would otherwise reappear as an overlay over the next page. Only
- * going back shows the pull request again.
+ * Phones show a page where wide windows show a panel. When the user leaves the page of CI runs, this also
+ * closes the pull request from which it was opened. Otherwise the pull request would reappear as an overlay
+ * over the next page. Only the back button shows it again.
  */
 export function showPhonePage(state: PanelState, page: MobileUtilityPage | null): Patch {
   const leavesCiRuns = state.mobileUtilityPage === 'githubActions' && page !== 'githubActions'

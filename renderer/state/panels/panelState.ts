@@ -82,7 +82,7 @@ export type PanelLayoutRecord = {
   browserOverlayDrawerWidth: number
   /** Whether the open panel follows the focused thread. */
   rightPanelFollowsThread: boolean
-  /** In pixels. */
+  /** Distance in pixels between the top of a thread's pane and its column of tool buttons. */
   threadToolRailOffset: number
   threadSortMode: ThreadSortMode
   threadListLayout: ThreadListLayout

@@ -8,7 +8,7 @@ import { createSettingsActions, type SettingsActions } from './settingsActions.t
 
 export type PanelStoreState = PanelState & PanelActions & SettingsActions
 
-/** This store must not import the application store, which opens panels itself. */
+/** This module must not import the application store, which imports this one to open panels. */
 export const usePanelStore = create<PanelStoreState>()(
   quiet((set, get) => ({
     ...initialPanelState(readPanelLayout()),

@@ -19,9 +19,9 @@ type SidebarState = {
   isNarrow: boolean
   closingOverlay: boolean
   overlayReady: boolean
-  /** In pixels. */
+  /** The width of the app's area in the window, in pixels. */
   shellWidth: number
-  /** Disables the transition of the width for one frame. */
+  /** Disables the animation of the sidebar's width for one frame. */
   skipTransition: boolean
 }
 
@@ -55,8 +55,8 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
 
       setCollapsed: (collapsed) =>
         set(({ isNarrow }) =>
-          // In a narrow window, the user only expands the sidebar for a moment, to choose something. So keep
-          // what they last chose in a wide window.
+          // In a narrow window, the user only expands the sidebar for a moment. So don't change
+          // `userCollapsed`, which applies again when the window gets wider.
           isNarrow
             ? { isCollapsed: collapsed, isAutoCollapsed: true }
             : { isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false },

@@ -93,8 +93,8 @@ export class HostStateWriteQueue {
     for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
       const { record } = operation
       if (!record || !isSameRecord(this.lastPersisted, record)) {
-        // The failure was already reported. It is unknown what the host has stored now, so the next write
-        // isn't skipped.
+        // A failure was already reported. What the host has stored is unknown then, so the next record is
+        // written even if it hasn't changed.
         const isStored = await operation.perform().then(
           () => true,
           () => false,

@@ -54,7 +54,7 @@ export function selectIsProjectDraftShown(state: ViewState, projectId: string): 
   return view.kind === 'thread' && view.panes.length === 0 && selectActiveProjectId(state) === projectId
 }
 
-/** The worktree of the first pane that runs in one. */
+/** The worktree of the first visible thread that has one. */
 export function selectActiveWorktreePath({ view, threads }: ViewState): string | null {
   if (view.kind !== 'thread') return null
   for (const paneId of view.panes) {

@@ -38,7 +38,7 @@ export function selectPendingThreadLaunch(state: AppState, threadId: string): Pe
   }
 }
 
-/** Returns the message with which the thread's pane should start its agent, but leaves it pending. */
+/** Returns the message with which the thread's pane should start its agent, without removing the message. */
 export function usePendingThreadLaunch(threadId: string): PendingLaunchView {
   return useAppStore(useShallow((state) => selectPendingThreadLaunch(state, threadId)))
 }

@@ -8,7 +8,7 @@ import { type PendingThreads, withPending } from './pendingThread.ts'
  * don't change the thread's status.
  */
 
-/** A message that is being sent to the agent of a `gui` thread. */
+/** A message that is being sent to an agent whose thread has a graphical view instead of a terminal. */
 export type PendingGuiLaunch = {
   id: number
   /** Id of the item that shows the message until the host sends its own copy. */
@@ -78,8 +78,8 @@ export function withPendingLaunches(
 }
 
 /**
- * Drops the messages that the host has received, according to the thread's complete history or an earlier
- * read.
+ * Drops the messages that the host has received. They are in the thread's complete history (`items`), or were
+ * in the history when it was last read.
  */
 export function unconfirmedLaunches(
   launches: readonly PendingGuiLaunch[],

@@ -23,8 +23,8 @@ export type ThreadsState = {
   provisioningWorktreeThreadIds: Record<string, true>
   pendingByThreadId: PendingThreads
   /**
-   * How often it was reported whether the thread's last turn was interrupted. If sending a message fails, the
-   * value from before the message is restored, but only if there was no further report.
+   * Counts the host's reports on whether each thread's last turn was interrupted. Sending a message clears
+   * that mark. If sending fails, the mark is restored, unless the host has sent a newer report.
    */
   interruptedTurnStatementsByThreadId: Record<string, number>
   /** The configuration that the host last reported, or that this client last launched with. */

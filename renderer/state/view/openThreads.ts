@@ -6,7 +6,7 @@ import { markShownThreadsSeen, withShownThreads } from './shownThreads.ts'
 import { addPaneColumn, appendPane, replaceViewPane, shownPanes } from './viewPanes.ts'
 import type { WorkspaceView } from './workspaceView.ts'
 
-/* How the view changes when the user opens a thread, a group, or a draft beside them. */
+/* How the view changes when the user opens a thread or a group, or adds a draft beside the open panes. */
 
 export function openThread(state: AppState, threadId: string): Partial<AppState> {
   const patch = { ...viewOfThread(state, threadId), focusedPaneId: threadId }

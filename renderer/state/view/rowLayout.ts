@@ -2,7 +2,8 @@ import type { PaneLayout } from './paneLayout.ts'
 import type { ThreadView } from './workspaceView.ts'
 
 /*
- * A view that was never split has no tree, only its list of panes and perhaps the number of panes per row.
+ * A view that was never split has no tree of splits (`paneLayout`), only a list of panes and perhaps the
+ * number of panes per row.
  */
 
 /** Returns the tree that a view shows. Null without panes. */

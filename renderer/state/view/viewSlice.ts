@@ -15,7 +15,7 @@ import { homeView, type SavedGroupLayout, type WorkspaceView } from './workspace
 
 /** A request to scroll the next new prompts to the top of a conversation. */
 export type ChatScrollToPromptRequest = {
-  /** The newest top-level user message when the request was made. */
+  /** The newest top-level user message when the scroll was requested. Newer ones are the new prompts. */
   afterItemId: string | null
   remaining: number
 }
@@ -25,7 +25,7 @@ export type ViewState = {
   /** The project whose draft was opened most recently. */
   lastDraftProjectId: string | null
   focusedPaneId: string | null
-  /** Incremented whenever a draft view is opened. */
+  /** Incremented whenever a draft view is opened, so that its composer gets the focus. */
   draftVisit: number
   pendingComposerFocusThreadId: string | null
   /** Keyed by thread. A conversation scrolls to its end whenever the number is incremented. */

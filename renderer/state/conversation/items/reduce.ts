@@ -20,7 +20,7 @@ import type { RuntimeItem, RuntimeRequest, ThreadRuntimeState } from './types.ts
  * only one new map of all threads, and changes the item record of each thread in place.
  */
 
-/** The part of the application store that events change. */
+/** The part of the application store that is changed by events from agents. */
 export type ReducedState = Omit<
   ThreadRuntimeState,
   'fileCheckpointsByThread' | 'fileCheckpointTurnsByThread' | 'runtimeHydrationStatus'
@@ -74,7 +74,7 @@ export function reduceRuntimeEventBatches(
   return { ...next, runtimeStructuralVersionByThread: raiseVersions(next, touchedByThread) }
 }
 
-/** Applies one event, but doesn't increment `runtimeStructuralVersionByThread`. */
+/** Applies one event. The caller increments `runtimeStructuralVersionByThread`, once for all its events. */
 export function reduceRuntimeEvent(
   state: ReducedState,
   threadId: string,

@@ -5,7 +5,7 @@ import type { RuntimeItem, ThreadRuntimeState } from './types.ts'
 
 export type ItemsState = Pick<ThreadRuntimeState, 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>
 
-/** Replaces a thread's list and record of items. */
+/** Replaces all items of a thread. `ids` contains their order. */
 export function replaceItems(
   state: ItemsState,
   threadId: string,

@@ -9,14 +9,15 @@ export const LIVE_HEAD_LIMIT = 256_000
 export const STREAM_TAIL_LIMIT = 4_000_000
 
 /**
- * Hosts cut streams in the same way. The beginning that they send includes the line about the missing part,
- * which must not be cut off.
+ * Hosts also remove the middle of long streams, and insert a line that says how much is missing. This limit
+ * for the beginning is higher than that of the hosts, so that the line isn't cut off here.
  */
 const HISTORY_HEAD_LIMIT = LIVE_HEAD_LIMIT + 128
 
 /**
- * Each cut copies the whole text, which is too slow to do for every delta of a long stream. So the tail may
- * grow by this much before it is cut again. When the item completes, it is cut to its final length.
+ * Of a long stream, only the beginning and the end are kept. Cutting out the middle copies the whole text,
+ * which is too slow to do for every delta. So the end may grow by this much before the next cut. When the
+ * item completes, the text is cut to its final length.
  */
 const TAIL_OVERHANG = 256_000
 

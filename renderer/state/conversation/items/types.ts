@@ -15,7 +15,7 @@ export type StreamRetention = {
   tailStart: number
   /** How many characters were removed so far from the middle of the text. */
   elidedChars: number
-  /** How often the whole text was replaced. */
+  /** How often the whole text was replaced, instead of extended. */
   replacementRevision?: number
 }
 

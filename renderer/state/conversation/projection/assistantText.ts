@@ -18,7 +18,7 @@ export function hasVisibleAssistantText(item: RuntimeItem): boolean {
   return typeof shown === 'string' ? /\S/.test(shown) : shown.parts.some((part) => /\S/.test(part))
 }
 
-/** Whether the message only repeats the questions of its reply form, which is shown as a form. */
+/** Whether the message contains only questions that are shown as a form, so that its text can be hidden. */
 export function isReplyFormOnlyMessage(item: RuntimeItem, text: string): boolean {
   return (
     !item.parentItemId && restatesReplyForm(itemPayloadOfType(item, 'assistant_message')?.replyForm, text)

@@ -70,7 +70,8 @@ function isDisplayed(item: RuntimeItem): boolean {
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false
-  // Questions are shown above the composer until they are answered or the turn ends.
+  // Questions are shown above the composer until they are answered or the turn ends. Only then do they get a
+  // row in the conversation.
   if (item.type === 'question_answer')
     return item.state === 'completed' && !isSameData(item.payload.questions, [])
   const isComplete = item.state === 'completed' && !item.detailsDeferred

@@ -50,7 +50,7 @@ export function selectAnchoredTurns(state: ThreadRuntimeState, threadId: string)
   return selectTurnProjection(state, threadId).anchored
 }
 
-/** Returns what a row shows about the turn of its item. */
+/** Returns what a row shows about its turn: the duration, and whether the item is the final answer. */
 export function itemTurnInfo(
   state: ThreadRuntimeState,
   threadId: string,

@@ -1,10 +1,10 @@
 import type { RuntimeItem } from '../items/types.ts'
 
 /**
- * Prepares a page of history for a thread, whose newer items are `later`. Drops errors after the last user
- * message, because they must not be shown to the user again. Earlier errors stay, to explain why a message
- * got no answer. Runs of small steps stay single items: the timeline groups them itself, and searches, forks
- * and turns find items by their ids.
+ * Prepares a page of a thread's history for the timeline. `later` contains the thread's newer items. Drops
+ * errors after the last user message, because they must not be shown to the user again. Earlier errors stay,
+ * to explain why a message got no answer. Small steps aren't grouped here: the timeline does that itself, and
+ * searches, forks and turns find items by their ids.
  */
 export function groupActivityItems(
   items: readonly RuntimeItem[],

@@ -7,11 +7,11 @@ import { parseReplyFormAnswers, type ReplyForm } from './replyForms.ts'
 
 export type ReplyFormProjection = {
   /**
-   * The assistant messages whose questions are still open, oldest first. Only a message that was delivered
-   * can answer them.
+   * The assistant messages whose questions are still open, oldest first. A question stays open while the
+   * user's answer is being sent.
    */
   pendingIds: readonly string[]
-  /** Maps a user message that contains only answers to these answers. */
+  /** The answers in each user message that contains nothing else, keyed by the id of the message. */
   answers: ReadonlyMap<string, QuestionAnswerRecord>
   /**
    * Maps an assistant message with questions to the state of the user's answer. `pending` while it is being
@@ -65,8 +65,8 @@ function project(ids: readonly string[], items: Record<string, RuntimeItem>): Re
 }
 
 /**
- * Returns the forms that a message closes. An answer closes only its own form, and any other message closes
- * all.
+ * Returns the question forms that a user message closes. An answer closes only its own form, and any other
+ * message closes all.
  */
 function matchReply(
   open: readonly OpenForm[],

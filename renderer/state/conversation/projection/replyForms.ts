@@ -29,7 +29,7 @@ export function parseReplyFormAnswers(form: ReplyForm, text: string): QuestionAn
     if (!rest.startsWith(`${question}\n`)) return null
     rest = rest.slice(question.length + 1)
     const next = form.questions[index + 1]
-    // If an answer quotes the next question, it is unclear where the answer ends.
+    // If an answer quotes the next question, it is unclear where the answer ends, so return null.
     const parts = next ? rest.split(`\n\n${next.question}\n`) : [rest]
     const answer = parts[0]!
     if (parts.length !== (next ? 2 : 1) || answer === '' || answer.trim() !== answer) return null

@@ -9,8 +9,8 @@ const cache = createProjectionCache<{ seen: SeenItems; paths: ReadonlySet<string
 const noPaths: ReadonlySet<string> = new Set()
 
 /**
- * Returns the images that the user has attached. A tool that only reads one of them shows nothing new. The
- * set keeps its identity until a path is added.
+ * Returns the paths of images that the user has attached. When a tool reads one of them, the conversation
+ * doesn't show the image again. The set keeps its identity until a path is added.
  */
 export function selectUserAttachmentImagePaths(
   state: ThreadRuntimeState,

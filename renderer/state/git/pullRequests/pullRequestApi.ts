@@ -42,7 +42,7 @@ export function pullRequestApi(source: PrSource | undefined) {
   }
 }
 
-/** Requests that only a forge connection supports. */
+/** Requests that need a connected account, because the forge's command-line tool can't make them. */
 export function forgePullRequestApi(source: PrSource) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)
   return {

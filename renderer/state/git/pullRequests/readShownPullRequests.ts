@@ -45,7 +45,7 @@ export async function readShownPullRequests(
   recordPrNumbers(project.id, Object.keys(read))
 }
 
-/** Stores on the threads of these worktrees the number of their pull request. */
+/** Stores the number of each worktree's pull request in the threads that use the worktree. */
 export function recordPrNumbers(projectId: string, keys: readonly string[]): void {
   const { prData } = useGitStatusStore.getState()
   function withNumber(thread: Thread): Thread {

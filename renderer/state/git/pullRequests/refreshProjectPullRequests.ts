@@ -83,7 +83,7 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
     const held = prData[key]
     // A cached list only fills gaps, since anything in the store is newer.
     if (!offered || (isCached && held !== undefined)) continue
-    // Lists omit some fields that a single read returns. Those stay valid until there is a new commit.
+    // Lists omit some fields that a single read returns. Keep those until there is a new commit.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
     taken[key] = isSameHead ? { ...held, ...offered } : offered
   }

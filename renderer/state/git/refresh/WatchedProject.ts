@@ -173,7 +173,7 @@ export class WatchedProject {
     this.#pending.set(reason, pending)
   }
 
-  /** The projects of one host take turns, so that many of them don't flood it. */
+  /** Runs `work` for one project of each host at a time, so that many projects don't overload the host. */
   #inTurn(queue: 'initial' | 'background-fetch', work: () => Promise<void>): void {
     const key = `git:${queue}:${this.project.remoteServerId ?? 'local'}`
     ignoreFailure(runKeyedAction(key, work, { queue: true }))

@@ -44,7 +44,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       if (project) useGitStatusStore.getState().clearStatus(id)
     }
     const added = wanted.filter(({ id }) => !watched.has(id))
-    // A host's projects take turns, so those on screen go first.
+    // A host reads its projects one after another, so start with those on screen.
     const inView = selectProjectsInView(state)
     added.sort((a, b) => Number(inView.has(b.id)) - Number(inView.has(a.id)))
     for (const project of added) {
@@ -121,8 +121,8 @@ function isFollowed(project: Project): boolean {
 }
 
 /**
- * Whether the project's host is connected. While it is still connecting, it may have restarted, and must then
- * be asked to watch again.
+ * Whether the project's host is connected. A host that is reconnecting doesn't count: it may have restarted,
+ * and must then be asked again to watch the project's files.
  */
 function isReachable({ remoteServerId }: Project): boolean {
   return !remoteServerId || remoteServers.getState().runtime[remoteServerId]?.status === 'online'

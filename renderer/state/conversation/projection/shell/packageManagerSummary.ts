@@ -5,10 +5,7 @@ import { quoted } from './unwrapCommand.ts'
 const checkScript =
   /^(?:lint|tests?|check|type-?check|types|tsc|verify|validate|e2e|coverage|(?:format|fmt|prettier):check)(?::(?!fix|write|update)[\w:-]+)?$/
 
-/**
- * The parts of a command line that may matter besides the command: variables such as `FORCE=1`, and the
- * folder.
- */
+/** What a command line sets before its command: variables such as `FORCE=1`, and the folder to run in. */
 type Surroundings = { settings: readonly string[]; folder: string | undefined }
 
 export function packageManagerSummary(

@@ -34,8 +34,8 @@ function powerShellView(script: string): CommandSummary | undefined {
 }
 
 /**
- * Describes `type`, which prints a file on Windows. Elsewhere it explains a command, whose name never looks
- * like a file.
+ * Summarizes the command `type`, which prints a file on Windows. On other systems it explains a command, so
+ * it is ignored unless its argument looks like a file.
  */
 function windowsView(text: string): CommandSummary | undefined {
   const file = /^type\s+(\S+|"[^"]+"|'[^']+')$/i.exec(text)?.[1]?.replace(/^["']|["']$/g, '')

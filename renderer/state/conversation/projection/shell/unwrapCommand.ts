@@ -72,8 +72,8 @@ export function commandDisplayText(line: string): string {
 }
 
 /**
- * Adds `cd <folder>` to a command, because the same command may delete other files in another folder. Rows
- * leave out the thread's own folder.
+ * Shows the folder in which a command runs, as `cd <folder> && …`, because a command such as `rm` does
+ * something else in each folder. Rows leave this out for the thread's own folder.
  */
 export const inFolder = (text: string, folder: string | undefined): string =>
   folder ? `cd ${quoted(folder)} && ${text}` : text

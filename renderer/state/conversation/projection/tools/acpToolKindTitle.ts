@@ -74,7 +74,7 @@ function moveTitle(payload: RuntimePayload, path: string | undefined, text: stri
     : fileTitle('edit', t('Move'), path, text)
 }
 
-/** Removes the label from the start of an agent's text, because it is added again. */
+/** Removes the label from the start of an agent's text, because the row's title adds that label itself. */
 function withoutLabel(text: string | undefined, label: string): string | undefined {
   const rest = text?.toLowerCase().startsWith(label.toLowerCase()) ? text.slice(label.length) : undefined
   return rest === undefined || !/^(?:[\s:]|$)/.test(rest) ? text : trimmedText(rest.replace(/^\s*:/, ''))

@@ -3,7 +3,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { firstText, trimmedText } from '../../items/payload.ts'
 
 export type SubAgentTitleOptions = {
-  /** Whether `fallback` describes the task better than the arguments. */
+  /** Whether the `fallback` title describes the task better than the arguments of the tool call. */
   preferFallback?: boolean
   isCrossagent?: boolean
   isCrew?: boolean
