@@ -104,8 +104,8 @@ const modelIdsOf = ({ unifiedModels }: VisibleModelsGroup) =>
   unifiedModels.flatMap(({ targets }) => targets.flatMap(({ modelIds }) => modelIds))
 
 /**
- * Reduces an agent to its conversation mode, the only one to which work is delegated. The menu then shows
- * each agent once.
+ * Agents can work in a conversation or in a terminal, but receive delegated work only in a conversation. So
+ * this keeps only that mode, and the menu shows each agent once.
  */
 function withOneSurface(agent: AgentStatus, hiddenIds: readonly string[] | undefined): AgentStatus {
   const { runtimeVariants: _variants, ...status } = agent

@@ -51,8 +51,8 @@ export function useMcpServerLists(project: Project | undefined): McpServerLists 
 let lastRead = 0
 
 /**
- * Loads the servers of a paired host. Without the permission to change them, this device can't read them
- * either.
+ * Loads the MCP servers of a paired host. A list stays empty if this device may not change it, because the
+ * host doesn't send it then.
  */
 export async function readMcpServerLists(projectId: string, hostId: string): Promise<void> {
   const read = ++lastRead
@@ -71,8 +71,8 @@ export async function readMcpServerLists(projectId: string, hostId: string): Pro
 }
 
 /**
- * Updates a server that a paired host uses for all projects. The host accepts changes to single servers, and
- * keeps their secrets.
+ * Updates one of the MCP servers that a paired host uses for all projects. Its secrets are masked in this
+ * window, and the host keeps the stored ones.
  */
 export async function updatePairedMcpServer(
   hostId: string,

@@ -6,7 +6,10 @@ import { callHost } from '../../runtime/bridge.ts'
 import { syncMemoryWithDetails } from './sync/syncMemory.ts'
 import { type MemoryNotice, useMemorySyncStore } from './sync/useMemorySyncStore.ts'
 
-/* Operations that continue after the user leaves the page. Their results are shown as a notice. */
+/*
+ * Operations on the agents' memories. They continue after the user leaves the settings page, which shows
+ * their results as a notice.
+ */
 
 export async function syncMemoryNow(refresh: () => Promise<unknown>): Promise<void> {
   const { setNotice } = useMemorySyncStore.getState()

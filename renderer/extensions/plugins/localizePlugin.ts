@@ -17,7 +17,7 @@ export type LocalizedPlugin = {
 type BuiltInTexts = {
   name: Message
   description: Message
-  /** The skills by folder. A skill without a name uses the plugin's. */
+  /** The texts of the plugin's skills, keyed by folder. A skill without a name has the plugin's name. */
   skills?: Readonly<Record<string, { name?: Message; description?: Message }>>
 }
 

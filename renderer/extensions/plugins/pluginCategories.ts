@@ -87,7 +87,8 @@ export type PluginGroupKey = `category:${PluginCategory}` | `source:${string}`
 export type PluginRowGroup<Row> = { key: PluginGroupKey; label: string; rows: Row[] }
 
 /**
- * Groups the rows: first the known categories in their order, then the catalogs without any, then the rest.
+ * Groups the rows: first by the known categories in their order, then by catalog for catalogs that use none
+ * of them, then the rest.
  */
 export function groupPluginRows<Row extends { group: PluginGroupKey }>(
   rows: readonly Row[],

@@ -24,7 +24,7 @@ type PluginsState = {
   /** Incremented when the list of plugins has changed, to reload the skills. */
   revision: number
   error: unknown
-  /** Never rejects. */
+  /** Loads the plugins. Never rejects, but stores a failure in `error`. */
   load: (options?: LoadOptions) => Promise<void>
 }
 
@@ -56,8 +56,8 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
       const { plugins, userPluginsDir } = await callHost(rescan ? 'refreshPlugins' : 'listPlugins', payload)
       if (generation === startedIn) {
         const { pluginsByScope, loadedScopes, revision } = get()
-        // The host's skills already include those of all plugins, so they are outdated only if the plugins
-        // have changed.
+        // The loaded skills already include those of all plugins, so only make them reload (by a new
+        // revision) if the plugins have changed.
         const known = pluginsByScope[key]
         const isNew = known !== undefined && !isSameData(plugins, known)
         set({
@@ -89,7 +89,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  // The new revision also makes the skills reload, because they belonged to another host.
+  // The known skills also came from the previous host. The new revision makes them reload.
   usePluginsStore.setState(({ revision }) => ({
     pluginsByScope: {},
     loadedScopes: {},
@@ -100,7 +100,7 @@ export function resetPluginsStore(): void {
 onOtherHostBound(resetPluginsStore)
 
 /**
- * Returns the key under which the plugins of a project, or without one those of the user, are stored.
+ * Returns the key under which a project's plugins are stored, or the user's plugins if there is no project.
  * Includes the machine, because other machines may have the same path.
  */
 export function pluginScopeKey(location: ProjectLocation | undefined): string {

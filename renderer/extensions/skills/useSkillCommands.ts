@@ -16,7 +16,7 @@ import { type SkillScanRequest, useSkillScan } from './useSkillScan.ts'
 
 type SkillRequest = Omit<SkillScanRequest, 'wslDistro'>
 
-/** Returns an agent's skills as commands for the composer, and those that are turned off. */
+/** Returns an agent's skills as commands for the composer, and the skills that are turned off. */
 export function useSkillCommands(request: SkillRequest): {
   commands: SlashCommandEntry[]
   switchedOff: readonly SkillEntry[]
@@ -39,7 +39,7 @@ export function useSkillCommands(request: SkillRequest): {
   return { commands, switchedOff, resolved: !isLoading && (scan !== undefined || error !== undefined) }
 }
 
-/** Returns the plugins that a prompt can mention. Each one runs its core skill. */
+/** Returns the plugins that the user can mention in a prompt. Mentioning a plugin runs its core skill. */
 export function usePluginSkillCommands(request: SkillRequest): PluginMention[] {
   const { value: scan } = useSkillScan(request)
   const { projectLocation, pluginOverrides } = request

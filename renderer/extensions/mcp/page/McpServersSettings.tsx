@@ -99,7 +99,8 @@ export function McpServersSettings({
     setEditor(undefined)
   }
   async function edit({ source, server }: ListedServer): Promise<void> {
-    // Without access to its secrets, everything else of a server can still be edited.
+    // If the server's secrets can't be read, still open the editor, because the user can change everything
+    // else.
     const [revealed = server] = await revealMcpServers(source, [server]).catch((error: unknown) => {
       showFailure(error)
       return []
@@ -256,7 +257,7 @@ function ImportFileButton({ onFile }: { onFile: (file: File) => Promise<void> })
     if (!file || isBusy) return
     setBusy(true)
     const call = { name: 'importServersFile', args: [] }
-    // Withdraw the error reports about an earlier import, because they don't apply to this file.
+    // Close the error messages about an earlier import, because they don't apply to this file.
     withdrawReports(call)
     await onFile(file).catch((error: unknown) => {
       noteFailedCall(error, call)

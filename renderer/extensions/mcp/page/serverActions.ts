@@ -104,7 +104,7 @@ function keepOtherChanges(
   return { ...merged, transport: keepOtherPairs(server.transport, edited.transport, latest.transport) }
 }
 
-/** Merges variables and headers separately, because two devices may each have added one. */
+/** Merges a server's variables and headers one by one, because two devices may each have added one. */
 function keepOtherPairs(
   mine: McpServerTransport,
   edited: McpServerTransport,
@@ -171,8 +171,8 @@ export async function deleteMcpServer(
 }
 
 /**
- * Returns the key of the queue for a change. Paired hosts change single servers, so one that doesn't answer
- * needn't block the others.
+ * Returns the key of the queue for a change. A paired host changes each server separately, so a slow request
+ * only has to delay other changes to the same server.
  */
 const turnOf = (
   { project }: McpServerSource,

@@ -2,7 +2,10 @@ import { create } from 'zustand'
 
 export type MemorySyncProgress = {
   phase: 'exporting' | 'syncing' | 'propagating'
-  /** The number of the host that is being synced, starting at 1. It is 0 while exporting. */
+  /**
+   * The number of the host that is being synced, starting at 1. It is 0 while this machine exports its own
+   * memories.
+   */
   current: number
   total: number
   hostLabel?: string

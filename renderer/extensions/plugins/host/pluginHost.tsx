@@ -13,11 +13,16 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 type Accounts = 'pluginAccounts'
 type Waiting = 'waitMcpServerOauth'
 
-/** The host whose plugins the pages show. They work the same for this machine and for paired ones. */
+/**
+ * The host whose plugins are shown. The pages use it in the same way for this machine and for paired ones.
+ */
 export type PluginHost = {
   /** Whether this is a paired host. */
   isRemote: boolean
-  /** Whether the user can sign in here, which requires a browser on the same machine as the host. */
+  /**
+   * Whether the user can sign in to the plugins' servers here. This requires a browser on the same machine as
+   * the host.
+   */
   canStartOauth: boolean
   openPluginsFolder?: (() => Promise<unknown>) | undefined
   /** The folder of the focused project on a paired host. */

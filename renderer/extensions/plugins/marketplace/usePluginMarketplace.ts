@@ -144,7 +144,8 @@ export function usePluginMarketplace(
       default:
         return
     }
-    // Reload the list of plugins, which agents and the composer use as well.
+    // The action has changed the installed plugins. Agents and the composer also use their list, so reload
+    // it.
     await ops.reloadPlugins()
   }
 

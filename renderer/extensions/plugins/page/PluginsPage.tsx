@@ -75,7 +75,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
   })
   useEffect(() => {
     if (showsList) return
-    // Handle Escape on the document, before the settings do so on the window. They would close.
+    // Handle Escape on the document. The settings handle it later, on the window, and would close.
     document.addEventListener('keydown', handleKey)
     return () => document.removeEventListener('keydown', handleKey)
   }, [showsList])

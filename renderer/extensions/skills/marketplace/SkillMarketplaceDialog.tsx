@@ -259,7 +259,7 @@ function MarketplaceStatTile({ label, value }: { label: string; value: string })
   )
 }
 
-/** The last result stays visible while the next search runs. */
+/** Searches the marketplace for skills. The last result stays visible while the next search runs. */
 function useListing(query: string, connectionKey: string | undefined) {
   const request = { marketplace: 'skills-sh', sort: 'rank', query } as const
   const { value, isLoading, error } = useLoaded(

@@ -25,7 +25,7 @@ const typedSuggestion = createTypedForm(
   lazy(() => z.object({ id: text, name: text, description: text, body: text }).optional()),
 )
 
-/** Shows new skills that the host suggests to create. Renders nothing if there are none. */
+/** Shows new skills that the host suggests. Renders nothing if there are none. */
 export function SkillSuggestionsPanel({ projectId, onApproved }: Props) {
   const {
     value: suggestions = [],
