@@ -7,8 +7,8 @@ import { refreshViewportAttributes } from '../runtime/values/viewport.ts'
  */
 
 /**
- * Returns the browser's coordinates of an element's middle, or of a point beside it. The test's page is in a
- * scaled frame.
+ * Returns the middle of an element, or a point beside it, in the coordinates of the browser window. These
+ * differ from the page's own, because tests run in a scaled frame.
  */
 export function placeOf(target: Element, dx = 0, dy = 0): { x: number; y: number } {
   const frame = window.frameElement!.getBoundingClientRect()

@@ -69,7 +69,7 @@ it('opens its options in a sheet on phones', async () => {
 
 it("grows a field with its text where the browser can't", async () => {
   vi.stubGlobal('CSS', { ...CSS, supports: () => false })
-  // Turns off this browser's own support for `field-sizing`.
+  // Turn off `field-sizing`, because this test is about browsers that don't support it.
   const style = { fieldSizing: 'fixed' } as const
   const field = (text: string) => (
     <TextArea autoSize maxRows={8} rows={1} aria-label="Note" value={text} style={style} readOnly />

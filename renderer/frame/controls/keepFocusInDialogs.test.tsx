@@ -40,7 +40,7 @@ it('Escape closes a dialog whose row went with the question about it', async () 
   await page.getByRole('button', { name: 'Delete' }).click()
   await page.getByRole('button', { name: 'Forget it' }).click()
   const dialog = page.getByRole('dialog', { name: 'Memories' })
-  // The focus is on the dialog itself or, if the question closes slowly, on the dialog's first button.
+  // The focus is on the dialog itself or, if the confirmation closes slowly, on the dialog's first button.
   await expect.poll(() => dialog.element().contains(document.activeElement)).toBe(true)
   await userEvent.keyboard('{Escape}')
   await expect.element(dialog).not.toBeInTheDocument()
@@ -73,7 +73,7 @@ it('gives the focus back to the page that was locked until a moment ago', async 
     return (
       <>
         <textarea aria-label="Message" onKeyDown={({ key }) => key === 'F2' && setAsking(true)} />
-        {/* Removed without an exit animation, like questions that are kept in a store. */}
+        {/* Removed without an exit animation, like the questions that `askToConfirm` shows. */}
         {isAsking && (
           <Modal isOpen onOpenChange={() => setAsking(false)} title="Really?">
             <Button autoFocus>OK</Button>

@@ -17,8 +17,8 @@ export function keepFocusInDialogs(): () => void {
   /** The element that had the focus before the first dialog opened. */
   let left: HTMLElement | undefined
   const isLost = () =>
-    // Also check for a disabled control, because it loses the focus only with the next frame, and without an
-    // event.
+    // A control that was just disabled keeps the focus until the next frame, and then loses it without an
+    // event. So treat its focus as already lost.
     document.activeElement === document.body || document.activeElement?.matches(':disabled')
   const returnFocus = () => {
     if (!isLost()) return
@@ -27,8 +27,8 @@ export function keepFocusInDialogs(): () => void {
     // field if another dialog opened before it had returned the focus.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
-    // The component library also tries to return the focus, but fails if the page is still locked for the
-    // dialog then.
+    // The component library also tries to return the focus, but that fails if the closed dialog still blocks
+    // the page. So try it again here.
     if (!dialog) left?.focus({ preventScroll: true })
   }
   const changes = new MutationObserver(returnFocus)

@@ -37,8 +37,8 @@ export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void)
 
 /** Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, or the window's close button. */
 function objectToLeaving(event: BeforeUnloadEvent): void {
-  // The boot screen covers the page before it loads another build. Don't ask then, because a user who chose
-  // to stay couldn't do anything on the covered page.
+  // Don't ask whether to leave while the boot screen covers the page, which happens before another build is
+  // loaded. A user who chose to stay couldn't do anything on the covered page.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()
@@ -59,8 +59,8 @@ async function offerToCloseWindow(): Promise<void> {
 /** Every way out of a page must call this. It asks first if typed text would be lost. */
 export function leavePage(leave: () => void): void {
   if (editedForms.size === 0) return leave()
-  // Waits until the command palette has closed and returned the focus, because the question returns the focus
-  // to where it was when the question opened.
+  // Wait until the command palette has closed and returned the focus. The confirmation dialog remembers the
+  // focused element when it opens, and later returns the focus there.
   setTimeout(async () => {
     if (!(await askToDiscard())) return
     for (const close of editedForms) close()

@@ -4,8 +4,8 @@ export type TimeUnit = 'second' | 'minute' | 'hour' | 'day' | 'week'
 
 const formats = new Map<string, Intl.NumberFormat>()
 /**
- * Languages whose shortest unit names are misleading. In Turkish, "3d" means minutes and "3h" weeks,
- * Ukrainian has single letters that nobody uses, and Japanese uses the English ones.
+ * Languages that need longer unit names, because the shortest ones are misleading. In Turkish, "3d" means
+ * minutes and "3h" weeks, Ukrainian has single letters that nobody uses, and Japanese uses the English ones.
  */
 const LONGER = ['ja', 'tr', 'uk']
 

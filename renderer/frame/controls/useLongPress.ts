@@ -98,7 +98,8 @@ function createLongPress() {
     },
     onPointerUp: cancel,
     onPointerCancel: cancel,
-    // Blocks the click that follows, which would land on whatever has opened under the finger.
+    // Blocks the click that browsers send after a long press. It would land on whatever has opened under the
+    // finger.
     onTouchEnd(event) {
       if (!hasFired || !event.cancelable) return
       hasFired = false

@@ -8,7 +8,7 @@ interface WindowChrome {
   appearance: ThemeAppearance
   /** Whether the window should be drawn on the system's translucent material. */
   materialEnabled: boolean
-  /** Whether this window reports its appearance to the shell at all. */
+  /** Whether this window reports its appearance to the desktop shell. */
   isSynced: boolean
 }
 

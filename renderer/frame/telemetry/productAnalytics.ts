@@ -18,8 +18,8 @@ const client = createProductAnalyticsClient({
   isConsentGranted: isProductAnalyticsAllowed,
 })
 
-// Drop the waiting events of this window when the user withdraws consent. Otherwise, they would be sent if
-// the user consents again.
+// Drop this window's unsent events when the user withdraws consent. Otherwise, they would be sent if the user
+// consents again.
 useSharedSettingsStore.subscribe(() => {
   if (!isProductAnalyticsAllowed()) client.clearBuffer()
 })

@@ -15,8 +15,8 @@ export async function bootstrapAppLocaleFromCache(): Promise<void> {
     timer = setTimeout(resolve, LONGEST_WAIT_MS)
   })
   const activated = dynamicActivate(resolveAppLocale(readCachedSetting(), readSystemLanguages()))
-  // Ignore a failure here: the provider activates the locale again and reports it. Until then, English is
-  // fine.
+  // Ignore a failure here: `AppProvider` activates the language again, and reports a failure. Until then, the
+  // texts are in English.
   await Promise.race([activated.catch(() => undefined), timeout])
   clearTimeout(timer)
 }

@@ -32,7 +32,10 @@ function sourceText(message: Messages[string]): string {
  */
 let hostTexts: typeof HostTexts = []
 
-/** Longer texts are skipped, because matching an agent's whole output would take seconds. */
+/**
+ * Longer texts from a host aren't translated, because comparing an agent's whole output with all known
+ * messages would take seconds.
+ */
 const LONGEST_HOST_TEXT = 2000
 
 /** Returns the catalog id of a host's message, and the values in it. */

@@ -24,8 +24,8 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
         ? Math.max(...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
         : region.offsetHeight
     const popovers = [...document.querySelectorAll(POPOVERS)]
-    // Skips controls that another page covers or a dialog blocks, because the user can't press them. A menu
-    // blocks them only for a moment in which nothing should move, so the last list is kept.
+    // Skip controls that another page covers or a dialog blocks, because the user can't press them. An open
+    // menu blocks all controls, too, but only briefly, so keep the previous list then.
     if (!controls || popovers.length === 0)
       controls = [
         ...document.querySelectorAll(

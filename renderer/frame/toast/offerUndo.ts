@@ -6,7 +6,10 @@ const READING_MS = 10_000
 
 type Options = {
   label?: string
-  /** Called when the offer ends without an undo. For actions that can't be undone, and so wait until then. */
+  /**
+   * Called when the toast closes without an undo. Use it for follow-up actions that can't be undone, so that
+   * they wait until then.
+   */
   onDeclined?: () => void
 }
 

@@ -52,8 +52,8 @@ export function showFailure(error: unknown, options?: FailureOptions): void {
 export const closeAfterLeavingThread = (key: string): void => void unread.set(key, Date.now())
 
 /**
- * Call it when the user switches threads. Closes older failures with a delay, because the user may only
- * notice them now.
+ * Call it when the user switches threads. Closes the toasts about older failures with a delay, because the
+ * user may only notice them now.
  */
 export function closeSeenFailures(): void {
   for (const [key, cameAt] of unread) {

@@ -18,8 +18,9 @@ export function updateInNextFrame(update: () => void): number {
       isUpdating = false
     }
   })
-  // Request the pending drawing again, so that it runs after these updates. If other updates are just being
-  // applied, the drawing belongs to them and still runs in this frame.
+  // If a drawing is already requested, request it again, because callbacks run in the order of their
+  // requests, and it must run after this update. While other updates are being applied, keep the request, so
+  // that their result is drawn in the same frame.
   if (frame !== undefined && !isUpdating) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)
@@ -28,7 +29,8 @@ export function updateInNextFrame(update: () => void): number {
 }
 
 /**
- * Calls `draw` in the next frame, after the updates for that frame. Returns a function that cancels the call.
+ * Calls `draw` in the next frame, after the functions that were passed to `updateInNextFrame`. Returns a
+ * function that cancels the call.
  */
 export function drawInNextFrame(draw: FrameRequestCallback): () => void {
   const waiting = drawings.add(draw)

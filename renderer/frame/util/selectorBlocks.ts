@@ -33,8 +33,8 @@ export function extractSelectorPayloads(message: string): SelectorPayload[] {
 }
 
 /**
- * Removes the blocks that describe picked elements, and the line breaks around them, which would otherwise
- * leave empty lines.
+ * Removes the blocks that describe elements picked from a web page, and the line breaks around them, which
+ * would otherwise leave empty lines.
  */
 export const stripSelectorBlocks = (message: string): string => message.replace(SET_APART, '')
 

@@ -2,8 +2,8 @@ import type { KeyboardEvent } from 'react'
 import { isComposing } from './isComposing.ts'
 
 /**
- * Moves between a search field and the buttons in `data-results` by the arrow keys. Use it on an element
- * around both.
+ * Moves the focus between a search field and the buttons in `data-results` with the arrow keys. Use it on an
+ * element that contains all of them.
  */
 export function stepThroughResults(event: KeyboardEvent<HTMLElement>): void {
   const step = { ArrowDown: 1, ArrowUp: -1 }[event.key]

@@ -95,8 +95,8 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.error).toEqual(keepsFormer ? new Error('no b') : undefined)
 
-    // Select nothing, then `c` again. The value that was shown before that belongs to `a`, so it must not
-    // appear as the value of `c`.
+    // Request nothing for a moment, then `c` again. The earlier answer for `a` must not appear as the answer
+    // for `c`.
     await rerender({ keepsFormer })
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.value).toBeUndefined()

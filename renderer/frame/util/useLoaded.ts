@@ -11,7 +11,7 @@ import { useRetryOnceReached } from './useRetryOnceReached.ts'
 type Subject = string | readonly unknown[] | false | undefined
 
 type Options<Value> = {
-  /** A new value makes it read the same data again. */
+  /** When this value changes, the same data is loaded again. */
   version?: unknown
   /** Waits this long before reading, for data that depends on what the user is typing. */
   delayMs?: number | undefined
@@ -92,7 +92,7 @@ export function useLoaded<Value>(
   function endWaiting(): void {
     for (const resolve of waiting.current.splice(0)) resolve()
   }
-  /** Drops the reads in progress, because they may have started before a change. */
+  /** Loads the data again. Drops the requests in progress, because they may have started before a change. */
   function readAgain(): void {
     scope.current?.ending.abort()
     if (shared) shared.invalidate()
@@ -177,7 +177,7 @@ export function useLoaded<Value>(
     isLoading,
     reload() {
       readAgain()
-      // After this screen was closed, it doesn't read again itself, so there is nothing to wait for.
+      // A closed screen doesn't load its data again, so the promise would never resolve. Resolve it at once.
       return scope.current ? new Promise((resolve) => waiting.current.push(resolve)) : Promise.resolve()
     },
     change(next) {

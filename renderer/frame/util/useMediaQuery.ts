@@ -16,7 +16,7 @@ const shared = new Map<string, { media: MediaQueryList; madeBy: typeof window.ma
 
 /**
  * Shares one object per query. Each message of a conversation asks at each render, and creating the object
- * costs more than reading it. Tests replace `matchMedia`, which must not return an old object.
+ * costs more than reading it. Creates a new one if a test has replaced `matchMedia`.
  */
 function mediaFor(query: string): MediaQueryList {
   const known = shared.get(query)

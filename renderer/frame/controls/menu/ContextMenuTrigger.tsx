@@ -16,7 +16,7 @@ export interface ContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
   /** Also receives where the menu opened, and on which element. */
   onAction: (id: string, position: MenuPosition, target: HTMLElement | undefined) => void
-  /** The title of the sheet that replaces the menu on phones. Without it, phones show the menu as well. */
+  /** The title of the sheet that replaces the menu on phones. If omitted, phones show the normal menu. */
   sheetLabel?: string
   children: ReactNode
 }

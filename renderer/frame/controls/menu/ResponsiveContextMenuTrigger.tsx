@@ -7,7 +7,7 @@ import { ResponsiveContextMenu } from './ResponsiveContextMenu.tsx'
 
 export interface ResponsiveContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
-  /** `position` and `target` are only passed outside the compact layout. */
+  /** `position` and `target` are missing on phones, where the menu opens as a sheet. */
   onAction: (id: string, position?: MenuPosition, target?: HTMLElement) => void
   label: string
   /** The kind of element that wraps the content in the compact layout. */

@@ -56,8 +56,8 @@ function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
   for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
-  // Stop blocking after the browser's own click. If that is late, the component library creates another click
-  // before it, which must be blocked, too.
+  // Stop blocking clicks after the browser's own click. On a slow device, the component library creates
+  // another click before that one, so both must be blocked.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
   // After these events, the tap no longer causes a click, or the next click belongs to something else. So
   // stop blocking clicks.
