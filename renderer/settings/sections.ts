@@ -158,7 +158,7 @@ export function readOnlyPageAccess(section: string): 'open' | 'locked' | 'hidden
   return LOCKED_IF_READ_ONLY.has(section) || isAgentSection(section) ? 'locked' : 'open'
 }
 
-/** Whether the page edits the machine that is selected in the overlay. */
+/** Whether the page edits the machine that is selected in the settings. */
 export function isHostScopedSection(section: string, remoteSession: boolean): boolean {
   return HOST_SCOPED_SECTIONS.has(section) || (!remoteSession && HOST_SCOPED_ON_DESKTOP.has(section))
 }

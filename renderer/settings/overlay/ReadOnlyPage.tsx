@@ -46,7 +46,7 @@ export function LockedControls({ reason, children }: { reason: string | undefine
   if (!reason) return children
   return (
     // Don't give this element a fixed height. Otherwise, a page that fills the remaining space would push the
-    // reason out of view.
+    // line that explains the restriction out of view.
     <div>
       <p role="status" className="mx-auto mb-4 flex w-full max-w-180 items-center gap-2 text-sm text-muted">
         <Eye aria-hidden className="size-4 shrink-0" />

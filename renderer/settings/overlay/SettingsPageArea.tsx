@@ -40,7 +40,10 @@ export function SettingsPageArea({ anchor, ...route }: Props) {
   )
 }
 
-/** Rendered inside the Suspense boundary, so that the search for the row starts after the page has loaded. */
+/**
+ * Scrolls to the row that a link or a search result leads to. Rendered inside the Suspense boundary, so that
+ * it only looks for the row after the page has loaded.
+ */
 function AnchorScroll({ anchor }: Pick<Props, 'anchor'>) {
   useAnchorScroll(anchor)
   return null

@@ -1,6 +1,6 @@
 import { HOST_LEVEL_SECTIONS, isSettingsSectionId, type SettingsSectionId } from '../sections.ts'
 
-/** A request to show a section or row of the settings. It comes from the panel store. */
+/** A request by another part of the app to show a section or row of the settings. */
 export type SettingsRequest = {
   section: string | null
   anchor: string | null

@@ -6,7 +6,10 @@ import { useSettingsMachineSelectionStore } from '../agents/machines/useSettings
 import { isInAgentsTree } from '../sections.ts'
 import { applyRequest, type SettingsRequest, startNavigation } from './settingsNavigation.ts'
 
-/** The state of the settings overlay. Applies the requests in the panel store, and removes them from it. */
+/**
+ * Returns which page the settings show, and a function to change that. Other parts of the app request a page
+ * through the panel store. Each request is applied once.
+ */
 export function useSettingsNavigation() {
   const request = usePanelStore(
     useShallow((panels): SettingsRequest => ({
@@ -29,7 +32,7 @@ export function useSettingsNavigation() {
     const panels = usePanelStore.getState()
     panels.setActiveSettingsSection(shown)
     // The agent pages have their own machine selection, which is kept when the settings close. So select the
-    // machine there, too.
+    // requested machine there, too.
     if (request.machineId && isInAgentsTree(navigation.section))
       useSettingsMachineSelectionStore.getState().setSelectedMachine(request.machineId)
     if (request.section || request.anchor || request.level) panels.clearSettingsSection()

@@ -13,7 +13,7 @@ type Props = {
   totalCount: number
   onShowAll: () => void
   onHideAll: () => void
-  /** Rendered above the counts. */
+  /** A search field for the entries, at the top of the menu. */
   search?: ReactNode
   note?: ReactNode
   children: ReactNode

@@ -11,7 +11,7 @@ export type HostScopeProps = { connectionKey?: string | undefined; unavailable?:
 
 export type HostSettingsScope = Pick<PairedHostSettingsView, 'status'> & {
   remote: boolean
-  /** Undefined until the settings are loaded. Hosts of older builds lack some of them. */
+  /** Undefined until the settings are loaded. Some settings are missing on older hosts. */
   settings: DesktopSettingsPatch | undefined
   update: (patch: DesktopSettingsPatch) => void
 }

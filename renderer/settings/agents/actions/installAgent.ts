@@ -79,7 +79,7 @@ export async function updateAgentProgram(
   return fresh?.version
 }
 
-/** Updates one of an agent's runtimes with its package manager, in a hidden terminal. */
+/** Updates one of an agent's programs with its package manager, in a hidden terminal. */
 export async function updateRuntimeSlot(
   host: MachineHost,
   status: AgentStatus,

@@ -58,7 +58,7 @@ async function changeRegistryAgent(
   host.client.recordRegistryInstalls(installed, [agentId])
   onProbing?.()
   const record = installed.find(({ id }) => id === agentId)
-  // The change is already made, so a failed read of the status is ignored.
+  // The agent is already installed or updated, so ignore a failure to read its status.
   const status = await refreshKind(host, record?.adapterKind ?? registryAgentKind(agentId)).catch(
     () => undefined,
   )

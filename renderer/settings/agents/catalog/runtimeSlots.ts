@@ -10,7 +10,10 @@ export type InstallOption = {
   id: string
   installLabel: Message
   installCommand?: InstallCommand
-  /** Which runtime `installCommand` installs, if this option installs several runtimes in different ways. */
+  /**
+   * Which of the agent's programs `installCommand` installs, if this option installs several of them in
+   * different ways.
+   */
   commandRuntimeId?: string
   /** A registry agent that the host installs. If there is also an `installCommand`, that runs first. */
   registryAgentId?: string
@@ -49,7 +52,7 @@ export type AgentRuntimeSlots = {
   /** Whether all runtimes (programs) together form a single agent, which needs every one of them. */
   unifiedAgent?: boolean
   separateEnvironmentRows?: boolean
-  /** The runtime whose row shows the account. Defaults to the first one. */
+  /** The runtime (one of the agent's programs) whose row shows the account. Defaults to the first one. */
   accountRuntimeId?: string
   runtimes: readonly RuntimeSlot[]
   bundle: InstallOption

@@ -75,8 +75,8 @@ function AddAgentProfileButton({
 }: Props & { host: MachineHost; statuses: AgentStatus[] }) {
   const { adapter } = host
   const harnesses = listProfileHarnesses(statuses)
-  // The agents that the open form offers. Only read when it opens, so that a status change can't remove the
-  // selected one.
+  // The agents that the form for a new profile offers. Set only when the form opens, so that a status change
+  // can't remove the selected agent.
   const [offered, setOffered] = useState<typeof harnesses>([])
   const formPlace = profileFormPlace(adapter.connectionKey)
   const [isLeftOpen, setLeftOpen] = useState(() => typedProfile.read(formPlace) !== undefined)

@@ -29,8 +29,8 @@ const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
 /**
- * For each host, the number of the connection for which a read is queued. Prevents a second one from being
- * queued.
+ * For each host, the number of the connection for which loading the profiles is queued. Prevents queuing it
+ * twice.
  */
 const pendingLoads = new PerHost<number>()
 

@@ -145,7 +145,8 @@ function describeVersion(
   }
   if (entry?.runtimeSlots && !entry.ownsInstallRows) return summarizeRuntimes(entry.runtimeSlots, status)
   if (!status.version) return t('Installed')
-  // For an agent that runs through an adapter, the version is the adapter's, so label it as such.
+  // If a separate adapter program connects the agent to the host, the reported version is that of the
+  // adapter, so label it as such.
   const { supported, runtimes } = updates.entryFor(status)
   return supported && !entry?.runtimeSlots ? runtimes.map(describeRuntime).join(' · ') : `v${status.version}`
 }

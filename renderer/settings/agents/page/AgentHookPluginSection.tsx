@@ -16,7 +16,10 @@ import { WarningNote } from '../machines/machineNotices.tsx'
 
 type Props = { agentKind: string; agentLabel: string }
 
-/** Renders nothing if the host has no hook plugin for the agent. */
+/**
+ * Manages the hook plugin, which reports what an agent does while it runs in a terminal. Renders nothing if
+ * the host has no such plugin for the agent.
+ */
 export function AgentHookPluginSection({ env, ...agent }: Props & { env: AgentEnvironment }) {
   const { key, callProcedure, isOnline } = useAgentHostAdapter()
   const { agentKind } = agent

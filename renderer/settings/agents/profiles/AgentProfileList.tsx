@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // If the profiles couldn't be read, the user can only retry with this refresh, so it reloads them, too.
+    // This is also the only way to retry if the profiles couldn't be loaded, so load them again, too.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }

@@ -10,8 +10,8 @@ import { refreshProfileKind } from '../host/refreshProfileKind.ts'
 import { profileIdOf, profileName } from './profileNames.ts'
 
 /**
- * Renders a profile's editor if the profile can be edited here. The key resets the editor's state when the
- * host or the profile changes.
+ * Renders a profile's editor, or nothing if this window can't manage the host's profiles. The key resets the
+ * editor's state when the host or the profile changes.
  */
 export function ProfileGate({
   agentKind,

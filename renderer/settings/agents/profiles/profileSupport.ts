@@ -10,7 +10,7 @@ export type ProfileSupport = {
   description: Message
   /** If set, the user creates profiles in a dialog, otherwise in a row of the list. */
   addProfile?: { label: Message; order: number; local?: LocalRouteSupport }
-  /** An additional input beside the name. */
+  /** An additional input in the form for a new profile. */
   field?: {
     ariaLabel: Message
     placeholder?: Message

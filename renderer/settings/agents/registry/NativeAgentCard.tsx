@@ -45,7 +45,8 @@ export function NativeAgentCard({
   const label = catalogLabel(entry)
   const installed = status?.installed ? status : undefined
   const update = installed && updates.entryFor(installed)
-  // Skip agents that need an adapter, because the host would return the adapter's version.
+  // Don't request the latest version of an agent that needs an adapter (a program that connects it to the
+  // host), because the host would return the adapter's version.
   const latest = useLatestVersion(
     host,
     status && !installed && !entry.adapterId ? kind : undefined,
@@ -150,8 +151,8 @@ function useLatestVersion(
 }
 
 /**
- * Updates an agent's runtimes after its installation. The installer may contain an old version, and some
- * runtimes may have been there before.
+ * Updates an agent's programs after its installation. The installer may contain an old version, and some of
+ * the programs may have been there before.
  */
 async function bringRuntimesUpToDate({ client, project }: MachineHost, status: AgentStatus): Promise<void> {
   const runtimesOf = (agentStatus: AgentStatus) =>

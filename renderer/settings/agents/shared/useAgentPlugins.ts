@@ -94,7 +94,8 @@ export function useAgentPlugins(agentKind: string, env: AgentEnvironment) {
 }
 
 /**
- * Keeps the latest versions of the plugins if they are known, because only a check for updates returns them.
+ * Copies the number of each plugin's latest available version from the previous list, because the host
+ * returns it only after a check for updates.
  */
 function keepLatestVersions(next: readonly AgentPluginPackage[], before: readonly AgentPluginPackage[] = []) {
   return next.map((each) => ({

@@ -46,7 +46,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   function close(place: Place): void {
     typedEnvironment.forget(formPlaceOf(place))
     if (place === 'add') setAdding(false)
-    // Close only this operation's dialog, because another one may have opened since.
+    // Close only this operation's dialog, because the user may have opened another one while it was running.
     else setAsked((now) => (now === place ? undefined : now))
   }
   /**

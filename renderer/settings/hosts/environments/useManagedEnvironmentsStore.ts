@@ -104,8 +104,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
   }
 
   /**
-   * Sends a change of an environment to the host that manages it. If that refuses the change, reloads the
-   * environments, because the revision was probably stale and a retry needs the latest one.
+   * Sends a change of an environment (a machine that a host reaches over SSH) to that host. If the host
+   * refuses, reloads the environments, because the change was probably based on an outdated revision.
    */
   async function write<Result>(
     parent: Parent,

@@ -20,7 +20,8 @@ export function PairingPanel({ info, access }: Props) {
   const endpointId = chooseEndpoint(endpoints, chosen)
   const pairing = pairingAt(info, endpointId && endpoints[endpointId])
   const { role, isRefreshing, hasLink, refresh } = access
-  // Hide the old link until the host has created a new one, because it may grant more than the page says.
+  // Hide the old link until the host has created a new one, because the old one may grant more permissions
+  // than the page now shows.
   const isShown = hasLink && !isRefreshing
   const hints: Partial<Record<EndpointId, string>> = {
     local: t('Works on this computer only.'),

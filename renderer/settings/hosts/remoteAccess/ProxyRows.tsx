@@ -24,7 +24,7 @@ const DOWNLOAD_PAGE = 'https://tailscale.com/download'
 
 type Props = { take: RemoteAccess['take'] }
 
-/** Other ways to reach this host: the user's tailnet, or their own proxy. */
+/** Other ways to reach this host: through Tailscale, or through the user's own proxy. */
 export function ProxyRows({ take }: Props) {
   return (
     <SettingsGroup>

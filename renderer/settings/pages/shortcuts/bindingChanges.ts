@@ -46,7 +46,10 @@ export function differsFromDefaults(
   return defaultBindings.length > 0 && !isSameData(effect(bindings), effect(defaultBindings))
 }
 
-/** Returns the name of another command that uses this chord, whatever its condition. */
+/**
+ * Returns the name of another command that uses this key combination. Ignores the conditions under which the
+ * shortcuts work.
+ */
 export function findConflict(
   bindings: Bindings,
   rows: readonly ShortcutRow[],

@@ -73,7 +73,8 @@ export function buildShortcutRows({
     }
   }
   const known = [...commands, ...UNLISTED_COMMANDS]
-  // Commands that this window doesn't offer are still built in, not custom.
+  // Include the built-in commands that this window doesn't offer. Otherwise, their shortcuts would be listed
+  // as custom ones.
   const knownIds = new Set([...known.map(({ id }) => id), ...defaults.map(({ command }) => command)])
   const custom = bindings.filter(({ command }) => !isDynamicCommand(command) && !knownIds.has(command))
   return [

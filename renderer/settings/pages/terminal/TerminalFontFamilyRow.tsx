@@ -22,8 +22,8 @@ export function TerminalFontFamilyRow() {
     const families = await listLocalFontFamilies().catch(() => [])
     setList(families.length > 0 ? { status: 'ready', families } : { status: 'failed' })
   }, [])
-  // Load the fonts only if the user has already allowed it, so that opening the page never shows the
-  // browser's prompt.
+  // Load the fonts only if the user has already allowed access to them, so that opening the page never shows
+  // the browser's permission prompt.
   useEffect(() => ignoreFailure(mayListLocalFonts().then((may) => (may ? load() : undefined))), [load])
 
   return (

@@ -11,7 +11,7 @@ import type { AgentPage } from '../agentPage.ts'
 
 type Props = { page: AgentPage; status: AgentStatus; subject: string }
 
-/** Shows the first method as a button, and the others in a menu. */
+/** Shows the first sign-in method as a button, and the others in a menu. */
 export function SignInButtons({
   page: { host, actions },
   status,

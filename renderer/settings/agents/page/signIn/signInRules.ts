@@ -28,7 +28,8 @@ export function agentNeedsSignIn(status: AgentStatus): boolean {
 }
 
 /**
- * Whether the agent is installed but can't start a thread until the user signs in or installs its adapter.
+ * Whether the agent is installed but can't start a thread until the user signs in, or installs the adapter (a
+ * program that connects the agent to the host).
  */
 export function agentStatusNeedsAttention(status: AgentStatus): boolean {
   return status.installed && (agentNeedsSignIn(status) || status.requiredRegistryAgentId !== undefined)

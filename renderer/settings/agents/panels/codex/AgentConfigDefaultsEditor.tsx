@@ -32,7 +32,7 @@ import { useLoaded } from '../../../../frame/util/useLoaded.ts'
 import type { AgentPanelProps } from '../agentPanelProps.ts'
 
 const DEFAULT_OPTION_ID = '__default__'
-/** The first version that supports defaults for sub-agents. */
+/** The first version of Codex that supports defaults for sub-agents. */
 const OLDEST_VERSION = '0.145.0'
 
 export function AgentConfigDefaultsEditor({

@@ -39,7 +39,7 @@ export function CursorApiKeyRow({
     setTyped('')
     setEditing(false)
     toast.success(key ? t('API key saved.') : t('API key removed.'))
-    // The key is already stored, so a failed refresh is only reported.
+    // The key is already stored, so a failed refresh must not count as a failure to save it.
     await refresh().catch(showFailure)
   }
 
