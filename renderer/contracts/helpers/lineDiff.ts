@@ -21,7 +21,10 @@ export function lineDiff(oldLines: readonly string[], newLines: readonly string[
   return operations
 }
 
-/** Keeps as many lines as possible. If there are several solutions, deletions come before insertions. */
+/**
+ * Returns a diff that keeps as many lines as possible. If several diffs keep the same number, prefers the one
+ * with deletions before insertions.
+ */
 export function lcsLineDiff(oldLines: readonly string[], newLines: readonly string[]): LineDiffOperation[] {
   const width = newLines.length + 1
   const common = new Uint32Array((oldLines.length + 1) * width)

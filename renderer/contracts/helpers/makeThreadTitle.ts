@@ -17,7 +17,7 @@ export function makeThreadTitle(prompt: string): string {
   return `${words.replace(/[\s,;:.]+$/, '')}…`
 }
 
-/** Separates code blocks from the rest and removes their fences. The rest makes a better title. */
+/** Separates a prompt's code blocks, without their fences, from its prose. Prose makes a better title. */
 function splitLines(prompt: string): { prose: string[]; code: string[] } {
   const lines = { prose: [] as string[], code: [] as string[] }
   let fence: string | undefined

@@ -7,8 +7,8 @@ const MAX_GAP = 2 * CONTEXT + 1
 const marks = { equal: ' ', delete: '-', insert: '+' }
 
 /**
- * Returns the hunks of a unified diff, with headers and lines. `firstLine` is needed if the operations only
- * cover a part of a file.
+ * Returns the hunks of a unified diff, with headers and lines. `firstLine` contains the line numbers at which
+ * `operations` start, if that isn't the beginning of the file.
  */
 export function unifiedDiffHunks(
   operations: readonly LineDiffOperation[],

@@ -261,8 +261,8 @@ export function normalizeAttachmentPathKey(text: string): string | undefined {
   const key = path
     .replaceAll('\\', '/')
     .replace(/^\/\/\?\/(?:UNC\/)?/, (prefix) => (prefix.endsWith('UNC/') ? '//' : ''))
-    // Removes the share through which Windows accesses a WSL distribution, because an agent inside WSL only
-    // knows the rest of the path.
+    // Removes the share through which Windows accesses a WSL distribution, because an agent inside WSL names
+    // the file without it.
     .replace(/^\/\/(?:wsl\.localhost|wsl\$)\/[^/]+/i, '')
     .replaceAll(/\/+/g, '/')
     .replace(/(.)\/$/, '$1')

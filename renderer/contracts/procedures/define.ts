@@ -56,7 +56,10 @@ export type ProcedureRow = {
    * How to call the procedure on another desktop. Without this or `adapter`, it only runs on the local host.
    */
   remote?: RemoteRouteEntry
-  /** Set instead of `remote` if other desktops have a separate HTTP endpoint for the procedure. */
+  /**
+   * Set instead of `remote` if the procedure has a separate HTTP endpoint for calls from other machines. Says
+   * which member of the payload determines the desktop to call.
+   */
   adapter?: RemoteAdapterOwner
 }
 

@@ -83,7 +83,8 @@ function* cronMatches(expression: string, after: number): Generator<number> {
     const cron = CronExpressionParser.parse(expression, { tz: 'UTC', currentDate: new Date(after), endDate })
     for (let taken = 0; taken < CRON_MAX_CANDIDATES; taken += 1) yield cron.next().getTime()
   } catch {
-    // The parser throws if there are no more matches before the end date, or if a month has no such day.
+    // There are no more matching times. The parser throws if it finds none before the end date, or if a month
+    // has no such day.
   }
 }
 

@@ -21,8 +21,8 @@ export function withoutAgentSecrets(settings: AgentSettingsByKind): Record<strin
 }
 
 /**
- * Returns the agent settings to store after a client has changed them. Clients never send credentials, so the
- * masks that the host has for them are kept.
+ * Returns the agent settings to store after a client has changed them. Clients never send credentials, so
+ * those in `stored` are kept.
  */
 export function keepAgentSecrets(
   written: AgentSettingsByKind,

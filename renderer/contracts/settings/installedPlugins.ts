@@ -14,8 +14,8 @@ export const InstalledPluginSchema = z.looseObject({
   disabledSkillIds: z.array(text).default([]),
   disabledMcpServers: z.array(text).default([]),
   /**
-   * Only for a project's own plugin: the folders in which the user has enabled it. Another repository could
-   * have a plugin with the same name.
+   * The folders in which the user has enabled a plugin that belongs to a project. In other folders it stays
+   * disabled, because another repository could have a plugin with the same name.
    */
   projectRoots: z.array(text).optional(),
 })

@@ -15,7 +15,10 @@ export interface SettingsHost {
    */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>
-  /** Calls the listener when the stored document has changed. Absent if the host doesn't report changes. */
+  /**
+   * Calls the listener when the settings that the host stores have changed. Absent if the host doesn't report
+   * changes.
+   */
   onSharedSettingsChanged?: ((listener: () => void) => () => void) | undefined
 }
 

@@ -5,7 +5,10 @@ import type { SharedSettings } from './sharedSettings.ts'
 /** The parent folder of new worktrees. Without `root`, the host uses its default folder. */
 export type WorktreeRoot = {
   root?: string
-  /** Whether to leave out the folder with the project's name. Not needed inside the project's own folder. */
+  /**
+   * Whether worktrees are created directly in `root`, without a subfolder that is named after the project.
+   * Such a subfolder isn't needed if `root` is inside the project's own folder.
+   */
   omitRepoDir: boolean
 }
 

@@ -11,8 +11,8 @@ import { readStoredJson, writeStoredJson } from './storedValues.ts'
 export const SETTINGS_COPY_KEY = 'quorvane-shared-settings'
 
 /**
- * Never copied, because these contain keys and tokens, which any script of the page's origin could read. Only
- * the host stores them.
+ * Settings that are never copied to web storage, because they contain keys and tokens, which any script of
+ * the page's origin could read there. Only the host stores them.
  */
 export const SETTINGS_NOT_COPIED = ['agentSettings', 'agentInstances', 'mcpServers'] as const
 

@@ -35,8 +35,8 @@ export class SettingsSync {
   #local: LocalSettings
   #host: () => SettingsHost | undefined
   /**
-   * The host's settings, as far as this window knows. If the window's own settings differ, the difference
-   * must be written.
+   * The host's settings, as far as this window knows. Where the window's own settings differ, they still have
+   * to be written to the host.
    */
   #saved = DEFAULT_SHARED_SETTINGS
   #hydrated = false
@@ -73,7 +73,7 @@ export class SettingsSync {
     return this.#tryHydrating().catch(() => this.#hydration)
   }
 
-  /** Rejects if the host's settings can't be read. Another call tries again. */
+  /** Reads the host's settings. Rejects if that fails, and the next call tries again. */
   #tryHydrating(): Promise<void> {
     if (this.#hydrated) return Promise.resolve()
     return new Promise((resolve, reject) => {

@@ -26,7 +26,10 @@ export interface ShellHost
 
   /** An error keeps the `name`, `message`, `code` and `status` that it had in the shell. */
   invokeProcedure: (invocation: ProcedureInvocation) => Promise<unknown>
-  /** Null if the window belongs to the shell's own host. Each call returns a new pairing link. */
+  /**
+   * Returns how to pair with the host for which the shell opened this window. Null if that is the shell's own
+   * host. Each call returns a new pairing link.
+   */
   getStandaloneAttachInfo: () => Promise<StandaloneAttachInfo | null>
   openExternalNative: (url: string) => Promise<void>
 }

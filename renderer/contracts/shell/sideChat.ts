@@ -22,8 +22,8 @@ export type SideChatEntry = SideChatDraft & {
   /** The side chat's own thread. It exists from the first message on. */
   existingThreadId?: string
   /**
-   * The text that the user had typed but not sent when a new question was opened here. Once the side chat has
-   * a thread, the text is moved to that thread's composer.
+   * Text that the user had typed but not sent when another question was opened in this side chat. Once the
+   * side chat has a thread, this text is moved to that thread's message field.
    */
   unsent?: SideChatDraft
 }
@@ -34,14 +34,17 @@ export type SideChatBinding = SideChatDraft & { id?: string; threadId?: string; 
 
 /** The state of all side chats, which the shell sends to every window. */
 export type WindowPanelStateMessage = {
-  /** Text for a composer. Only relevant to the window that shows this composer. */
+  /** Text to insert into the message field (composer) with this id. Windows without this field ignore it. */
   composerInput?: { composerId: string; text: string }
   threadIds: string[]
   hiddenThreadIds: string[]
   panel?: SideChatEntry | null
   panels?: SideChatEntry[]
   detachedIds?: string[]
-  /** Closed side chats whose threads must be deleted. They stay in this list even when that is done. */
+  /**
+   * Closed side chats whose threads the main window must delete. They stay listed, because the main window
+   * doesn't report when it has deleted a thread.
+   */
   disposing?: SideChatEntry[]
   closedThreadId?: string
 }

@@ -84,8 +84,9 @@ export class TerminalModes {
 }
 
 /**
- * Returns the newest part of an output, with at most `limit` characters. The modes that the older text has
- * set are put in front, in place of that text, so that positions counted from the end stay correct.
+ * Returns the newest part of a terminal's output, with at most `limit` characters. The removed text may have
+ * set terminal modes, so the result starts with the control sequences that set them again. The end of the
+ * output isn't changed, so positions counted from there stay correct.
  */
 export function newestOutput(text: string, limit: number, before: TerminalModes | undefined): string {
   if (!before && text.length <= limit) return text

@@ -18,8 +18,8 @@ export type DesktopFrame =
   | { kind: 'invalid' }
 
 /**
- * Checks only what routing needs. This socket carries every event of the machine's own back end, and
- * validating each completely would take longer than handling it.
+ * Checks only what is needed to find the code that handles the frame. The desktop's socket carries every
+ * event of the machine's own back end, and validating each completely would take longer than handling it.
  */
 export function classifyDesktopFrame(frame: unknown): DesktopFrame {
   if (!isTypedRecord(frame)) return { kind: 'invalid' }

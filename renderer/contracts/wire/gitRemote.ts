@@ -5,7 +5,7 @@ export type ForgeRepoRef = {
   /** The forge's web address. For Azure DevOps, it includes the organization. */
   host: string
   path: string
-  /** Name of the git remote with this address. */
+  /** Name of the git remote, such as `origin`. */
   remote: string
 }
 

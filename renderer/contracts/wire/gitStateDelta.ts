@@ -65,7 +65,7 @@ export const GitStateDeltaSchema = lazy(() =>
   z.object({
     revision: z.number(),
     ...entries(),
-    /** A null value removes the branch. */
+    /** Keys of pull requests by branch. Null removes the branch from this map. */
     pullRequestKeyByBranch: z.record(text, text.nullable()).default({}),
     removeProjects: keys,
     removeTargets: keys,

@@ -56,8 +56,8 @@ export const SOCKET_QUERY = {
   notices: 'notices',
   catalogChanges: 'catalogChanges',
   /**
-   * Set by a desktop window of the host itself. It reloads everything when its socket reconnects, so the host
-   * doesn't repeat the events that it missed.
+   * Set by the windows of the desktop app that runs this host. These reload everything when their socket
+   * reconnects, so the host doesn't resend the events that they missed.
    */
   desktopInternal: 'desktopInternal',
 } as const
@@ -88,7 +88,10 @@ export const SESSION_EXPIRED_REASON = 'Remote access session expired'
 
 /** Error code for a message to a thread whose agent isn't running. The client then restarts the thread. */
 export const NO_LIVE_SESSION_CODE = 'thread_session_not_live'
-/** Error code for a late answer to an agent's request: answered elsewhere, or the agent was stopped. */
+/**
+ * Error code for an answer to an agent's request that isn't open any more, because it was already answered or
+ * the agent was stopped.
+ */
 export const REQUEST_CLOSED_CODE = 'request_not_found'
 /**
  * Error code for a change to a message that isn't waiting any more: the agent has received it, or another

@@ -40,7 +40,7 @@ export type LocalListeningPort = {
 
 export type StoredKeybindings = { path: string; file: KeybindingsFile }
 
-/** The helper that lets agents use the computer while its screen is locked. */
+/** The state of the helper program that lets agents use the computer while its screen is locked. */
 export type LockedComputerUseStatus = {
   installed: boolean
   signed: boolean

@@ -45,7 +45,7 @@ const stashOutcome = () =>
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
-    /** Commit id of the stash, if the stash still has all of the changes. */
+    /** Commit id of the stash, if it still exists and contains all of the stashed changes. */
     keptStash: text.optional(),
     /** Files whose stashed changes couldn't be restored. The changes to all other files were restored. */
     leftInStash: z.array(text).optional(),
@@ -67,7 +67,7 @@ const generator = () =>
   inProject.extend({
     agentKind: nonEmpty,
     selection: ModelSelectionSchema,
-    /** English name of the language in which the agent writes the text. */
+    /** English name of the language in which the agent writes the commit message, title or summary. */
     language: nonEmpty.optional(),
   })
 
@@ -394,8 +394,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         /** Identifies the request in `cancelCommitMessage`. */
         requestId: nonEmpty.optional(),
         /**
-         * Set if a commit with this message follows immediately. The call then fails if there are open
-         * conflicts, because the commit would fail as well.
+         * Set if the client will commit with the generated message right away. If there are open merge
+         * conflicts, the host then returns an error instead of a message, because the commit would fail as
+         * well.
          */
         isForCommit: flag.optional(),
         /**
@@ -444,9 +445,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     payload: () => z.object({ projectId: nonEmpty }),
     result: () =>
       z.object({
-        /** Titles of threads whose agents are working. */
+        /** Titles of the project's threads whose agents are working. */
         working: z.array(text),
-        /** Titles of threads with messages that wait for an agent. */
+        /** Titles of the project's threads with messages that wait for an agent. */
         waiting: z.array(text),
         /** Names of the project's enabled schedules. */
         schedules: z.array(text),

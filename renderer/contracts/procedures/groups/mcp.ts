@@ -49,7 +49,10 @@ const nativeSetup = () =>
     modifiedNames: z.array(text).default([]),
   })
 
-/** Rejects unknown members, because another program can send this configuration to start a sign-in. */
+/**
+ * The configuration of an MCP server to sign in to. Other programs can send it, so unknown members are
+ * rejected.
+ */
 const closedServerConfig = () => {
   const [stdio, http, sse] = McpServerTransportSchema.options
   return McpServerConfigSchema.extend({

@@ -36,7 +36,10 @@ export const sessionImportProcedures = defineProcedureGroup('supervisor', {
         sessions: z.array(ImportableSessionSchema),
         facets: z.object({ agentKinds: z.array(text), folders: z.array(text) }),
         truncated: flag,
-        /** Kinds of agents that couldn't be asked or didn't answer. */
+        /**
+         * Kinds of agents whose conversations are missing from the result, because the agent didn't list
+         * them.
+         */
         unlisted: z.array(text).optional(),
         /** Set if a newer request replaced this one. The other members are then meaningless. */
         superseded: z.literal(true).optional(),

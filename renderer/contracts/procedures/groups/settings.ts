@@ -74,7 +74,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
     payload: () =>
       z.object({
         backgroundColor: nonEmpty,
-        /** Color of the window's own buttons. */
+        /** Color of the symbols on the window's own buttons, such as "Close". */
         symbolColor: nonEmpty,
         materialEnabled: flag,
         appearance: z.enum(['light', 'dark']),

@@ -24,7 +24,9 @@ const destination = () => ({
   replace: flag,
   ...place(),
 })
-/** Empty, because the client scans the skills again afterwards. */
+/**
+ * The result of a change to the skills. It is empty, because the client scans the skills again afterwards.
+ */
 const done = () => z.object({})
 
 export const skillProcedures = defineProcedureGroup('supervisor', {

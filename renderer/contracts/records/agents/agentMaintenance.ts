@@ -25,7 +25,7 @@ export const AgentHookPluginStatusSchema = lazy(() =>
     version: text.optional(),
     bundledVersion: text,
     canUninstall: flag,
-    /** Why the agent can't have the plugin, or why the plugin can't be changed. */
+    /** Why the hook plugin can't be installed for this agent, or can't be changed. */
     reason: text.optional(),
   }),
 )

@@ -33,7 +33,7 @@ export function agentsAllowedToRead(
 /**
  * Restricts an agent's models to the providers that have already read the text. Some agents, such as
  * OpenCode, have models of many providers, named "provider/model", and any provider may be a server on the
- * user's own machine. The agent's own service counts as a company.
+ * user's own machine. Models that name no provider run on the agent's own service, which counts as a company.
  */
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
@@ -53,7 +53,9 @@ function withProvidersOf(read: readonly string[], status: AgentStatus): AgentSta
   return { ...status, capabilities: { ...capabilities, models } }
 }
 
-/** Providers that are companies, by the names that agents give them. */
+/**
+ * Names of model providers that are companies. Any other provider may be a server on the user's own machine.
+ */
 const COMPANIES: ReadonlySet<string> = new Set([
   'amazon-bedrock',
   'anthropic',

@@ -85,7 +85,10 @@ export const ExperimentRecordSchema = lazy(() =>
     baseCommit: nonEmpty,
     status: z.enum(['running', 'decided']),
     winnerThreadId: nonEmpty.optional(),
-    /** The merged commit of the best result. If that agent has changed nothing, this is the base commit. */
+    /**
+     * The merged commit of the agent whose result was the best. If that agent has changed nothing, this is
+     * the base commit.
+     */
     mergedCommit: nonEmpty.optional(),
     crown: ExperimentCrownSchema.optional(),
     createdAt: text,

@@ -61,8 +61,8 @@ export type BuiltInMcpRequest = {
   mode: PresentationMode
   environment: AgentEnvironment
   /**
-   * Choices for a single launch. They override what the agent declares, but never enable a server that the
-   * user has disabled.
+   * Servers to enable for a single launch, even if the agent doesn't declare support for them. Servers that
+   * the user has disabled stay disabled.
    */
   overrides?: OverrideMap | undefined
   pluginServerIds?: readonly string[] | undefined

@@ -37,7 +37,7 @@ export function unmaskMcpSecrets(
   return undefined
 }
 
-/** Whether the stored server has a value for each of the masks, and sends it to the same recipient. */
+/** Whether `stored` has a secret for each mask in `server`, and sends these secrets to the same recipient. */
 export function isMaskOf(server: McpServerConfig, stored: McpServerConfig): boolean {
   const known = secretsOf(stored.transport)
   return (
@@ -84,7 +84,10 @@ function mapSecretParameters(url: string, change: Change): string {
   )
 }
 
-/** Programs also get keys as arguments. These are recognized by their names, never by their values. */
+/**
+ * Changes the secrets in a program's arguments. They are recognized by the names of the arguments, never by
+ * their values.
+ */
 function mapSecretArguments(args: readonly string[], change: Change): string[] {
   const countOf = countNames()
   return args.map((arg, index) => {

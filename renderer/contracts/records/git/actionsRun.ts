@@ -60,7 +60,9 @@ export const ActionsWorkflowDefinitionSchema = lazy(() =>
     inputs: z.array(
       z.object({
         name: nonEmpty,
-        /** The type of the input: `boolean`, `choice` or `number`. Any other type is a kind of text. */
+        /**
+         * The type of a workflow's input: `boolean`, `choice` or `number`. Any other type is a kind of text.
+         */
         type: text,
         defaultValue: z.union([text, z.number(), flag]).optional(),
         required: flag,

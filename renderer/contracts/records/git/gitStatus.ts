@@ -65,7 +65,7 @@ export const GitStatusEntrySchema = lazy(() =>
     ahead: count,
     behind: count,
     /**
-     * Whether commits were pushed to another place than the branch that this one tracks, for example to the
+     * Whether commits were pushed to another branch than the tracked one, for example to a branch of the
      * user's fork.
      */
     isPushedElsewhere: flag.optional(),
@@ -76,7 +76,7 @@ export const GitStatusEntrySchema = lazy(() =>
     unfinishedCommand: z.enum(['merge', 'rebase', 'am', 'cherry-pick', 'revert']).optional().catch(undefined),
     mergeMessage: text.optional(),
     conflictFiles: z.array(GitFileChangeSchema).optional(),
-    /** Describes which files outside the folder prevent a merge from being committed. */
+    /** Describes which files outside the project's folder prevent a merge from being committed. */
     conflictsOutside: text.optional(),
     staged: z.array(GitFileChangeSchema),
     unstaged: z.array(GitFileChangeSchema),
@@ -159,7 +159,7 @@ export type WorktreeAddOptions = {
   keepChangesInSource: boolean
 }
 
-/** Uncommitted changes are moved to the new worktree, not copied. */
+/** Returns options with which uncommitted changes are moved to the new worktree instead of copied. */
 export function worktreeAddOptions(
   options: Omit<WorktreeAddOptions, 'keepChangesInSource'>,
 ): WorktreeAddOptions {

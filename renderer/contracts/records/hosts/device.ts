@@ -97,8 +97,8 @@ export const DeviceControlSchema = lazy(() =>
     z.object({ type: z.literal('powerOff') }),
     z.object({ type: z.literal('read') }),
     /**
-     * Only rejects addresses that run code or read the device's files, because apps have their own URL
-     * schemes.
+     * Opens an address on the device. Apps have their own URL schemes, so all are allowed except those that
+     * run code or read the device's files.
      */
     z.object({
       type: z.literal('openUrl'),

@@ -110,8 +110,8 @@ export const hostEventSchema = lazy(() =>
       leftOut: z.array(text),
     }),
     /**
-     * The user has pushed commits that refer to commits of these submodules. Those are on no remote, so
-     * nobody else can check them out.
+     * The user has pushed commits that refer to commits of these submodules. The submodules' commits are on
+     * no remote, so nobody else can check them out.
      */
     z.object({
       type: z.literal('submodules-unpushed'),
@@ -120,7 +120,7 @@ export const hostEventSchema = lazy(() =>
     }),
     /** Git has removed the worktree, but its folder couldn't be deleted. */
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
-    /** The repository's own post-checkout hook failed. Git had already checked out the branch. */
+    /** Git has checked out a branch, but the repository's own post-checkout hook failed afterwards. */
     z.object({ type: z.literal('checkout-hook-failed'), folder: text, output: text }),
     /** Not all changes that were stashed for a merge could be restored after it. */
     z.object({

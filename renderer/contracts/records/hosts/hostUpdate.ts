@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { text } from '../../kit.ts'
 
-/** The progress of a host's update of itself. */
+/** The progress of a host that is updating itself to a new version. */
 export const HostUpdateStateSchema = z.looseObject({
   currentVersion: text.optional(),
   status: z

@@ -5,7 +5,8 @@ import { SshConnectionSchema, SshMachineSchema } from './sshConnection.ts'
 /* Machines to which a host connects by SSH, and on which it installs and runs another host. */
 
 /**
- * Identifies a version of the record below. Clients don't interpret it, and send it back with every change.
+ * Identifies a version of an environment's record. Clients don't interpret it, and send it back with every
+ * change, so that the host can detect changes by others.
  */
 const revision = lazy(() => z.union([text, z.number()]))
 
@@ -62,7 +63,7 @@ export type EnvironmentAdoption = z.infer<typeof EnvironmentAdoptionSchema>
 export const EnvironmentTrustProbeSchema = lazy(() => z.looseObject({ fingerprint: nonEmpty }))
 export type EnvironmentTrustProbe = z.infer<typeof EnvironmentTrustProbeSchema>
 
-/** With these details, a client can pair with the host that was installed on the other machine. */
+/** The details with which a client pairs with a host that was installed on another machine. */
 export const EnvironmentPairingSchema = z.looseObject({
   endpoint: nonEmpty,
   childDesktopId: nonEmpty,

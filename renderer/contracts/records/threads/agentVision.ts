@@ -10,7 +10,7 @@ export const AgentVisionSnapshotSchema = z.looseObject({
   status: text,
   /** The screenshot, as an image URL. Absent unless the client asked for a preview. */
   image: text.optional(),
-  /** 1 if the host can also send these screenshots and actions over its event socket. */
+  /** 1 if the host can also send an agent's screenshots and actions over its event socket. */
   streamVersion: z.number().optional(),
 })
 export type AgentVisionSnapshot = z.infer<typeof AgentVisionSnapshotSchema>

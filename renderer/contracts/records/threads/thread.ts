@@ -97,8 +97,8 @@ export const ThreadSchema = lazy(() =>
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
     /**
-     * Set if several agents solved the same task in an experiment, and the last turn of this one was stopped
-     * or failed.
+     * Set if the thread belongs to an experiment, in which several agents solve the same task, and this
+     * thread's last turn was stopped or failed.
      */
     wasCutShort: flag.optional(),
   }),

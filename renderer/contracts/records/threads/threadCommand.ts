@@ -156,7 +156,7 @@ export const ThreadCommandSchema = lazy(() => {
   ])
 })
 export type ThreadCommand = z.infer<typeof ThreadCommandSchema>
-/** The conditions on commands that finish, archive or delete threads. */
+/** The conditions under which the host carries out a command that finishes, archives or deletes threads. */
 export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'unlessOthersWork' | 'asSeen'>
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 

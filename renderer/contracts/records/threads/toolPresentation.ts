@@ -21,7 +21,7 @@ export const ProjectionSourceSchema = lazy(() =>
     ...place(),
     format: z.enum(['value', 'json', 'text-list', 'terminal']),
     accept: z.enum(['string', 'non-string', 'scalar', 'object']).optional(),
-    /** For `text-list`: the path to the text inside each element. */
+    /** If `format` is `text-list`, the value is a list. This is the path from each element to its text. */
     eachPath: ProjectionPathSchema.optional(),
   }),
 )

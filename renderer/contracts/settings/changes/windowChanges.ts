@@ -38,7 +38,7 @@ export const windowChanges = {
   dismissHookInstallProposal: (settings: SharedSettings, proposal: string): Change => ({
     dismissedHookInstallProposals: { ...settings.dismissedHookInstallProposals, [proposal]: true },
   }),
-  /** Drops the oldest ids, because a longer list would be invalid when it is read back. */
+  /** Hides an announcement for good. Drops the oldest ids, because the settings reject a longer list. */
   dismissPromotion: (settings: SharedSettings, id: string): Change => ({
     dismissedPromotions: withMembership(settings.dismissedPromotions, id, true).slice(
       -MAX_DISMISSED_PROMOTIONS,
