@@ -36,8 +36,8 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   // This window also receives its own commands. A thread is pinned while such a command is running, and the
   // code that sent the command handles the rest, so skip pinned threads.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // If another window has deleted one of the skipped threads, that thread would stay visible here. So apply
-  // the command again after a delay.
+  // A thread that another window deletes while this window runs a command for it is skipped here, and would
+  // stay visible. So apply the deletion again after a delay.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

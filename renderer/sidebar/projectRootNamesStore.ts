@@ -8,7 +8,7 @@ import { projectLocationKey } from '../state/projects/projectLocationKey.ts'
 
 type Request = { owners: (() => boolean)[]; promise: Promise<ProjectTreeEntry[]> }
 
-/** The names in the top folder of each project, keyed by location. */
+/** The names of the files and folders directly in each project's folder, keyed by location. */
 export const projectRootNamesStore = create<Record<string, ReadonlySet<string>>>()(() => ({}))
 
 const requests = new Map<string, Request>()
@@ -26,7 +26,10 @@ export function useProjectRootNames(location: ProjectLocation | undefined): Read
   return projectRootNamesStore((names) => (location && names[keyOf(location)]) ?? noNames)
 }
 
-/** Concurrent callers share a request. Its result is only stored if one of them still wants it. */
+/**
+ * Loads the contents of a project's folder. Concurrent callers share a request, and its result is only stored
+ * if `isActive` is still true for one of them.
+ */
 export function loadProjectRootNames(
   projectLocation: ProjectLocation,
   isActive: () => boolean,

@@ -10,10 +10,10 @@ const KeptSchema = z.object({
   collapsedProjects: flags,
   /**
    * Whether groups in the lists are collapsed. Keyed by `worktreeKey`, and by the keys of thread groups and
-   * done sections.
+   * of the sections for finished threads.
    */
   collapsedWorktrees: flags,
-  /** The projects whose threads the flat list shows, or null for all. */
+  /** The projects whose threads are shown in the list that mixes all projects, or null for all of them. */
   flatListProjectFilter: z.array(z.string()).nullable().catch(null),
   isFooterCompact: z.boolean().catch(false),
   /** The ids of the CI workflows that the user has pinned, keyed by project. */
@@ -37,8 +37,8 @@ type SidebarUiState = Kept & {
 }
 
 /**
- * How the sidebar is collapsed and filtered. The state outlives the sidebar, and all of `KeptSchema` survives
- * a reload too.
+ * How the sidebar is collapsed and filtered. The state is kept while the sidebar isn't shown, and the members
+ * in `KeptSchema` are also kept when the page reloads.
  */
 export const useSidebarUiStore = create<SidebarUiState>()((set, get) => {
   function keep(change: Partial<Kept>) {

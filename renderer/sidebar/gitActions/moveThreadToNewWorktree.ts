@@ -40,7 +40,8 @@ async function moveUnlessLocked(
 }
 
 /**
- * The host does the whole move, so that it completes without this window and no other device can interfere.
+ * The host does the whole move, so that it completes even if this window closes, and no other device can
+ * interfere.
  */
 async function move(
   { id }: Thread,

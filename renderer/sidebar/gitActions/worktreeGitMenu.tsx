@@ -118,7 +118,7 @@ const ACTIONS = {
   },
 } satisfies Record<string, (projectId: string, worktreePath: string) => unknown>
 
-/** Returns false if the entry doesn't belong to the git submenu. */
+/** Performs the action of an entry in the git submenu. Returns false if the entry belongs to another menu. */
 export function runWorktreeGitMenuAction(id: string, projectId: string, worktreePath: string): boolean {
   if (!Object.hasOwn(ACTIONS, id)) return false
   void ACTIONS[id as GitMenuId](projectId, worktreePath)

@@ -116,7 +116,7 @@ function describe(
     </>
   )
   if (kind === 'polling-problem') {
-    // Show this warning next to the counts of local changes, which are known without GitHub.
+    // Keep showing the counts of local changes beside this warning, because they don't come from GitHub.
     const tooltip = t('GitHub background polling is paused.')
     return {
       label: withCounts(tooltip),

@@ -39,7 +39,10 @@ export function FlatThreadList() {
   )
 }
 
-/** A separate component, because it renders again whenever another thread is opened. */
+/**
+ * A separate component, so that opening another thread only renders the list again, and not the controls
+ * above it.
+ */
 function FlatThreadSections({ threads }: { threads: readonly Thread[] }) {
   const { live, label, done } = useListSections(FLAT_LIST_ID, threads)
   return (

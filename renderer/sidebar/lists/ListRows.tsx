@@ -19,7 +19,8 @@ export function useListSections(listId: string, threads: readonly Thread[]) {
 }
 
 export function ListRows({ rows, listId }: { rows: readonly SidebarListEntry[]; listId: string }) {
-  // A drag moves the elements without React, so the list is mounted again after one.
+  // The drag library moves rows in the page without React. So mount the list again after each drag, because
+  // nothing else restores the order if the drag has sorted nothing.
   return (
     <div key={useSortEpoch()} className="flex flex-col gap-px">
       {rows.map((row) => (

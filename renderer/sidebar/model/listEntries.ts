@@ -10,10 +10,7 @@ import type { ThreadSortMode } from '../../state/panels/panelState.ts'
 export const FLAT_LIST_ID = 'flat-list'
 
 export type SidebarWorktreeGroup = {
-  /**
-   * The result of `threadWorktreeKey`. It includes the machine, because a list may contain threads from
-   * several machines.
-   */
+  /** Identifies the worktree and its machine, because a list may contain threads from several machines. */
   key: string
   worktreePath: string
   worktreeBranch: string
@@ -95,8 +92,8 @@ const starredFirst = (entries: readonly SidebarGroupingEntry[]) => {
 }
 
 /**
- * Groups threads that share a worktree or that the user has grouped, if there are at least two. A group takes
- * the place of its first thread.
+ * Groups threads that share a worktree or that the user has grouped. A single thread doesn't become a group.
+ * A group takes the place of its first thread in the list.
  */
 export function groupThreadsForSidebar(threads: readonly Thread[]): SidebarGroupingEntry[] {
   const byWorktree = collect(threads, threadWorktreeKey)

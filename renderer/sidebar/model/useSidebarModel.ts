@@ -32,7 +32,7 @@ export function useWorkspaceProjects(): Project[] {
 /** Returns the threads of the workspace that are neither archived nor side chats. */
 export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[] {
   const isInWorkspace = useActiveWorkspaceThreadFilter()
-  // Renders again when `isSideChatThread` may have changed.
+  // Render again when the side chats change, because `isSideChatThread` depends on them.
   useSideChatPanelStore((sideChats) => sideChats.entries)
   return useAppStore(
     useShallow(({ threads }) =>

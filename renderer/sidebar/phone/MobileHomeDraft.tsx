@@ -65,8 +65,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
             const launch = launchClientSubmission(project, request)
             const thread = getLaunchedThread(request.threadId ?? '')
             if (thread) {
-              // The list stays mounted behind the thread. Dictation and file copies in progress in this view
-              // belong to that thread, so the next draft gets a new view.
+              // This view stays mounted after the message was sent. Dictation and file copies that are still
+              // in progress here belong to the new thread, so the next draft gets a new view.
               setLaunchedId(thread.id)
               setExpanded(false)
             }

@@ -184,7 +184,10 @@ export function TimeSlot({
 export const useRemovesByDeleting = () =>
   useSharedSettingsStore((settings) => settings.threadRemoveAction === 'delete')
 
-/** `hostKey`: the host of the row to remove. */
+/**
+ * The button that deletes or archives a row. Hidden if this device can't change anything on the row's host
+ * (`hostKey`).
+ */
 export function RemoveButton({
   name,
   deletes,

@@ -31,8 +31,8 @@ export type MenuSurface = {
 const SHEET_EXIT_MS = 320
 
 /**
- * Returns the `handlers` with which a row opens its menu. While the menu is open, also returns a `surface`:
- * render the menu next to the row, not inside it.
+ * Returns the `handlers` with which a row opens its menu. While the menu is open, also returns its position
+ * as `surface`. Render the menu with it next to the row, not inside the row.
  */
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
