@@ -14,7 +14,9 @@ import type { CloneRequest } from './localProjects.ts'
 
 const PROJECT_APPEAR_TIMEOUT_MS = 5000
 
-/** Opens the folder picker for the user's current machine. */
+/**
+ * Opens the folder picker for the machine that the user has selected, or for another one if that is offline.
+ */
 export function chooseRemoteFolder(): void {
   const { servers, runtime, chosenDesktopId } = remoteServers.getState()
   const allowed = servers.filter(canManageProjects).map(remoteServerConnectionKey)

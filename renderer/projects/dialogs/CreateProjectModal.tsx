@@ -58,7 +58,8 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal
       isOpen
-      // Don't let the user close the dialog, because nothing would report a later failure.
+      // Don't let the user close the dialog while the project is being created, because nothing else would
+      // report a failure.
       isLocked={submission.isBusy}
       onOpenChange={onClose}
       title={t('New project')}

@@ -15,7 +15,7 @@ import { useProjectGroup } from './useProjectGroups.ts'
 
 export type ProjectEnvironmentMenuProps = MoveDraftOptions & {
   currentProjectId: string
-  /** If set, selecting a project calls this and doesn't move the draft there. */
+  /** If set, selecting a project calls this instead of moving the user's draft to that project. */
   onSelect?: (projectId: string) => void
   filterProject?: (projectId: string) => boolean
 }

@@ -4,7 +4,10 @@ export type ProjectIconRef =
   | { kind: 'lucide'; name: string; color?: string }
   | { kind: 'file'; path: string }
 
-/** Parses a project's icon. The text may come from another machine, so a file must be inside the project. */
+/**
+ * Parses a project's icon. The text may come from another machine, so paths of files outside the project are
+ * rejected.
+ */
 export function parseProjectIconRef(text: string | null | undefined): ProjectIconRef | undefined {
   if (text === 'auto') return { kind: 'auto' }
   const [, name, color] = /^lucide:([a-z0-9-]+)(?::([a-z0-9-]+))?$/.exec(text ?? '') ?? []

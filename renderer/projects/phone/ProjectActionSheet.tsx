@@ -12,7 +12,7 @@ import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/
 
 type Props = {
   connectionKey: string
-  /** The project as its host lists it, with the host's own id. */
+  /** The project as its host lists it, with the id that the project has on that host. */
   project: Project
   isSynced: boolean
   canManage: boolean

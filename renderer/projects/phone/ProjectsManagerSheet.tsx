@@ -20,7 +20,7 @@ import { ProjectActionSheet } from './ProjectActionSheet.tsx'
 
 export type ProjectsManagerSheetProps = {
   server: RemoteServer
-  /** The machine's projects, with its own ids and paths. */
+  /** The machine's projects, with the ids and paths that they have on that machine. */
   projects: readonly Project[]
   isOnline: boolean
   onClose: () => void
