@@ -33,7 +33,8 @@ export async function pairFromPairingLink(address: string): Promise<RemoteServer
   try {
     const { pairServer } = useRemoteServersStore.getState()
     const endpoint = normalizePairingEndpoint(link.host ?? link.url.href)
-    // The store reads the credential and the certificate's fingerprint from the complete address.
+    // Pass the complete link, because the store reads the credential and the certificate's fingerprint from
+    // it.
     const server = await pairServer({ endpoint, token: address })
     history.replaceState(null, '', '/')
     return server

@@ -15,7 +15,7 @@ import type { FetchEvent } from './workerScope.ts'
 const PATIENCE_MS = 500
 /** Paths that the host handles itself. Their responses are never stored. */
 const HOST_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/']
-/** Query parameter of requests that need the newest page. */
+/** Query parameter of page requests that wait for the host's newest page instead of using the stored copy. */
 const RELOAD_MARK = '__quorvane_reload'
 
 /**

@@ -235,8 +235,8 @@ export function bootScreen() {
     const { type, version } = (data ?? {}) as { type?: unknown; version?: unknown }
     if (type !== 'quorvane-build-activated' || !ports[0]) return
     if (version !== build) {
-      // Reloading would lose the user's unsaved text. If this page doesn't answer the service worker, the
-      // worker keeps the files of the page's build, and asks again later.
+      // Don't reload while the page has unsaved text, which would be lost. Don't answer the service worker
+      // either. It then keeps the files of this page's build, and asks again later.
       if (holdsUnsavedText()) return
       reloadWithin(8000)
     }

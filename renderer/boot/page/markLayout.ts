@@ -21,6 +21,6 @@ export function markLayout() {
       (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
     if (isInstalled && isIos) root.style.height = '100lvh'
   } catch {
-    // A failure can be ignored, because the client runtime sets the same marks later.
+    // A failure can be ignored, because the client sets the same attributes again when it starts.
   }
 }
