@@ -1,8 +1,8 @@
 import { t } from '../frame/text/t.ts'
 
 /**
- * Returns an agent's display name. For a profile that was removed since, falls back to the agent's name with
- * the profile's id.
+ * Returns an agent's display name. For a removed profile, falls back to the agent's name with the profile's
+ * id.
  */
 export function agentLabel(kind: string, labelOf: (kind: string) => string | undefined): string {
   const [driver = '', profile] = kind.split(/:(.*)/, 2)

@@ -90,8 +90,8 @@ export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamily
 }
 
 /**
- * Returns the effective model, effort and fast mode of a family's member. Returns undefined for any other
- * model, and if the configuration contradicts the member's fixed settings.
+ * Returns the effective model, effort and fast mode if the selected model belongs to a model family. Returns
+ * undefined for any other model, and if the configuration contradicts the model's fixed settings.
  */
 export function resolveFamilyBoundConfig(
   capabilities: ProviderCapabilities,

@@ -9,8 +9,8 @@ import type { PresentationMode } from '../contracts/records/threads/threadConfig
  */
 
 /**
- * Returns an agent's status for one mode. `session` selects the runtime if several programs can run the agent
- * in this mode.
+ * Returns an agent's status in chat or terminal mode. `session` selects the runtime if several programs can
+ * run the agent in this mode.
  */
 export function resolveAgentStatusForPresentation(
   status: AgentStatus,

@@ -28,11 +28,14 @@ export type ProviderManifest = Readonly<{
    * switch.
    */
   projectComposerCapabilities?: (capabilities: ProviderCapabilities) => ProviderCapabilities
-  /** Returns the label for the usage of a profile with its own home folder, and therefore its own account. */
+  /**
+   * Returns the label for the usage limits of a profile that has its own home folder, and therefore its own
+   * account.
+   */
   profileUsageLabel?: (profile: AgentProfile) => string | undefined
   /** The id under which the agent's usage limits are listed. Defaults to the agent's kind. */
   usageProviderId?: string
-  /** The names of the agent's two runtimes in older records. */
+  /** The names that older versions stored for the agent's terminal and chat runtimes. */
   legacyTerminalRuntimeLabel?: string
   legacyGuiRuntimeVariant?: string
 }>

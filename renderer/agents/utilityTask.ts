@@ -17,7 +17,10 @@ export type UtilityTaskDefaults = { model?: string; effort?: string; label?: str
 export type UtilityTaskRegistry = {
   register: (kind: string, defaults: UtilityTaskDefaults) => void
   get: (kind: string) => UtilityTaskDefaults | undefined
-  /** Describes the defaults in one line for the settings. Undefined if there are none. */
+  /**
+   * Returns a line for the settings that lists the default models for small tasks. Undefined if there are
+   * none.
+   */
   getHint: () => string | undefined
 }
 

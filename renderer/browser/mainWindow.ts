@@ -30,8 +30,8 @@ type Message = { id: string } & ({ task: Name; values: unknown[] } | { answer: u
 
 const CHANNEL = 'quorvane-browser-window-v1'
 /**
- * The timeout for an answer from the main window. It may be reloading, or copying an image to another
- * machine.
+ * The timeout for an answer from the main window. Long, because that window may be reloading, or copying an
+ * image to another machine.
  */
 const PATIENCE_MS = 20_000
 

@@ -20,8 +20,8 @@ export function openWrittenLink(href: string, openHere = openExternalWithToast):
 }
 
 /**
- * Opens a link that the user pressed inside a frame. Safari doesn't let the surrounding page open a window
- * directly then.
+ * Opens a link that the user clicked inside a frame. Safari may block a new window after such a click, so the
+ * user can be asked to click again.
  */
 export const openLinkOfFrame = (href: string): void =>
   openWrittenLink(href, (url) => void openAwaitedUrl(url, 'openExternal').catch(showFailure))

@@ -19,7 +19,10 @@ type Props = {
   isDisabled?: boolean
 }
 
-/** Selects any number of options, and stays open meanwhile. Drops selected ids that are no longer offered. */
+/**
+ * Selects any number of options. The menu stays open after a choice. Drops selected ids that are no longer
+ * offered.
+ */
 export function MultiChoiceFieldPicker({
   'aria-label': label,
   value,

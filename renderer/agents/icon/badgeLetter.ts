@@ -11,8 +11,9 @@ export function badgeLetter(text: string): string {
 }
 
 /**
- * Returns the text from which to take an agent's letter. Ignores a label that only repeats the agent's kind:
- * all kinds from the registry start with the same word, so they would all get the same letter.
+ * Returns the text whose first letter represents an agent without an icon. Ignores a label that only repeats
+ * the agent's kind: all kinds from the registry start with the same word, so they would all get the same
+ * letter.
  */
 export function genericAgentBadgeText(kind: string, fallbackLabel = ''): string {
   const base = normalizeProviderKind(kind)

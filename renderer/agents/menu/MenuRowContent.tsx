@@ -168,7 +168,7 @@ export function menuRowLabel(item: SelectableMenuItem, isFast: boolean): string 
   const { label, providerLabel, subProviderLabel, contextDescription, priceLine, supportsFast } = item
   const { name, hint } = splitModelLabel(label)
   const parts = [
-    // The same text as in the row, because users of voice control say what they see.
+    // Start with the same text that the row shows, because users of voice control say what they see.
     hint ? `${name} ${hint}` : name,
     providerLabel,
     subProviderLabel,

@@ -35,7 +35,7 @@ export function mergeCrewMenuRows(
   ]
 }
 
-/** Returns the crews that match the search, followed by the row that creates a new one. */
+/** Returns the crews (groups of agents) that match the search, followed by the row that creates a new one. */
 export function buildCrewItems(
   { entries, canCreate }: Pick<CrewMenuSection, 'entries' | 'canCreate'>,
   search: string,

@@ -38,7 +38,9 @@ export type ModelItem = ProviderFields & {
   optionHint?: string
   showProviderIcon?: boolean
   supportsFast?: boolean
-  /** Set if the row stands for a family of similar models. Another control then selects one of these. */
+  /**
+   * Set if the row stands for a family of similar models. Another control then selects one of these models.
+   */
   familyModelIds?: string[]
   favoriteRef?: ModelPick
   recentRef?: ModelPick

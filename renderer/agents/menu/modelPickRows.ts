@@ -32,7 +32,7 @@ export type ModelPickCache = {
 
 const caches = new WeakMap<ProviderCapabilities, ModelPickCache>()
 
-/** Returns everything that a search needs. Computed once per capabilities object and language. */
+/** Returns the rows and names of an agent's models. Computed once per capabilities object and language. */
 export function getModelPickCache(capabilities: ProviderCapabilities): ModelPickCache {
   const cached = caches.get(capabilities)
   if (cached?.locale === i18n.locale) return cached

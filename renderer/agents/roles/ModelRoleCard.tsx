@@ -64,8 +64,8 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
   const reset = useEffectEvent(() => onConfigChange({ provider: 'auto', ...UNSET }, { kind: 'reset' }))
   const hasReset = useRef(false)
   useEffect(() => {
-    // Reset an unusable choice only once. If the host rejects the change, the old choice comes back, and this
-    // effect would repeat endlessly.
+    // Deselect an unsuitable agent only once. If the host rejects the change, that agent is selected again, and
+    // this effect would repeat endlessly.
     if (!isUnfit || isReadOnly || hasReset.current) return
     hasReset.current = true
     reset()

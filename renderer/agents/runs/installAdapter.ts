@@ -3,7 +3,10 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { agentRegistryClientForHost } from '../agentRegistryClient.ts'
 import { refreshAgentStatusOn } from '../statuses/detectAgents.ts'
 
-/** Installs the adapter that an agent requires on a host, then refreshes the agent's status. */
+/**
+ * Installs the program (adapter) through which a host communicates with an agent, then refreshes the agent's
+ * status.
+ */
 export async function installAdapter(
   agentId: string,
   status: AgentStatus,

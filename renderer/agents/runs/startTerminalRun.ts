@@ -73,7 +73,8 @@ export async function resumeTerminalRun(): Promise<void> {
   const { remoteServerId: hostKey } = left.projectLocation
   const isLeft = await isShellRunning(left.shellId, hostKey)
   if (useUnfinishedRun.getState().run !== left) return
-  // The code that waited for the command was lost with the reload, so refresh the agents here.
+  // The code that started the command would refresh the agents afterwards, but it was lost when the page was
+  // reloaded. So do that here.
   const refresh = () => ignoreFailure(detectAgents(hostKey, []))
   if (isLeft) {
     adoptShell(left.shellId, hostKey)

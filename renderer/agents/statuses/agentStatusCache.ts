@@ -18,7 +18,7 @@ export type CachedAgentStatuses = {
   wslAgentStatuses: AgentStatus[]
   windowsLoaded: boolean
   wslLoaded: boolean
-  /** Whether a host has ever sent a list of agents. The discovery screen no longer opens by itself then. */
+  /** Whether a host has ever sent a list of agents. If so, the discovery screen no longer opens by itself. */
   hasCompletedDiscovery: boolean
 }
 

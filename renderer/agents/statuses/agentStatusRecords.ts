@@ -54,8 +54,8 @@ type ParsedSnapshot = {
 }
 
 /**
- * Parses stored lists of any format. `fromCache` is only true if no agent was left out because of an old
- * format.
+ * Parses a stored list of agents, which an older version of the app may have written. `fromCache` is false if
+ * agents were left out because their stored format is too old.
  */
 export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   const { version, windows = [], wsl = [] } = isRecord(snapshot) ? snapshot : {}

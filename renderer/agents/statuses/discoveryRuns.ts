@@ -60,8 +60,8 @@ export async function rediscoverAgents(
 }
 
 /**
- * Searches for these agents again, each in the environment where it was found. If `kind` is set, also
- * searches for that agent in all of these environments.
+ * Searches for these agents again, each where it was found: on the machine itself or in a WSL distribution.
+ * If `kind` is set, also searches for that agent in all of these places.
  */
 export async function refreshAgentKinds(statuses: readonly AgentStatus[], kind?: string): Promise<void> {
   if (statuses.length === 0) return
@@ -109,7 +109,7 @@ export function stopAgentDiscovery(): void {
   )
 }
 
-/** The running searches on paired hosts. Maps a host's connection key to its name. */
+/** The paired hosts that are currently searching for agents. Maps a host's connection key to its name. */
 export const useRemoteDiscoveryStore = create<{ running: ReadonlyMap<string, string> }>(() => ({
   running: new Map(),
 }))
@@ -130,7 +130,10 @@ export async function runRemoteDiscovery(
   }
 }
 
-/** Creates a single request for all agents that must be searched for in the same environments. */
+/**
+ * Groups the agents by the places (the machine itself or WSL distributions) in which to search, so that each
+ * group needs only one request.
+ */
 function groupByEnvironments(statuses: readonly AgentStatus[], furtherKind: string | undefined) {
   const requests = new Map<string, { agentKinds: string[]; envs: AgentEnvironment[] }>()
   for (const kind of new Set([

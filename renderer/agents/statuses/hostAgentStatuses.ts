@@ -12,8 +12,8 @@ import {
 } from './useAgentDiscoveryStore.ts'
 
 /*
- * The agents of any host. A host is identified by its connection key (`remoteServerId`), and undefined is
- * this window's own.
+ * The agents of any host. A host is identified by its connection key (`remoteServerId`); undefined stands for
+ * this window's own host.
  */
 
 const noStatuses: AgentStatus[] = []

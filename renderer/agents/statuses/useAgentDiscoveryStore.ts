@@ -163,8 +163,8 @@ export function matchesDiscoveryScope(
 }
 
 /**
- * Merges an answer to a request that was sent when the store had the state `before`. Skips statuses that have
- * changed since.
+ * Merges agent statuses that were requested from a host when the store had the state `before`. Skips those
+ * that have changed in the store since that request.
  */
 export function mergeAgentStatusesIfUnchanged(
   { windows, wsl }: AgentStatusLists,

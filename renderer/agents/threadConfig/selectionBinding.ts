@@ -32,7 +32,7 @@ export type SelectionBindingEdit =
   /** The selection was moved to another agent or presentation mode. */
   | { type: 'owner-retarget' }
   | { type: 'independent-carrier-edit'; axes: readonly SelectionBindingAxis[] }
-  /** The running session has changed these settings itself. */
+  /** The running session has reported that it applies these settings. */
   | { type: 'native-ack'; axes: readonly SelectionBindingAxis[] }
   | { type: 'unrelated-edit' }
 

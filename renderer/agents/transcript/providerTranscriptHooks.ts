@@ -8,8 +8,8 @@ import { type HtmlVisualFileSegment, splitHtmlVisualFileReferences } from './spl
 type SessionPlace = { projectLocation: ProjectLocation; sessionId?: string; homeDir?: string }
 
 /**
- * How an agent's messages differ from normal Markdown. Not part of the manifest, which is loaded without a
- * Markdown parser.
+ * How an agent's messages differ from normal Markdown. Separate from `ProviderManifest`, which is loaded
+ * without a Markdown parser.
  */
 export type ProviderTranscriptHooks = {
   formatTranscriptMarkdown?: (markdown: string) => string

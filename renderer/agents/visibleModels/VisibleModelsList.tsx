@@ -19,7 +19,10 @@ export type VisibleModelsListProps = {
   label: string
   visibility: ModelVisibility
   onToggle: (rows: readonly VisibleModelRow[]) => void
-  /** For agents that can be disabled as a whole. The selection of their models is kept. */
+  /**
+   * Enables or disables an agent as a whole, and keeps the selection of its models. Undefined if that isn't
+   * possible.
+   */
   onToggleProvider?: (provider: VisibleModelsGroup) => void
   onLeaveTop: () => void
 }

@@ -9,7 +9,7 @@ type Props = {
   matches: readonly { group: VisibleModelsGroup; rows: readonly VisibleModelRow[] }[]
   isSearching: boolean
   asChips: boolean
-  /** Undefined while search results of all agents are shown. */
+  /** The agent whose models are shown. Undefined while search results of all agents are shown. */
   shownKind: string | undefined
   visibility: ModelVisibility
   onChoose: (kind: string | undefined) => void

@@ -24,8 +24,8 @@ export function matchAcrossSurfaces(
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // The rows that can still get a model from `source`, because a row has at most one model of each mode or
-    // runtime.
+    // The rows that have no model of this `source` (a mode or runtime) yet. A row takes only one model of
+    // each.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)

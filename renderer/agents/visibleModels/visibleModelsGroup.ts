@@ -1,6 +1,6 @@
 /**
- * The stored list of hidden models to which a row belongs, and the ids that it contains while the row is
- * hidden. A row for a model family has several ids.
+ * Where to store that a row is hidden: the key of a list of hidden models, and the ids to add to that list. A
+ * row for a model family has several ids.
  */
 export type VisibleModelsTarget = { hiddenModelsKey: string; modelIds: readonly string[] }
 

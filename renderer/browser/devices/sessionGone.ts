@@ -1,4 +1,2 @@
-/**
- * The HTTP statuses that mean that a device session no longer exists on the host, so it needn't be detached.
- */
+/** The HTTP statuses with which a host reports that a device session no longer exists. */
 export const SESSION_GONE = [401, 403, 404, 410]

@@ -125,7 +125,8 @@ export function BrowserMirrorView({
       event.pointerType === 'mouse' && at - last.at < 500 && Math.hypot(x - last.x, y - last.y) < 5
     lastTap.current = { at, x, y, clicks: isAgain ? (clicks % 3) + 1 : 1 }
     sendBrowserMirrorInput({ kind: 'tap', ...point, clicks: lastTap.current.clicks })
-    // Send all following keys to the page. On a phone, this also opens the keyboard.
+    // Focus the hidden text field, which sends all following keys to the page. On a phone, this also opens
+    // the keyboard.
     field.current?.focus({ preventScroll: true })
   }
 

@@ -63,7 +63,8 @@ export function EmbeddedPage({ tabId, visible }: { tabId: string; visible: boole
     ignoreFailure(callHost('browserAttachWebContents', { tabId, webContentsId: viewId }))
     return () => {
       watcher.disconnect()
-      // Remove the page's question, because a hidden page accepts no answer. It asks again when it is shown.
+      // Remove the page's question (such as a `confirm` dialog), because a hidden page accepts no answer. The
+      // page asks again when it is shown.
       setQuestion(null)
       ignoreFailure(callHost('hidePage', viewId))
     }

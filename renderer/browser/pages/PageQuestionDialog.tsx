@@ -11,7 +11,8 @@ type Answer = Omit<PageAnswer, 'viewId'>
 type Props = { question: PageQuestion | null; onAnswer: (answer: Answer) => void }
 
 /**
- * Shows a question that a page asks, or lets the user choose files for it. The page is blocked until then.
+ * Shows a question that a page asks, or lets the user choose files for it. The page is blocked until the user
+ * answers.
  */
 export function PageQuestionDialog({ question, onAnswer }: Props) {
   const chooseFiles = useEffectEvent(async () => {

@@ -29,7 +29,7 @@ export interface BrowserPickCapture {
   mimeType: string
   selector: string
   sourceUrl: string
-  /** Where to open the menu of threads: just below the element, in the window's coordinates. */
+  /** Where to open the menu of threads: just below the picked element, in the window's coordinates. */
   anchorX?: number
   anchorY?: number
 }

@@ -37,8 +37,8 @@ type Props = {
 export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewChange }: Props) {
   const input = useRef<HTMLInputElement>(null)
   /**
-   * The text that the user is editing. Undefined while the field doesn't have the focus. It shows the page's
-   * address then.
+   * The text that the user is editing. Undefined while the field doesn't have the focus and shows the page's
+   * address.
    */
   const [typed, setTyped] = useState<string>()
   const [rows, setRows] = useState<BrowserAddressSuggestion[]>([])
@@ -238,7 +238,7 @@ function SuggestionPopup(props: {
         >
           <RowIcon kind={kind} value={value} />
           <span className="min-w-0 flex-1 truncate">{label}</span>
-          {/* Hide the detail in a narrow list, where both texts would be too short to read. */}
+          {/* Hide the detail if the list is narrow, because it would leave too little space for the label. */}
           {detail && detail !== label && (
             <span className="max-w-[50%] truncate text-xs text-muted @max-[320px]:hidden">{detail}</span>
           )}

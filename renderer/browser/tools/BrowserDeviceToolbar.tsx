@@ -100,7 +100,8 @@ function useEmulationChange(tabId: string, shown: BrowserDeviceEmulation) {
 
 function SideField(props: { label: string; value: number; onCommit: (side: number) => void }) {
   const { label, value, onCommit } = props
-  // The typed text, and the value that it replaces. Ignored as soon as the host reports another value.
+  // The text that the user is typing, and the value that it replaces. If the host reports another value in
+  // the meantime, the text is ignored.
   const [typed, setTyped] = useState<{ text: string; over: number }>()
   const text = typed?.over === value ? typed.text : String(value)
   return (

@@ -22,7 +22,10 @@ function BrowserImportDialog() {
   const { value: sources, error } = useLoaded('sources', () => callHost('browserListImportSources'), {
     onFailure: () => toast.danger(t("The browsers of this computer couldn't be read.")),
   })
-  /** Undefined until the user changes the selection. Everything from the first browser is selected then. */
+  /**
+   * The user's selection. Undefined until the user changes it; until then, everything from the first browser
+   * is selected.
+   */
   const [chosen, setChoice] = useState<Choice>()
   const choice = chosen ?? allOf(sources?.[0])
   const [isImporting, setImporting] = useState(false)

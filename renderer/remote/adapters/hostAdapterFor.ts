@@ -6,7 +6,7 @@ import { pairedHostAdapter } from './pairedHostAdapter.ts'
 import type { HostAdapter } from './types.ts'
 
 /**
- * Returns the adapter of the host that owns a thread or project, or undefined for one that only exists in
+ * Returns the connection to the host that owns a thread or project, or undefined for one that only exists in
  * this window.
  */
 export function hostAdapterFor(record: OwnedRecord | null | undefined): HostAdapter | undefined {
@@ -26,8 +26,8 @@ export function hostAdapterForProjectId(projectId: string): HostAdapter | undefi
 }
 
 /**
- * Returns the adapter of a paired host. Without a connection key, returns that of the desktop window's own
- * back end.
+ * Returns the current connection to a paired host. Without a connection key, returns the one to the desktop
+ * window's own back end.
  */
 export function hostAdapterForConnection(connectionKey: string | undefined): HostAdapter | undefined {
   if (connectionKey) return pairedHostAdapter(connectionKey, '')

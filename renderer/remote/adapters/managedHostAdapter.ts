@@ -17,8 +17,8 @@ import { commitManagedThreadRows } from '../rows/commitManagedRows.ts'
 import type { HostAdapter } from './types.ts'
 
 /**
- * Creates the adapter for a thread or project of a desktop window's own back end. It is bound to the current
- * connection.
+ * Returns the current connection through which a desktop window works with a thread or project of its own
+ * back end.
  */
 export function managedHostAdapter(hostId: string): HostAdapter {
   const session = getManagedLoopbackHost()

@@ -33,8 +33,8 @@ import { scheduleServerRefresh } from '../connect/refresh.ts'
 import { changedRowSequence, threadStateSequence } from '../connect/rowSequences.ts'
 
 /**
- * Creates the adapter for a thread or project of a paired host. It is bound to the current connection, and
- * `isCurrent` returns false once that was replaced.
+ * Returns the current connection through which this window works with a thread or project of a paired host.
+ * `isCurrent` returns false once that connection was replaced.
  */
 export function pairedHostAdapter(connectionKey: string, hostId: string): HostAdapter {
   const key = connectionKey

@@ -20,7 +20,7 @@ export interface HostAdapter extends HostConnectionAdapter {
   /** Records which of the host's events this window has applied. */
   readonly session: EventSequenceTracker
   readonly isConnected: boolean
-  /** Whether the terminal output is loaded separately from histories. */
+  /** Whether the host sends terminal output separately, and not as part of a thread's history. */
   readonly omitsHistoryScrollback: boolean
   /**
    * The key under which the host's recent histories are cached. Undefined while the cached ones could belong
@@ -30,7 +30,7 @@ export interface HostAdapter extends HostConnectionAdapter {
   readonly runsOnThisMachine: boolean
   readonly catalogOrder: ThreadOrderFence
   /**
-   * Calls the listener once the connection was replaced, possibly several times. Returns a function that
+   * Calls the listener once the connection was replaced, possibly more than once. Returns a function that
    * unsubscribes.
    */
   onReplaced: (listener: () => void) => () => void

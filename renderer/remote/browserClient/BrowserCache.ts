@@ -78,7 +78,8 @@ export class BrowserCache {
       const records = (await withinTime(this.#open())).transaction(store, 'readwrite').objectStore(store)
       records.delete(keysWithPrefix(prefix))
     } catch {
-      // Ignore the error: the records will be removed eventually, since the oldest ones are dropped first.
+      // Ignore the error: records that couldn't be deleted are removed eventually, since the oldest ones are
+      // dropped first.
     }
   }
 

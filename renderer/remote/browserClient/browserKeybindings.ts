@@ -20,8 +20,8 @@ const isKeptByBrowser = ({ key = '' }: KeybindingEntry) =>
   /^Ctrl\+(?:(?:Shift\+)?(?:[NTW]|Tab|Page.*)|Shift\+P)$/.test(key)
 
 /**
- * Moves shortcuts that the browser reserves behind the others. Hints show the first shortcut of a command, so
- * that one should work.
+ * Moves shortcuts that the browser reserves behind the others. Hints show only the first shortcut of a
+ * command, so the browser must not reserve that one.
  */
 export const BROWSER_DEFAULT_KEYBINDINGS: KeybindingsFile = {
   ...DEFAULT_KEYBINDINGS,

@@ -24,8 +24,8 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 /*
  * In a browser, the settings views edit the window's own store, though most settings belong to the page's
  * host. The host's settings are copied into the store whenever they are read, and the user's changes are sent
- * to the host one after another. Reads are numbered, because an old answer may arrive after that to a later
- * change.
+ * to the host one after another. Reads are numbered, because the answer to an old read may arrive after the
+ * answer to a later change.
  */
 
 type SettingsClient = Pick<RemoteHostClient, 'settings' | 'updateSettings'>
@@ -45,7 +45,10 @@ let mirror: DesktopSettings | undefined
  * user's unsent changes are based on them.
  */
 let lastMirror: Settings = {}
-/** Incremented when the page switches to another host or client, which invalidates everything in progress. */
+/**
+ * Incremented when the page switches to another host or client, which makes the answers to running requests
+ * obsolete.
+ */
 let resetGeneration = 0
 let readSequence = 0
 let appliedReadSequence = 0
@@ -194,8 +197,8 @@ async function returnToHostSettings(client: SettingsClient): Promise<void> {
 }
 
 /**
- * Applies settings from the host, and makes all reads that are still in progress obsolete. While `mirror` is
- * undefined, pass the complete settings.
+ * Applies settings from the host, and makes all reads that are still in progress obsolete. If the host's
+ * settings aren't loaded yet (`mirror` is undefined), `settings` must be complete.
  */
 function applyHostSettings(settings: Settings): void {
   appliedReadSequence = ++readSequence

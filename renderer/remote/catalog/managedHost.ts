@@ -9,7 +9,9 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
  * `remoteServerId`. The window reaches it over HTTP, like a paired host.
  */
 
-/** Used for the back end's projects and threads where those of a paired host have a connection key. */
+/**
+ * Identifies this window's own back end in places where paired hosts are identified by their connection key.
+ */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
 /** Schedules reading the back end's projects and threads again. */

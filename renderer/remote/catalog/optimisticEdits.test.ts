@@ -60,7 +60,7 @@ it('lays a change over the rows of its host until the host has caught up', async
   await renamed
   expect(receive().title).toBe('new')
   expect(receive({ title: 'new', updatedAt: 'there' }).updatedAt).toBe('there')
-  // The host has confirmed the change, so its value is used again from now on.
+  // The host has confirmed the new title, so later titles from the host are used again.
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
 })
 

@@ -13,7 +13,7 @@ interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
   /**
-   * Set once a later write has replaced this one, and sends its value as well. Settles with the result of the
+   * Set once a later write has replaced this one and also sends its value. Settles with the result of that
    * later write.
    */
   replacement: Promise<void> | undefined

@@ -132,8 +132,8 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setSessionExpired(key)
-      // The user can only pair a host again directly, and not a machine that is reached through another host.
-      // So only mark the former as refused.
+      // The user can pair a host again only if it is reached directly, and not through another host. So only
+      // mark directly paired hosts as refused.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }

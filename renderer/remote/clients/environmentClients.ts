@@ -3,8 +3,8 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import type { RemoteServer } from '../servers/types.ts'
 
 /**
- * A session with an environment, which is reached through its parent host and requires that host's
- * credentials as well.
+ * A session with an environment, which is a machine behind another host. Requests need the credentials of
+ * both.
  */
 export interface EnvironmentSession {
   client: RemoteHostClient

@@ -54,7 +54,7 @@ type Timer = ReturnType<typeof setTimeout>
 const OPEN = 1
 const { connectTimeoutMs, healthPingIntervalMs, reconnectBaseMs, reconnectMaxMs, unauthorizedReconnectMs } =
   REMOTE_CONNECTION_TIMINGS
-/** The number of consecutive refusals after which reconnects are attempted only at long intervals. */
+/** After this many refusals in a row, connecting to the host is only retried at long intervals. */
 const UNAUTHORIZED_RETRIES = 3
 /**
  * The number of consecutive sockets that may fail to open although the host has just issued a ticket. After
@@ -66,7 +66,10 @@ const BLOCKED_SOCKETS = 3
  * events are still shown. After a whole night, the user doesn't want one for each thread.
  */
 const SHORT_BREAK_MS = 5 * 60_000
-/** When each host last sent a message. The time at which its socket closed could be much later. */
+/**
+ * When each host last sent a message, to calculate how long the connection was interrupted. Its socket may
+ * only be closed much later.
+ */
 const lastHeard = new PerHost<number>()
 
 /**
@@ -288,8 +291,8 @@ export class HostEventSocket implements HostSocketEntry {
     // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // Also read the lists if that of the agents is missing: reading it has failed before, and nothing else
-    // would retry that.
+    // Also read the host's lists if its agents are still missing: reading them has failed before, and nothing
+    // else would retry that.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

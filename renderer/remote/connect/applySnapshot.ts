@@ -56,8 +56,8 @@ export function applySnapshot(
 }
 
 /**
- * Applies what the host sent along with the first page of its projects and threads. The catalog sync applies
- * the projects and threads themselves.
+ * Applies everything else that the host sent along with the first page of its projects and threads, such as
+ * its workspaces. The catalog sync applies the projects and threads themselves.
  */
 export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
   setHostWorkspaces(key, page.workspaces)

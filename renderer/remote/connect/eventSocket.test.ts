@@ -184,7 +184,7 @@ it('stops when the host speaks another protocol', async () => {
   await connect()
   await vi.advanceTimersByTimeAsync(300_000)
   expect(websocketTicket).toHaveBeenCalledOnce()
-  // The client may still understand other responses of the host, but they must not hide the error about its
+  // Receiving a host's lists normally sets its status to `online`, but that must not hide the error about its
   // version.
   setHostRows('desk', { threads: [] })
   expect(remoteServers.getState().runtime.desk).toMatchObject({

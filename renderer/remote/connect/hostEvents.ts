@@ -119,7 +119,7 @@ function tellIfStillNews(connectionKey: string, event: HostMessage): void {
   }, CATCH_UP_MS)
 }
 
-/** Reports that files have changed. The resulting git state arrives separately, as a patch. */
+/** Refreshes the views that show changed files of the host. The resulting git state arrives separately. */
 function noteFilesChanged(connectionKey: string, event: HostMessage): void {
   const notice = FolderChangeNoticeSchema.safeParse(event).data
   if (notice) filesChanged(remoteProjectId(connectionKey, notice.projectId), notice.worktreePath)

@@ -10,7 +10,7 @@ export interface HostFrameSource {
   connectionKey: string
   /** Whether the socket was opened to resume after a certain event. */
   isResuming: boolean
-  /** Whether the last socket ended recently, so that notifications from the meantime are still relevant. */
+  /** Whether the last socket ended recently, so that notifications about missed events are still relevant. */
   isShortBreak: boolean
   acceptPong: (id: string | undefined) => void
   /** Called when an event is missing, so that the socket has to be replaced. */

@@ -38,8 +38,8 @@ function forgetThreadHistories(connectionKey: string): void {
   sequenceResumeTracker.clearSequenceTracking()
   for (const hostThreadId of followedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // Drop the thread's queued events. Its history is read again and contains them, and without stored
-    // sequences they couldn't be recognized as duplicates.
+    // Drop the thread's queued events, because its history is read again and contains them. They couldn't be
+    // recognized as duplicates, since the numbers of the applied events were just deleted.
     getRuntimeEventPipeline().discardQueued(threadId)
     forgetRuntimeHistoryScans(threadId)
     forgetViewedThread(threadId)

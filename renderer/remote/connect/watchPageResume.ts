@@ -32,8 +32,8 @@ export function watchPageResume(
       isQueued = false
       const forceTransportReconnect = isForced
       isForced = false
-      // The page can notice the same sleep twice, seconds apart. Reset the time, so that it only reconnects
-      // once.
+      // The page can notice twice, seconds apart, that the machine was asleep. Reset the time, so that it
+      // only reconnects once.
       if (forceTransportReconnect) lastLookAt = now()
       // Ignore errors, since they are shown in the status of each host.
       if (canResume()) onResume({ forceTransportReconnect }).catch(() => undefined)

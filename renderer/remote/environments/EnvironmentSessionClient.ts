@@ -22,8 +22,8 @@ const PARENT_REPAIR_CODE = 'environment_parent_repair_required'
 type MediaSource = Awaited<ReturnType<RemoteHostClient['createMediaSource']>>
 
 /**
- * The client of an environment, which is reached through a parent host. The parent requires its own token
- * with every request. URLs, which can't have headers, include a ticket of the parent instead.
+ * The client of an environment, which is a machine behind another host (its parent). The parent requires its
+ * own token with every request. URLs, which can't have headers, include a ticket of the parent instead.
  */
 export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
@@ -36,7 +36,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
     // A transport policy restricts the page to a single host that is reached directly, so refuse all requests
-    // to environments.
+    // to environments (machines behind another host).
     const send = runtimePorts.transportPolicy
       ? () => Promise.reject(hostUnreachableError())
       : remoteHttpBridgeFetch
@@ -75,7 +75,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     try {
       return await super.requestJson(path, options, flags)
     } catch (error) {
-      // While the environment's token is being refreshed, that of the parent host isn't renewed
+      // While the environment's token is being refreshed, the parent host's token isn't renewed
       // automatically, so do it here.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
@@ -164,8 +164,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
   }
 
   /**
-   * If the parent host refused the request, renews the token for that host. The environment's own token is
-   * still valid and must be kept.
+   * If the parent host refused the request, renews the token for that host. The token for the environment
+   * (the machine behind it) is still valid and must be kept.
    */
   protected override async renewAuthorization(
     refused: string | undefined,
@@ -200,8 +200,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
 }
 
 /**
- * Converts the parent host's error for an unreachable environment to a connection error, so that it is
- * treated like any other unreachable host.
+ * If the parent host reports that it can't reach the environment behind it, converts that to a connection
+ * error, so that the environment is treated like any other unreachable host.
  */
 function explainUnreachable(error: unknown): unknown {
   if (!(error instanceof RemoteRequestError) || error.code !== 'environment_unreachable') return error

@@ -6,8 +6,8 @@ import type { RemoteServer } from '../servers/types.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 
 /**
- * Returns the address of the host through which environments are reached. Undefined if that host is unknown
- * or hasn't described itself yet.
+ * Returns the address of a parent host, through which other machines (its environments) are reached.
+ * Undefined if the host is unknown or hasn't described itself yet.
  */
 export function environmentParentEndpoint(parent: EnvironmentParentRef): string | undefined {
   return parent.kind === 'managed'
@@ -15,12 +15,18 @@ export function environmentParentEndpoint(parent: EnvironmentParentRef): string 
     : findRemoteServer(remoteServers.getState(), parent.connectionId)?.endpoint
 }
 
-/** The endpoint of an environment is a path below that of its parent host. */
+/**
+ * Returns the endpoint of an environment (a machine behind another host): a path below the endpoint of that
+ * host.
+ */
 export function environmentEndpointFor(parentEndpoint: string, environmentId: string): string {
   return parentEndpoint.replace(/\/+$/, '') + environmentPath(environmentId)
 }
 
-/** Returns the current endpoint of an environment, or undefined while its parent host is unavailable. */
+/**
+ * Returns the current endpoint of an environment (a machine behind another host), or undefined while that
+ * host is unavailable.
+ */
 export function environmentEndpointOf({ transport }: RemoteServer): string | undefined {
   const parent = environmentTransportParent(transport)
   const endpoint = parent && environmentParentEndpoint(parent)

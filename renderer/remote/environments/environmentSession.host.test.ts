@@ -32,7 +32,7 @@ const sessions = {
 } as unknown as Sessions
 
 let child: TestHost
-/** The port under which the parent host reaches the environment. */
+/** The port under which the parent host reaches the environment (the machine behind it). */
 let port: number | undefined
 const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({
@@ -115,7 +115,7 @@ it('lets nobody through without a token of the parent', async () => {
   await expect(
     new Promise((resolve, reject) => socket.once('open', resolve).once('error', reject)),
   ).rejects.toThrow()
-  // A refusal by the environment itself must not renew the token for the parent host.
+  // If the environment itself refuses a request, the token for its parent host must not be renewed.
   await expect(connect('nonsense').listEnvironments()).rejects.toMatchObject({ status: 401 })
   expect(parent.ensureLive).not.toHaveBeenCalled()
 })

@@ -34,7 +34,7 @@ export async function pairEnvironmentDevice(
   try {
     const grant = await client.exchangePairingCredential({ credential: pairingCredential })
     client.accessToken = grant.accessToken
-    // The environment was set up again or is another machine, so the former host is unreachable. Remove it
+    // The machine was set up again or replaced by another one, so the former host is unreachable. Remove it
     // before storing the new token, which uses the same key.
     if (before && isAnother) await removeServer(remoteServerConnectionKey(before))
     if (grant.refreshToken) {
@@ -62,7 +62,10 @@ export async function pairEnvironmentDevice(
   }
 }
 
-/** Returns this client's record of an environment, or undefined if it isn't paired with it. */
+/**
+ * Returns this client's record of an environment (a machine behind another host), or undefined if they aren't
+ * paired.
+ */
 export function findEnvironmentServer(
   parent: EnvironmentParentRef,
   environmentId: string,

@@ -6,7 +6,7 @@ import { clientForServer } from '../clients/clientFor.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** The functions of a parent host that an environment's client needs. */
+/** The functions of a parent host that are needed to reach a machine behind it (an environment). */
 export interface ParentAuthority {
   certFingerprint: string | undefined
   accessToken: () => string | undefined
@@ -29,7 +29,10 @@ export function parentUnavailable(): Error {
   return new Error(t("The parent host isn't available."))
 }
 
-/** Returns the client of a parent host. Throws if that host isn't available. */
+/**
+ * Returns the client of a parent host, through which other machines are reached. Throws if that host isn't
+ * available.
+ */
 export function parentClient(parent: EnvironmentParentRef): RemoteHostClient {
   if (parent.kind === 'managed') {
     const client = getManagedAuthorityFor(parent)?.client
@@ -54,7 +57,10 @@ export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<voi
   return renewal
 }
 
-/** Returns the functions of a parent host that its environments need, or undefined if the host is unknown. */
+/**
+ * Returns the functions of a parent host that are needed to reach the machines behind it (its environments).
+ * Undefined if the host is unknown.
+ */
 export function parentAuthorityFor(
   parent: EnvironmentParentRef,
   environmentId: string,
@@ -65,7 +71,7 @@ export function parentAuthorityFor(
       : findRemoteServer(remoteServers.getState(), parent.connectionId)
   const known = findParent()
   if (!known) return undefined
-  // Look up the client for each request, since that of the parent host may be replaced.
+  // Look up the parent host's client for each request, because it may be replaced.
   const ask = async <Result>(work: (client: RemoteHostClient) => Promise<Result>) =>
     work(parentClient(parent))
   return {

@@ -22,7 +22,10 @@ type Session = {
 
 const sessions = new PerHost<Session>(({ client }) => client.dispose())
 
-/** Returns the session of an environment, or undefined while its parent host is unavailable. */
+/**
+ * Returns the session of an environment (a machine behind another host), or undefined while that host is
+ * unavailable.
+ */
 export function environmentSessionFor(server: RemoteServer): Session | undefined {
   const parent = environmentTransportParent(server.transport)
   const endpoint = environmentEndpointOf(server)

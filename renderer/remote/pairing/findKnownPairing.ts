@@ -3,7 +3,10 @@ import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 import { remoteServers } from '../servers/state.ts'
 import type { RemoteServer } from '../servers/types.ts'
 
-/** Kept short, because the user is waiting for the pairing, and an offline host never responds. */
+/**
+ * How long to wait for the known host's answer. Short, because the user is waiting, and an offline host never
+ * responds.
+ */
 const PATIENCE_MS = 3000
 
 type NewHost = Pick<RemoteServer, 'desktopId' | 'endpoint' | 'transport' | 'hostKey' | 'hostPlace'> & {

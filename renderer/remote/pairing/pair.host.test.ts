@@ -240,8 +240,9 @@ it('keeps machines with the same id beside each other, and knows each of them ag
     const { desktopId, hostKey } = await pair(first)
     expect((await pair(copy)).desktopId).toBe(desktopId)
     expect(endpoints()).toEqual([first.address, copy.address])
-    // Each restart moves a host to a new address. When the copy moves, the first host still responds at its
-    // own address. When the first host moves, nothing responds at its old one.
+    // Each restart moves a host to a new address. When the second host (`copy`, with the same data) moves,
+    // the first one still responds at its own address. When the first one moves, nothing responds at its old
+    // address.
     await copy.restart()
     await pair(copy)
     expect(endpoints()).toEqual([first.address, copy.address])

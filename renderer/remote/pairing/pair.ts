@@ -41,7 +41,7 @@ export interface HostInvitation {
 
 /**
  * Exchanges a one-time credential for tokens, and adds the host to this client. If the same host is paired
- * twice at the same time, the later pairing wins. The other one ends early, but still returns a record.
+ * twice at the same time, the later pairing wins. The earlier one stops, but still returns the host's record.
  */
 export async function pairHost(invitation: HostInvitation): Promise<RemoteServer> {
   const endpoint = normalizePairingEndpoint(invitation.endpoint)
@@ -177,7 +177,10 @@ async function redeem({ credential, certFingerprint }: HostInvitation, endpoint:
   }
 }
 
-/** Loads the stored data first, since it would otherwise overwrite the new host and its projects later. */
+/**
+ * Loads the stored hosts and projects before new ones are added. If they were loaded later, they would
+ * overwrite the new ones.
+ */
 async function readStores(): Promise<void> {
   await Promise.all([
     remoteServers.persist.hasHydrated() || rehydrateRemoteServers(),

@@ -28,7 +28,7 @@ interface ThreadRowOptions {
 
 /**
  * Converts the host's threads to those of this client, including changes by the user that the host may not
- * have applied yet. `pending` contains the remaining changes of each thread whose pending state was updated.
+ * have applied yet. `pending` contains what is left of these changes, by thread id.
  */
 export function buildRemoteThreadRows(
   key: string,

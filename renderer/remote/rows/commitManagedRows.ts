@@ -32,8 +32,8 @@ export function commitManagedThreadRows(rows: readonly Thread[], staleThreadIds:
     const { thread, pending } = mergeIncomingThreadRow({ ...state, pendingByThreadId }, local, row)
     pendingByThreadId = pending
     if (local && thread.archived && !local.archived) archivedIds.push(row.id)
-    // If the agents differ, the host hasn't applied the user's change to another agent yet, so its
-    // configuration is outdated.
+    // If the agents differ, the user has selected another agent and the host hasn't applied that yet, so the
+    // host's configuration is outdated.
     const isOfSameAgent = thread.agentKind === row.agentKind
     if (isOfSameAgent && !isSameData(configs[row.id], row.config))
       configs = setKey(configs, row.id, row.config)

@@ -10,7 +10,7 @@ import { findRemoteServer, remoteServerConnectionKey } from './remoteServerConne
 import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
-/** The latest request for each host. Only its answer may change the state of the update. */
+/** The latest update request for each host. Only its answer may change what is shown about the update. */
 const requests = new PerHost<object>()
 
 /**
@@ -31,8 +31,8 @@ export const getHostUpdateState = (key: string) =>
   })
 
 /**
- * Whether this desktop updates the host itself. The SSH connection reports which version runs there, and this
- * window's own host provides the newer one.
+ * Whether this desktop updates the host over SSH, because the host can't update itself. This window's own
+ * host provides the newer version.
  */
 export function isUpdatedFromHere(key: string): boolean {
   const server = findRemoteServer(remoteServers.getState(), key)

@@ -17,7 +17,7 @@ import { beginUpdateRequest, forgetHostUpdate, isUpdatedFromHere } from './hostU
 import { findRemoteServer } from './remoteServerConnectionKey.ts'
 import { remoteServers } from './state.ts'
 
-/** The update may have to unpack files and migrate data before the host responds again. */
+/** How long a host may take to restart into an update. It may have to unpack files and migrate data first. */
 const RESTART_DEADLINE_MS = 180_000
 const POLL_INTERVAL_MS = 1500
 
@@ -69,7 +69,7 @@ export async function installHostUpdate(key: string): Promise<void> {
   void waitForRestart(key, status.version, isSamePairing)
 }
 
-/** Replaces the host on an SSH machine. The new one has the same address. */
+/** Replaces the host program on an SSH machine with a newer version, which has the same address. */
 async function replaceSshHost(key: string): Promise<void> {
   const server = serverOf(key)
   if (server?.transport?.kind !== 'ssh') return
@@ -138,7 +138,7 @@ interface PollOptions {
   isCurrent: () => boolean
   /** Called repeatedly until it resolves with true. A rejection counts as false. */
   attempt: () => Promise<boolean>
-  /** Whether further attempts are pointless. */
+  /** Whether further attempts are pointless after this error. */
   isTerminalError: (error: unknown) => boolean
   deadlineMs: number
   intervalMs: number

@@ -39,8 +39,8 @@ export function watchRefusedHosts(): () => void {
     }
     for (const [key, { toastKey, endpoint }] of notices) {
       const known = servers.find((server) => remoteServerConnectionKey(server) === key)
-      // Another usable host at the same address means that the machine was set up and paired again, so the
-      // notice is outdated.
+      // Another usable host at the same address means that the machine was set up and paired again. So close
+      // the notice that the old host refuses this device.
       const isReplaced = servers.some(
         (server) => server.endpoint === endpoint && hasUsableCredentials(server),
       )

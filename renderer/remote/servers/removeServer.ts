@@ -65,8 +65,8 @@ export async function removeServer(
 }
 
 /**
- * Ends the host's shells. Their tabs disappear with its projects, and they can't be closed once the host is
- * forgotten.
+ * Ends the host's open terminals. Call this before the host is forgotten, because their tabs then disappear
+ * and they can no longer be closed.
  */
 async function endShellsOf(key: string): Promise<void> {
   if (remoteServers.getState().runtime[key]?.status !== 'online') return

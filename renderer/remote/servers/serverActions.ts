@@ -90,8 +90,8 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Commands other than updates may create a project that the caller needs, so wait until the list was read
-  // again.
+  // All commands except for updates may create a project that the caller needs, so wait until the host's list
+  // was read again.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result

@@ -24,7 +24,7 @@ import {
 import { emptyStoredServers, migrateRemoteServersPersistedState } from './storedServers.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-/** The document in web storage. Unknown fields are preserved. */
+/** The list of paired hosts as it is in web storage. Unknown fields are preserved. */
 type Envelope = { state: Record<string, unknown>; version?: number }
 type StoredServer = Record<string, unknown> & {
   connectionId?: string
@@ -59,7 +59,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
   #name: string | undefined
   #version: number | undefined
   /**
-   * The document as this window last read or wrote it, including the tokens in use. Undefined before the
+   * The list of hosts as this window last read or wrote it, including the tokens in use. Undefined before the
    * first read.
    */
   #known: StoredServersState | undefined
@@ -160,7 +160,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const changes = await this.#foreignChanges(known, state)
       changes.fields = changes.fields.filter((change) => !this.#isPending(fieldMarker(change)))
       if (Object.values(changes).every((list: unknown[]) => list.length === 0)) return
-      // Read `#known` again, because this window may have changed something in the meantime.
+      // Start from the latest `#known`, because this window may have changed its list of hosts in the
+      // meantime.
       this.#known = applyForeignChanges(this.#known ?? known, changes)
       apply(changes)
     })
@@ -243,7 +244,10 @@ export function applyForeignChanges<State extends StoredServersState>(
 
 type MovedToken = {
   live: RemoteServer
-  /** The access token to keep in the document because the vault couldn't store it. Otherwise empty. */
+  /**
+   * The access token to keep in the stored list of hosts because the vault couldn't store it. Otherwise
+   * empty.
+   */
   token: string
   outcome: 'moved' | 'refused' | 'none'
 }

@@ -70,7 +70,8 @@ export const remoteServers = create<RemoteServersState>()(
 let reading: Promise<void> | undefined
 
 /**
- * Loads the stored hosts. Concurrent callers share one read, because the store would drop the first of two.
+ * Loads the stored hosts. Concurrent callers share one read, because the store would discard the first read
+ * if a second one started.
  */
 export function rehydrateRemoteServers(): Promise<void> {
   reading ??= readStoredServers().finally(() => (reading = undefined))

@@ -6,7 +6,7 @@ import { SshConnectionSchema } from '../../contracts/records/hosts/sshConnection
 import { normalizeScopes } from '../../contracts/wire/scopes.ts'
 import type { RemoteServer, StoredServersState } from './types.ts'
 
-/** The key of the document in web storage. */
+/** The key of the list of paired hosts in web storage. */
 export const REMOTE_SERVERS_STORE = 'quorvane-remote-servers'
 /** Version 0 is a document that is damaged or was created from the former product's data. */
 export const REMOTE_SERVERS_VERSION = 1

@@ -32,7 +32,10 @@ export interface RemoteServer {
   /** Undefined for pairings from before the product was renamed. */
   connectionId?: string
   desktopId: string
-  /** The cache key of the host's recent histories. Each pairing gets a new one, and so starts without any. */
+  /**
+   * The key under which the host's recent conversations are cached. Each pairing gets a new key, so that it
+   * never uses the cache of an earlier one.
+   */
   recentHistoryCacheId?: string
   /** The host's name in this client. If the user has renamed the host here, `remoteLabel` differs. */
   label: string
@@ -131,7 +134,7 @@ export interface LiveServersState {
   runtime: ByConnection<RemoteServerRuntime>
   hostUpdates: ByConnection<HostUpdateState>
   /**
-   * The version into which a host is restarting. Until that is done, the host isn't reconnected
+   * The version to which a host is updating while it restarts. During that time, it isn't reconnected
    * automatically.
    */
   hostUpdateRestarts: ByConnection<string>

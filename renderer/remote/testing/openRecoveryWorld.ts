@@ -32,7 +32,7 @@ export interface RecoveryWorld {
   restartHost: () => Promise<void>
   /**
    * `hostRows` and `hostItems` return the host's data in the same format as `rows` and `items` of the client,
-   * so that both can be compared. The items of a thread come first, then its turns.
+   * so that both can be compared. `hostItems` returns the items of a thread, and then its turns.
    */
   hostRows: () => Promise<string[]>
   hostItems: (threadId: string) => Promise<string[]>
@@ -42,7 +42,7 @@ export interface RecoveryWorld {
 /** What a window shows of the host. Threads are identified by the host's own ids. */
 export interface PairedClient {
   servers: () => RemoteServersStore
-  /** Returns the adapter for the current connection. */
+  /** Returns the window's current connection to the host. */
   host: () => HostAdapter
   rows: () => string[]
   items: (threadId: string) => string[]

@@ -1,6 +1,8 @@
 import { NO_LIVE_SESSION_CODE } from '../../contracts/wire/names.ts'
 
-/** All calls that the host hasn't carried out yet, including those that it has refused. */
+/**
+ * The calls that the host hasn't carried out yet. Refused ones stay here, so that `allAnswered` reports them.
+ */
 const running = new Set<Promise<unknown>>()
 
 /**

@@ -107,8 +107,8 @@ export async function workThroughTroubles(
       await wait(below(60))
     }
     Object.assign(proxy, { answerDelayMs: 0, answersToLose: 0, eventsToSkip: 0 })
-    // A window only notices a missed event when the next one arrives. This event doesn't concern threads, so
-    // it doesn't hide any errors.
+    // A window only notices a missed event when the next one arrives, so cause one here. A change of the
+    // settings doesn't affect threads, so it can't hide errors in them.
     await host.client.post('/api/settings', {})
     await allAnswered()
     await expectSameAsHost()
@@ -134,8 +134,8 @@ export async function workThroughTroubles(
     const isBusy = async () =>
       (await world.hostRows()).some((row) => row.includes('working') || row.includes('launching'))
     await expect.poll(isBusy).toBe(false)
-    // Read the host's state again on each attempt, because a thread pauses briefly before it handles the next
-    // message.
+    // Read the host's state again on each attempt, because it still changes: a thread with queued messages is
+    // idle for a moment before it continues.
     await vi.waitFor(async () => {
       const rows = await world.hostRows()
       expect(client.rows()).toEqual(rows)

@@ -66,6 +66,6 @@ async function moveFormerToken(subject: ConnectionEnvironment): Promise<void> {
     if (!token || !(await writeRefreshTokenToVault(subject, token))) return
     rememberRefreshToken(subject, token)
   }
-  // If deleting the old record fails, it is only checked once more at the next start.
+  // Ignore a failure to delete the old record: it would only be checked once more at the next start.
   ignoreFailure(vault.request('readwrite', 'write', (store) => store.delete(formerKey)))
 }

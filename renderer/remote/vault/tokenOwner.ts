@@ -125,7 +125,7 @@ export function dropRefusedRefreshToken(subject: TokenSubject): void {
 
 const restores = new Map<string, Promise<void>>()
 
-/** Restores the tokens of a host or environment. Concurrent callers share one run. */
+/** Restores the tokens of a host. Concurrent callers share one run. */
 export function runSubjectRestore(subject: TokenSubject, restore: () => Promise<void>): Promise<void> {
   const key = subjectKey(subject)
   const running = restores.get(key)

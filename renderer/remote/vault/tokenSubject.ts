@@ -1,6 +1,6 @@
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-/** The host or environment for which a refresh token is valid. */
+/** The host for which a refresh token is valid. An environment is a machine behind another host. */
 export type TokenSubject =
   | { kind: 'connection'; connectionId: string }
   /** A machine that is reached through another host, but has tokens of its own. */
@@ -10,10 +10,7 @@ export function connectionSubject(connectionKey: string): TokenSubject {
   return { kind: 'connection', connectionId: connectionKey }
 }
 
-/**
- * Returns the key under which the refresh token of a host or environment is stored, both in memory and in the
- * vault.
- */
+/** Returns the key under which the refresh token of a host is stored, both in memory and in the vault. */
 export function subjectKey(subject: TokenSubject): string {
   if (subject.kind === 'connection') return recordKey('refresh', subject.connectionId)
   const { parent, environmentId } = subject
@@ -22,7 +19,8 @@ export function subjectKey(subject: TokenSubject): string {
 }
 
 /**
- * Returns the key that older versions used, in which the parent of an environment was always a paired host.
+ * Returns the key under which older versions stored the token of an environment (a machine behind another
+ * host). In these versions, the other host was always a paired one.
  */
 export function formerEnvironmentKey(connectionId: string, environmentId: string): string {
   return recordKey('environment', connectionId, environmentId)

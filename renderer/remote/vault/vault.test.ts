@@ -138,7 +138,7 @@ describe('two tabs that refresh the same token', () => {
     expect(one.current()).toEqual({ accessToken: 'a1', refreshToken: 'r1' })
     expect(other.current()).toEqual(one.current())
 
-    // Refresh again, first from the tab that only adopted the tokens.
+    // Refresh again, but first in the tab that had only adopted the other tab's tokens.
     await refresh(b, other, host)
     await refresh(a, one, host)
     expect(one.current()).toEqual({ accessToken: 'a2', refreshToken: 'r2' })

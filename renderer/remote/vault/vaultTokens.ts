@@ -71,10 +71,7 @@ export async function readVaultText(key: string): Promise<string | undefined> {
   }
 }
 
-/**
- * Reads the refresh token of a host or environment and, if requested, a connection's access token. Never
- * rejects.
- */
+/** Reads the refresh token of a host and, if requested, a connection's access token. Never rejects. */
 export async function readVaultTokens(
   subject: TokenSubject,
   bearerConnectionKey?: string,
@@ -111,9 +108,7 @@ export async function readRefreshSlot(
   }
 }
 
-/**
- * Writes the tokens of a host or environment if the vault still contains the expected version. Never rejects.
- */
+/** Writes the tokens of a host if the vault still contains the expected version. Never rejects. */
 export function commitVaultTokens(commit: VaultCommit): Promise<VaultCommitResult> {
   const writes = writesOf(commit.subject)
   const { epoch, pending } = writes
@@ -124,7 +119,7 @@ export function commitVaultTokens(commit: VaultCommit): Promise<VaultCommitResul
   return run
 }
 
-/** Deletes the refresh token of a host or environment, even if another window wrote it. Never rejects. */
+/** Deletes the refresh token of a host, even if another window wrote it. Never rejects. */
 export async function deleteRefreshTokenFromVault(subject: TokenSubject): Promise<void> {
   await replaceRefreshToken(subject, undefined)
 }
@@ -151,10 +146,7 @@ export async function awaitSubjectWrites(subject: TokenSubject): Promise<void> {
   await writesOf(subject).pending
 }
 
-/**
- * Whether the tokens of a host or environment couldn't be read the last time, so that those in memory may be
- * outdated.
- */
+/** Whether the tokens of a host couldn't be read the last time, so that those in memory may be outdated. */
 export function subjectNeedsRestore(subject: TokenSubject): boolean {
   return writesOf(subject).needsRestore
 }

@@ -39,7 +39,10 @@ class NoPictureError extends Error {
 
 const FIRST_PAUSE_MS = 500
 const MAX_FAILURES = 5
-/** How long to wait for the first picture. Devices send it immediately, even if the screen doesn't change. */
+/**
+ * How long to wait for the first picture before the stream counts as failed. Devices send it immediately,
+ * even if the screen doesn't change.
+ */
 const FIRST_PICTURE_MS = 20_000
 /** Splits a text into pieces that fit in one message, even if every character is escaped. */
 const TEXT_PIECES = /.{1,2000}/gsu

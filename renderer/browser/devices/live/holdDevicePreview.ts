@@ -35,8 +35,8 @@ type Options = {
 }
 
 /**
- * Opens the live preview of a session, and renews it. Returns a function that closes it, and resolves once
- * the host has been informed.
+ * Opens the live preview of a device session, and renews it regularly so that it doesn't expire. Returns a
+ * function that closes the preview, and resolves once the host has been informed.
  */
 export function holdDevicePreview(options: Options): () => Promise<void> {
   const { threadId, session, after } = options

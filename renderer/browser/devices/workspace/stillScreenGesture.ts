@@ -19,8 +19,8 @@ export const normalizedScreenPoint = (
 })
 
 /**
- * Converts a press to a tap or swipe. It contains the id of the frame that the user saw, because the screen
- * may have changed since.
+ * Converts a press to a tap or swipe. The request contains the id of the picture that the user saw, because
+ * the device's screen may look different by now.
  */
 export function screenGesture(start: ScreenPress, end: Point & { at: number }): DeviceActionRequest {
   const { frameId } = start

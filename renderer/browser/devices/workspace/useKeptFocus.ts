@@ -3,8 +3,8 @@ import { useStore } from 'zustand'
 import type { DeviceWorkspaceModel } from './createDeviceWorkspace.ts'
 
 /**
- * Restores the focus after an operation. Controls are disabled meanwhile and lose it. If the user has moved
- * the focus, it stays there.
+ * Restores the focus after an operation, because the controls are disabled during the operation and lose it.
+ * If the user has moved the focus, it stays there.
  */
 export function useKeptFocus(region: RefObject<HTMLElement | null>, { store }: DeviceWorkspaceModel): void {
   const held = useRef<HTMLElement | null>(null)
