@@ -4,7 +4,7 @@ const DOUBLE_PRESS_MS = 400
 
 /**
  * Returns a function that says whether a press outside may close the dialog yet. Right after opening it may
- * not, because the second half of a double click on the opener also lands outside.
+ * not, because the second half of a double click on the button that opened the dialog also lands outside.
  */
 export function useClosingPress(isOpen: boolean): () => boolean {
   const openedAt = useRef(0)

@@ -6,8 +6,8 @@ import { readSystemLanguages, resolveAppLocale } from './locales.ts'
 const LONGEST_WAIT_MS = 1500
 
 /**
- * Activates the language of the last session before the first render. Doesn't wait for a slow catalog: the
- * texts switch when it arrives.
+ * Activates the language of the last session before the first render. Doesn't wait long for the translations:
+ * if they are late, the texts are in English until they arrive.
  */
 export async function bootstrapAppLocaleFromCache(): Promise<void> {
   let timer: ReturnType<typeof setTimeout> | undefined

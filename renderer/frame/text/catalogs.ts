@@ -11,7 +11,7 @@ const keyFiles: Record<string, Messages> = import.meta.env
   : {}
 const keyMessages = Object.entries(Object.values(keyFiles)[0] ?? {})
 
-/** The English texts of the message keys, by catalog id. */
+/** The English texts of the message keys, keyed by their ids in the translations. */
 export const englishCatalog: Messages = Object.fromEntries(
   keyMessages.map(([key, message]) => [MESSAGE_CATALOG_IDS[key as MessageKey].id, message]),
 )
@@ -38,7 +38,10 @@ let hostTexts: typeof HostTexts = []
  */
 const LONGEST_HOST_TEXT = 2000
 
-/** Returns the catalog id of a host's message, and the values in it. */
+/**
+ * Finds the translatable message that matches a host's English text. Returns its id in the translations, and
+ * the values of its placeholders.
+ */
 export function findHostText(sentence: string): { id: string; values: Record<string, string> } | undefined {
   if (sentence.length > LONGEST_HOST_TEXT) return undefined
   for (const [id, pattern, names] of hostTexts) {
@@ -49,7 +52,10 @@ export function findHostText(sentence: string): { id: string; values: Record<str
   return undefined
 }
 
-/** Loads a catalog. English replaces missing translations, which would otherwise show as ids. */
+/**
+ * Loads the translations of a language. Missing ones are replaced by the English texts, because they would
+ * otherwise show as ids.
+ */
 export async function fetchCatalog(locale: string): Promise<Messages> {
   const { default: catalogs } = await import('virtual:message-catalogs')
   const load = catalogs[locale]

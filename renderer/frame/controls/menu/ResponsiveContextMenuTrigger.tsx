@@ -10,7 +10,7 @@ export interface ResponsiveContextMenuTriggerProps {
   /** `position` and `target` are missing on phones, where the menu opens as a sheet. */
   onAction: (id: string, position?: MenuPosition, target?: HTMLElement) => void
   label: string
-  /** The kind of element that wraps the content in the compact layout. */
+  /** The kind of element that wraps the content on phones. */
   as?: ElementType
   children: ReactNode
 }

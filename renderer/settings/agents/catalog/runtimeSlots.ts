@@ -30,8 +30,8 @@ export type RuntimeSlot = InstallOption & {
   installedTag: Message
   notInstalledTag: Message
   /**
-   * The agent setting that selects this runtime. Older hosts don't have that setting, and never use this
-   * runtime.
+   * The agent setting with which the user selects this program. Older hosts don't have the setting, and never
+   * use the program.
    */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState

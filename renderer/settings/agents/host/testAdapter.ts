@@ -1,7 +1,7 @@
 import { agentRegistryClientForHost } from '../../../agents/agentRegistryClient.ts'
 import { type AgentHostAdapter, createAgentHostAdapter } from './createAgentHostAdapter.ts'
 
-/** Returns the adapter of this window's own host, with the given members replaced. */
+/** Returns an `AgentHostAdapter` for this window's own host, in which a test can replace some members. */
 export function testAdapter(overrides: Partial<AgentHostAdapter> = {}): AgentHostAdapter {
   const host = agentRegistryClientForHost(undefined)
   return {

@@ -81,7 +81,7 @@ function ConflictNote({ conflict, overrides }: { conflict: string; overrides: bo
   )
 }
 
-/** Returns the next chord that the user presses. Until then, all shortcuts are disabled. */
+/** Returns the next key combination that the user presses. Until then, all shortcuts are disabled. */
 function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()
