@@ -29,7 +29,7 @@ export const OLDER_TURNS_PAGE = 200
 export const COMPACTION = { minIntervalMs: 5_000, newItems: 200, delayMs: 250 }
 /** Memory budget for the newest items of a thread. */
 export const TAIL_BUDGET_BYTES = 8 * MiB
-/** Memory budget for older items that the user paged back to. */
+/** Memory budget for older items that the user loaded by scrolling back. */
 export const PAGED_ITEMS_BUDGET_BYTES = 8 * MiB
 
 /** Histories kept in memory. Open panes may exceed these limits. */

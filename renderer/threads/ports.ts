@@ -29,7 +29,10 @@ export interface ThreadPorts {
    * for threads of paired hosts.
    */
   loadOlderTurns: (threadId: string) => Promise<unknown>
-  /** Undefined for threads without a numbered event stream. */
+  /**
+   * Returns the host session that keeps track of the numbers of a thread's events. Undefined if the thread's
+   * events aren't numbered.
+   */
   hostSessionOf: (thread: Thread) => ThreadHostSession | undefined
   browserThreadSnapshots: BrowserThreadSnapshotCache | null
   /** Restores the host's own order in its list of threads or projects. */

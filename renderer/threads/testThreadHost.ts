@@ -19,8 +19,9 @@ import { emptyRuntimeState } from '../state/conversation/items/runtimeSlice.ts'
 import type { RuntimeItem } from '../state/conversation/items/types.ts'
 
 /*
- * A test host with one thread. Like a real host, it reduces its own events, numbers them, and answers history
- * reads with a delay. In the end, the window must show exactly what the host has.
+ * A test host with one thread. Like a real host, it builds the thread's items from its own events, numbers
+ * the events, and answers history reads with a delay. In the end, the window must show exactly what the host
+ * has.
  */
 
 const AUTHORITY = 'test-host'

@@ -32,7 +32,7 @@ export function createExperimentPr(experimentId: string, threadId: string): Prom
     if (!candidate) return false
     const { number, source } = await openPullRequest(experiment, project, candidate)
 
-    // The pull request exists now, so say that immediately, and report failures of the next steps separately.
+    // The pull request exists now, so announce it. If a later step fails, a separate message says so.
     toast.success(t('Pull request #{number} was opened.', { number: String(number) }))
     const { worktreeBranch: headBranch, worktreePath } = candidate
     await enablePrWatchFromDefault({ project, prNumber: number, source, headBranch, worktreePath })

@@ -7,8 +7,8 @@ export type PanelFacts = {
   /** Whether each tab has content. */
   isOpen: Record<RightPanelTab, boolean>
   /**
-   * Whether the docks, which are an overview of the thread, were opened and have content. Pictures and files
-   * alone make their tab available, but don't select it.
+   * Whether the overview of the thread was opened and has content. If it has only pictures and files, the
+   * user can select its tab, but it is never selected automatically.
    */
   docksHaveContent: boolean
 }

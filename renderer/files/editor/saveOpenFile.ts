@@ -45,7 +45,7 @@ async function save(path: string): Promise<void> {
   for (const listener of listeners) listener(path)
 }
 
-/** Returns false if the file was changed elsewhere since it was loaded. */
+/** Saves the file. Returns false, without saving, if it was changed elsewhere since it was loaded. */
 async function saveOver(path: string, overwrites: ProjectFile | undefined): Promise<boolean> {
   try {
     await useFileEditorStore.getState().saveFile(path, { overwrites })

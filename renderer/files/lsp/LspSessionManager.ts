@@ -18,7 +18,10 @@ type Attempt = {
   started?: Promise<{ isRunning: boolean; heldPrograms?: string[] | undefined } | undefined>
   resources: IDisposable[]
   docSync?: LspDocumentSync
-  /** The project's own programs that the server needs, until the user was asked about them. */
+  /**
+   * The project's own programs that the language server would like to run. Cleared once the user was asked
+   * about them.
+   */
   heldPrograms?: readonly string[] | undefined
   ready?: Promise<unknown>
 }
@@ -131,7 +134,8 @@ export class LspSessionManager {
     this.#attempts.delete(sessionId)
     for (const resource of attempt.resources) resource.dispose()
     if (!attempt.started) return
-    // Start and stop requests may arrive in a different order, so wait for the start.
+    // Start and stop requests may arrive in a different order, so only send the stop after the start was
+    // answered.
     const stop = () => callHost('lspStop', { sessionId }).catch(() => undefined)
     this.#stops.set(sessionId, attempt.started.then(stop, stop))
   }

@@ -63,8 +63,8 @@ export function useLanguageServer(
 }
 
 /**
- * Offers to run the project's programs. Uses a toast, because the user has only opened a file and shouldn't
- * be interrupted.
+ * Asks whether the language server may run programs that come with the project. Uses a toast, because the
+ * user has only opened a file and shouldn't be interrupted.
  */
 function offerPrograms(location: ProjectLocation, programs: readonly string[], onAllowed: () => void): void {
   const review = async () => {

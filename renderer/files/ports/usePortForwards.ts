@@ -126,8 +126,8 @@ async function listPorts(key: string, signal: AbortSignal): Promise<HostPorts> {
 }
 
 /**
- * Explains why ports can't be opened. If the host supports it but is reached through a proxy, an update
- * wouldn't help.
+ * Explains why ports can't be opened: either the host is too old, or it is reached through a proxy, and then
+ * an update wouldn't help.
  */
 function warnUnavailable({ browserForwardAvailable }: RemoteServer): void {
   toast.warning(

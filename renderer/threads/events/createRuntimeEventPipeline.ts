@@ -233,7 +233,7 @@ export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions)
         break
       default:
     }
-    // Apply the thread's earlier runtime events first.
+    // Some of the thread's earlier events may still be queued. Apply them before this one.
     flushSync(threadId)
     applyHostEvent(event, sideEffects)
   }

@@ -119,7 +119,7 @@ export function onResult<Value>(request: IDBRequest<Value>, use: (value: Value) 
     try {
       use(request.result)
     } catch {
-      // A store may refuse a write by throwing. Abort the transaction instead of crashing.
+      // `use` may throw if the database refuses a write. Abort the transaction instead of crashing.
       if (request.transaction) abortIfRunning(request.transaction)
     }
   })

@@ -40,8 +40,8 @@ export type DraftChoices = {
   movesChanges?: true | undefined
   tools?: ToolFlags | undefined
   /**
-   * Shown instead of the draft's own agent while that doesn't support the selected mode, until the user
-   * switches back or picks another.
+   * The agent that is shown instead of the draft's own one, which doesn't support the selected mode (chat or
+   * terminal). Kept until the user switches back or picks another agent.
    */
   standIn?: { own: Selection; shown: Selection } | undefined
 }

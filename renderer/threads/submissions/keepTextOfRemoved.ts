@@ -53,8 +53,8 @@ export function keepTextOfProject(projectId: string, removedElsewhere?: Project)
 }
 
 /**
- * Collects and clears a thread's draft, its prompt for another agent, half-written answers, and text that
- * other views have added to its composer.
+ * Collects and clears a thread's draft, the prompt for continuing it with another agent, half-written
+ * answers, and text that other views have added to its composer.
  */
 function takeTextOfThread(threadId: string): DraftContent {
   const { threadDraftContents, clearThreadDraftContent } = useAppStore.getState()

@@ -156,7 +156,8 @@ export async function deliverThreadInput(
 }
 
 /**
- * Sends the input to the thread's agent, or launches the agent with it. A launch updates the message itself.
+ * Sends the input to the thread's agent, or launches the agent with it. After a launch, the message on screen
+ * already shows the outcome.
  */
 async function sendOrLaunch(
   request: DeliverThreadInputRequest,

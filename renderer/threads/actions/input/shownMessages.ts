@@ -14,8 +14,8 @@ import { insertModelSwitchMarker } from '../messages/modelSwitchMarker.ts'
 import { showThreadStatus } from '../messages/showThreadStatus.ts'
 
 /*
- * Shows a message at once, and its thread as working. The thread's previous state is kept with the message,
- * and restored if the host refuses it.
+ * Shows a message as soon as the user sends it, and its thread as working. The thread's previous state is
+ * kept with the message, and restored if the host refuses the message.
  */
 
 export type ShownMessage = {

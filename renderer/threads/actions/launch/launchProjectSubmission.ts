@@ -78,8 +78,8 @@ function rememberDraftConfig(
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
   const { lastDraftConfig: last } = project
-  // The options of a terminal thread belong to the agent's own interface. Keep the ones last chosen for a
-  // chat, including permissions, as the defaults for the next chat.
+  // In a terminal, the user sets options in the agent's own interface. So keep the options that were last
+  // chosen for a chat, including permissions, as the defaults for the next chat.
   const chosen = last?.agentKind === agentKind ? last : { model: '' }
   const config = presentationMode === 'terminal' ? chosen : launched
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true

@@ -6,7 +6,7 @@ export type CompactionState = {
   lastPassAtMs: number
   /** Number of items that the last compaction left in memory. */
   measuredCount: number
-  /** Sizes of the items that the user paged back to, keyed by id. */
+  /** Sizes of the items that the user loaded by scrolling back, keyed by id. */
   pagedProtectedSizes: Map<string, number>
 }
 

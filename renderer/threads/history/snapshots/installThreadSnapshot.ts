@@ -36,8 +36,8 @@ export type InstallOptions = {
     lastSeenEventSeq: () => number | undefined
   }
   /**
-   * Installs everything but the items. These are up to date, because all events since the last read were
-   * already applied.
+   * Installs everything in the snapshot but its items. The window's items are up to date, because all events
+   * since the last read were already applied.
    */
   preserveRuntimeHistory?: boolean
   /**
