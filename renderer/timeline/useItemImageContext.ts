@@ -27,7 +27,10 @@ export function itemImageContext(
   }
 }
 
-/** A desktop window loads the files of its own machine by their address. All others come from their host. */
+/**
+ * A desktop window can load the local files of its own machine directly by their `quorvane-local:` address.
+ * Files of other machines are requested from their host.
+ */
 function localImageUrlOptions(
   source: HostImageSource,
   location: ProjectLocation | undefined,

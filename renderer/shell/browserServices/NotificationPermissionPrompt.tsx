@@ -60,7 +60,10 @@ export function NotificationPermissionPrompt() {
   )
 }
 
-/** False while the screens of a first start are open, because they ask questions of their own. */
+/**
+ * False while the welcome screens of a first start are open, because they already ask the user other
+ * questions.
+ */
 const isWorthAsking = () =>
   useSharedSettingsStore.getState().notificationsEnabled &&
   !readStoredFlag(ASKED_KEY, false) &&

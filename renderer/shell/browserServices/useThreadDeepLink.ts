@@ -51,8 +51,8 @@ export function useThreadDeepLink(): void {
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // Removes the thread's address from the page. History entries below the thread still have it, and new
-    // ones copy it, so a reload would open the thread again after the user has gone back.
+    // When the user goes back, removes the thread from the page's address. Older history entries still
+    // contain it, and new ones copy it, so a reload would open the thread again.
     const leaveAddress = () => {
       const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
       if (left) history.replaceState(history.state, '', left.homePath)

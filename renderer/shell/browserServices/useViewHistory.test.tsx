@@ -9,8 +9,8 @@ import { testThread } from '../../state/app/testStore.ts'
 import { useViewHistory } from './useViewHistory.ts'
 
 beforeEach(async () => {
-  // All test files of a run share the browser's storage, and with it the last view of another test. So wait
-  // until it has loaded.
+  // All test files of a run share the browser's storage, so the store loads the view that another test has
+  // left. Wait until that has happened, because it would replace this test's view.
   await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
   useAppStore.setState({ view: homeView, threads: ['a', 'b', 'c'].map((id) => testThread(id)) })
 })

@@ -54,8 +54,8 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // If the user was first asked about unsaved changes, the browser has meanwhile returned to the
-        // history entry that it came from. The view then gets a new entry.
+        // If the user was first asked about unsaved changes, the browser was meanwhile sent back to the
+        // history entry of the view with these changes. The view that opens now then gets a new entry.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }

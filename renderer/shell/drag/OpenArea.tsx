@@ -17,8 +17,8 @@ export function OpenArea({ area }: { area: DragArea }) {
   )
   useEffect(() => {
     const held = area.takeHeld()
-    // Wait for the effects of the drag library's provider to run. Before them, it would miss the events of
-    // the drag.
+    // Wait for the effects of the drag library's provider to run. Before that, the library would miss the
+    // events of the drag.
     if (held) queueMicrotask(() => manager?.registry.sensors.get(WindowPointerSensor)?.takeUp(held))
   }, [area, manager])
   return null

@@ -84,7 +84,8 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
-        // Move the row to the gap that its list shows, even if it is dropped slightly outside the list.
+        // During a drag, the list shows a gap at the row's new place. The row moves there even if it is
+        // dropped slightly outside the list, but not if it is dropped on the main area.
         if (index === initialIndex || isOverMainPanel(position.current)) return false
         return dropHandlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }

@@ -18,7 +18,7 @@ const AWAY_AFTER_MS = 180_000
  * until then the user must still be notified. Returns a function that stops this.
  *
  * Works for the threads in panes, or for a single thread beside them (`besideId`), such as a side chat. A
- * side chat is reported in any case, because its row doesn't say whether it is new.
+ * side chat is reported in any case, because its entry in the list of threads doesn't say whether it is new.
  */
 export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSight): () => void {
   const shownIds = (view: WorkspaceView) => (besideId ? [besideId] : shownPanes(view))

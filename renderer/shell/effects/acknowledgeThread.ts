@@ -28,7 +28,7 @@ export function acknowledgeEnd(threadId: string): void {
         threadId,
         onHostReached(() => void tellAgain(threadId)),
       )
-    // Also try again now, because the host may have come back before the request failed.
+    // Also try again at once, because the host may have come back online before the request failed.
     void tellAgain(threadId)
   })
 }

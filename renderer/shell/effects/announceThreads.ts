@@ -14,8 +14,8 @@ const NEWS = {
 }
 
 /**
- * Announces changes of threads to screen readers: a request, its end, an answer or a failure. Returns a
- * function that stops this.
+ * Announces to screen readers when an agent needs the user, when the user has answered it, and when it has
+ * finished or failed. Returns a function that stops this.
  */
 export function announceThreads(): () => void {
   prepareAnnouncements()

@@ -8,8 +8,8 @@ import { isTextField } from '../phone/useKeyboardOffset.ts'
  */
 const HABIT_MS = 1000
 /**
- * How long to wait for the composer of an opened thread. It may never appear, and while it is expected, lost
- * focus isn't returned to other fields.
+ * How long to wait for the composer of an opened thread, which may never appear. During this time, lost focus
+ * isn't returned to other fields.
  */
 const PATIENCE_MS = 15_000
 

@@ -31,8 +31,8 @@ const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface
 const PANEL = '[data-quorvane-panel]'
 const SIDEBAR = '.quorvane-sidebar-aside'
 /**
- * A field such as a commit message or a comment. Not a password, because typing must never continue elsewhere
- * after a secret.
+ * Matches a field such as a commit message or a comment. Once it was sent, the user goes on typing in the
+ * thread's message field. That must never happen after a password.
  */
 const NOTE = '[data-writes-on]:not([type=password])'
 
@@ -40,8 +40,9 @@ let isUntouched = false
 /** The elements that had the focus, the latest last. */
 let trail: HTMLElement[] = []
 /**
- * Note fields, such as a commit message, that contained text after the last input. If one of them is empty,
- * its text was sent. Any other empty note is still to be written.
+ * The fields for notes, such as a commit message, that contained text after the user's last input in them. If
+ * such a field is empty now, its text was sent, and the user has finished with it. Any other empty field is
+ * still to be filled in.
  */
 const written = new WeakSet<Element>()
 
@@ -55,8 +56,8 @@ export const isPageUntouched = (): boolean => isUntouched
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'
-  // After pressing a button in the sidebar, the user may continue in a terminal. After a button in the main
-  // area, they continue in the message field there.
+  // A press on a button in the main area means that the user has finished with a terminal, and continues in
+  // the message field. A press in the sidebar doesn't, so the terminal may get the focus back.
   const isInSidebar = Boolean(pressed?.closest(SIDEBAR))
   const isOver = (element: HTMLElement) =>
     pressed !== undefined &&
@@ -104,8 +105,8 @@ export function returnLostFocus(): () => void {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
-    // The user may have opened another thread from a search. Focus its message field, because in the row that
-    // was pressed last, Enter would leave the thread again.
+    // The user may have opened another thread, for example from a search. Focus that thread's message field,
+    // and not the row that was pressed last, where Enter would leave the thread again.
     if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {

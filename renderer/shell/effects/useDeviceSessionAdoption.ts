@@ -49,8 +49,8 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
 }
 
 /**
- * The connections whose host has no devices, doesn't show them, or never lends them to agents. They aren't
- * asked again.
+ * The connections whose host has no devices (such as phones and simulators), doesn't show them, or never lets
+ * agents use them. These hosts aren't asked again.
  */
 const refusing = new Set<string>()
 const asked = new Set<string>()

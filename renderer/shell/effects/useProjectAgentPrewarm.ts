@@ -13,7 +13,10 @@ import { resolveCommandTarget } from '../commands/resolveCommandTarget.ts'
  */
 const DELAY_MS = 300
 const RETRY_MS = 30_000
-/** The host stops an agent that isn't used. Typing renews the request, because the user may still need it. */
+/**
+ * The host stops an agent that isn't used for some time. If the user types after this time, request the agent
+ * again, because they may still need it.
+ */
 const RENEWAL_MS = 60_000
 
 /**

@@ -29,7 +29,8 @@ export function useVisibleProjectPanelCleanup(): void {
 
   useEffect(() => {
     if (!isEditorLost) return
-    // Only hide an editor with unsaved edits, so that they are kept until the user returns.
+    // Hide an editor with unsaved edits instead of closing it, so that the edits are kept until the user
+    // returns.
     if (hasUnsavedFileEditorChanges()) useFileEditorStore.getState().setOverlayMode(null)
     else useFileEditorStore.getState().clearSession()
   }, [isEditorLost])

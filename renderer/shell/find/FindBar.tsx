@@ -40,8 +40,8 @@ export function FindBar({ ref, placeholder = t('Find'), className, ...props }: P
     else onNext()
   }
   /**
-   * After a click on a button, focuses the input, because the user may want to search for something else.
-   * Clicks by keyboard have `detail` 0.
+   * After a click on a button, focuses the input, because the user may want to search for something else. A
+   * button that was pressed by keyboard (`detail` is 0) keeps the focus.
    */
   function handleClick({ currentTarget, detail }: MouseEvent): void {
     if (detail > 0 && !hasOnScreenKeyboard()) currentTarget.querySelector('input')?.focus()

@@ -15,7 +15,10 @@ type ChatFind = {
   toggleCaseSensitive: () => void
   goTo: (found: FoundText | null) => void
   open: (threadId: string) => void
-  /** Marks a result from the search of all conversations. Doesn't move the focus. */
+  /**
+   * Highlights a match that the user has opened from the search of all conversations. Doesn't focus the find
+   * bar.
+   */
   showFound: (threadId: string, itemId: string, query: string) => void
   close: () => void
 }

@@ -11,7 +11,10 @@ import { WELCOME_SEEN_KEY } from './useBackgroundWorkStore.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { type ConsentChoices, NO_CONSENT, PrivacyConsentSwitches } from './PrivacyConsentSwitches.tsx'
 
-/** Asks at every start until the user has decided. On the first start, the welcome page asks instead. */
+/**
+ * Asks for consent to analytics at every start, until the user has decided. On the first start, the welcome
+ * page asks instead.
+ */
 export function AnalyticsConsentCard() {
   const [mayAsk, setMayAsk] = useState(
     () =>

@@ -86,7 +86,7 @@ function localTarget(choice: RuntimeChoice): Action {
   }
 }
 
-/** Lists the ways to add an existing folder. With a single place to choose from, no submenu is needed. */
+/** Lists the machines on which the user can add an existing folder. With only one, no submenu is needed. */
 function existingFolderEntries(local: Action[], paired: Action[]): ContextMenuEntry[] {
   const targets = [...local, ...paired]
   const entry = { label: t('Add folder'), icon: <FolderOpen /> }

@@ -13,11 +13,14 @@ import { WelcomeHero } from './WelcomeHero.tsx'
 /** Whether there is no project other than the home folder. */
 export const useHasNoProjects = () => useAppStore(({ projects }) => projects.every(isHomeProject))
 
-/** Whether this user may add projects on any host. Browsers with read-only access may not. */
+/** Whether this user may add projects on at least one host. Browsers with read-only access may not. */
 export const useCanAddProjects = () =>
   useRemoteServersStore(({ servers }) => !isRemoteHttpWebsocketTransport() || servers.some(canManageProjects))
 
-/** Offers to add a first project. `isGreeting` fills the main area, because browsers have no welcome page. */
+/**
+ * Offers to add a first project. With `isGreeting`, it fills the main area and also welcomes the user,
+ * because browsers have no welcome page.
+ */
 export function FirstProjectPrompt({ isGreeting = false }: { isGreeting?: boolean }) {
   const canAdd = useCanAddProjects()
   if (!canAdd) return <EmptyState title={t('No projects yet.')} />

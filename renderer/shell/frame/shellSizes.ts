@@ -17,16 +17,16 @@ export const SIZE_RULES: Record<ResizeKind, SizeRule> = {
 
 export const MIN_MAIN_WIDTH = 540
 /**
- * The minimum height of the main area, including the title bar. In a low window, the panel below it is
- * therefore lower than the user has set.
+ * The minimum height of the main area, including the title bar. In a low window, the panel below it therefore
+ * gets less height than the user has set.
  */
 export const MIN_MAIN_HEIGHT = 300
 /** The width that a floating panel leaves free, so that the user still sees the content below it. */
 const OVERLAY_MARGIN = 80
 
 /**
- * Returns the limits for resizing a panel. They prevent a floating panel from getting docked, and the other
- * way round. `cap` is the largest size of a docked panel.
+ * Returns the limits for resizing a panel. By resizing, the user can't turn a floating panel into a docked
+ * one, or the other way round. `cap` is the largest size of a docked panel.
  */
 export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefined, cap = Infinity): Bounds {
   if (!overlay) return { min: own.min, max: Math.max(own.min, Math.min(own.max, cap)) }

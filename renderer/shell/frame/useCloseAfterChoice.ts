@@ -3,7 +3,10 @@ import { useAppStore } from '../../state/app/store.ts'
 
 const CURRENT = '[aria-current]:not([aria-current=false])'
 const ROWS = `${CURRENT}, .sidebar-row`
-/** Buttons that only act on a row, or lead to pages with their own sidebar. */
+/**
+ * Buttons that don't close the sidebar, because they only act on a row, or lead to pages with their own
+ * sidebar.
+ */
 const LEADS_ELSEWHERE = '[data-row-controls], [data-leads-to-lists]'
 
 /**

@@ -19,7 +19,7 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
         // Leave the focus in dialogs and menus. They are above the floating panel, and outside the shell
         // element.
         if (!focused || !shell!.contains(focused) || region!.contains(focused)) return
-        // Also leave the focus in the sidebar, which may be above a floating panel, too.
+        // The sidebar may float above this panel, so leave the focus there, too.
         if (focused.closest('[data-floating]')) return
         covered = focused
       }

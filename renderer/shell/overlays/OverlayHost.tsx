@@ -48,8 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // `dismissAll` only hides the overlay, so also close it in its store once it has disappeared. If the store
-  // has closed it, do nothing, because a phone's page may be using the store again by now.
+  // `dismissAll` only hides the overlay, so also close it in its store once it has disappeared. But if it was
+  // closed in the store first, do nothing: a phone's page uses the same store, and may be open by now.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>

@@ -18,8 +18,8 @@ export function useFocusWhileVisible(isVisible: boolean) {
         const isUnclaimed = document.activeElement === document.body || layer.contains(document.activeElement)
         if (!isUnclaimed) return
         if (opener instanceof HTMLElement) focusAtCaret(opener)
-        // The element that had the focus before may be gone, for example with its menu. Focus the open
-        // thread's composer instead.
+        // The element that had the focus before may have been removed, for example with its menu. Focus the
+        // open thread's composer instead.
         if (document.activeElement === document.body) focusOpenComposer()
       })
     }

@@ -45,7 +45,7 @@ function PaletteDialog() {
     <div
       data-react-aria-top-layer
       className={`quorvane-no-drag fixed inset-0 z-(--z-index-overlay) flex items-start justify-center px-2 pt-[min(12vh,80px)] [@media(max-height:30rem)]:pt-2 ${isDragging ? 'pointer-events-none opacity-0' : ''}`}
-      // Keeps the last results above an on-screen keyboard.
+      // Keeps the end of the list above an on-screen keyboard.
       style={{ paddingBottom: liftOffset && liftOffset + 8 }}
     >
       <div aria-hidden className="absolute inset-0 touch-none bg-backdrop" onClick={close} />

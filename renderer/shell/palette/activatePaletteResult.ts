@@ -30,8 +30,8 @@ export function activatePaletteResult(
       return close()
     case 'message':
       close()
-      // If the palette was opened from a row of the sidebar, it returns the focus there. Enter would then
-      // open that row instead of the result.
+      // When the palette closes, it returns the focus to where it was before. If that is a row of the
+      // sidebar, remove the focus from it, because Enter would open that row instead of the result.
       requestAnimationFrame(() => {
         if (target instanceof HTMLElement && target.closest('.quorvane-sidebar-aside')) target.blur()
       })

@@ -27,7 +27,8 @@ const FILE_SCORE = 1000
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
   'sidebar.toggle',
   'thread.new.panel',
-  // On phones, threads are renamed in the list, which is a separate page. So the command isn't offered there.
+  // Phones don't offer this command, because threads are renamed in the list of threads, which is a separate
+  // page.
   'thread.rename',
   'thread.next',
   'thread.previous',

@@ -25,7 +25,10 @@ import { PaneLayoutView } from './PaneLayoutView.tsx'
 import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
 import { usePanesPutAside } from './usePanesPutAside.ts'
 
-/** How many hidden conversations stay mounted. Each keeps its visible rows, and some around them. */
+/**
+ * How many hidden conversations stay mounted, so that the user can return to them at once. Each keeps its
+ * visible rows, and some around them.
+ */
 const MOST_ASIDE = 2
 
 /** The panes of a thread view. A phone shows only the focused one. */
@@ -88,7 +91,7 @@ function RestingPane({ isResting, children }: { isResting: boolean; children: Re
 
 /**
  * Returns the React key of a pane. For a conversation, that is its place in the layout, so that the next
- * thread there reuses the element. A terminal's element belongs to its thread.
+ * thread there reuses the element. A terminal's key is its thread's id, so no other thread gets its element.
  */
 function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
   return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId

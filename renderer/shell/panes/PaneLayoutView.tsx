@@ -81,7 +81,7 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
   useEffect(() => {
     const container = containerRef.current!
     const pane = container.querySelector(`[data-pane-id="${CSS.escape(focusedId ?? '')}"]`)?.parentElement
-    // Doesn't scroll during a press, so that the pressed element stays under the pointer.
+    // Don't scroll to the focused pane during a press, so that the pressed element stays under the pointer.
     if (!pane || container.matches(':active')) return
     const scroller = container.parentElement!
     const { offsetLeft: left, offsetWidth } = pane

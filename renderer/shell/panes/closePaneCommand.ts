@@ -29,7 +29,8 @@ export function closePaneCommand(paneId: string): void {
 
 /**
  * Ignores a host's refusal to separate the threads of an experiment, in which several agents get the same
- * prompt. A browser may not know that the threads belong to one, and the pane is closed in any case.
+ * prompt. A browser may not know that the threads belong to an experiment, and the pane is closed in any
+ * case.
  */
 function reportUnlessKept(error: unknown): void {
   if (error instanceof RemoteRequestError && error.code === 'experiment_owned') return

@@ -41,8 +41,8 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
 }
 
 /**
- * Whether no turn is running in a conversation. During a turn, the agent's answer may grow without any change
- * that we could detect.
+ * Whether no turn is running in a conversation, so that it may stay mounted while it is hidden. During a
+ * turn, the agent's answer may grow without any change that we could detect.
  */
 function isAtRest(thread: Thread | undefined): boolean {
   return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)

@@ -12,7 +12,10 @@ const CORRECTION_DELAYS_MS = [0, 16, 50, 150, 300, 500]
 let lock: Lock | undefined
 let timers: ReturnType<typeof setTimeout>[] = []
 
-/** Call it before the element takes the focus. */
+/**
+ * Keeps the page and the containers of an element in place while the on-screen keyboard opens. Call it before
+ * the element takes the focus.
+ */
 export function lockScrollForKeyboard(element: Element | null | undefined): void {
   lock ??= beginLock()
   for (

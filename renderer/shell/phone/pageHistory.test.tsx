@@ -13,8 +13,8 @@ import { homeView } from '../../state/view/workspaceView.ts'
 import { useMobilePageHistory } from './pageHistory.ts'
 
 /**
- * Simulates a phone's browser. It skips all entries of a page that has added one without a user's action
- * since the last step back.
+ * Simulates a phone's browser. If a page adds a history entry after a step back, before the user has touched
+ * the page, the next step back skips all of the page's entries and leaves the app.
  */
 function phoneBrowser() {
   let entries: unknown[] = [null]
@@ -52,8 +52,8 @@ function phoneBrowser() {
 }
 
 beforeEach(async () => {
-  // All test files of a run share the browser's storage, and with it the last view of another test. So wait
-  // until it has loaded.
+  // All test files of a run share the browser's storage, so the store loads the view that another test has
+  // left. Wait until that has happened, because it would replace this test's view.
   await expect.poll(useAppStore.persist.hasHydrated).toBe(true)
   useAppStore.setState({ view: homeView })
 })

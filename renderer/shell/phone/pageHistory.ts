@@ -16,9 +16,9 @@ import { narrowPage, widenPage } from './turnedPage.ts'
  * follows as soon as it can. Each entry contains its screen and all those below, so that a reload keeps the
  * whole way back. Only a step by the user in the history changes the stores.
  *
- * After such a step, browsers skip the entries that a page adds before the user acts on it, and the next step
- * would leave the app. So a dialog that stays open reuses the entry that the step has left, and new entries
- * wait.
+ * After such a step, no entry may be added until the user has touched the page or pressed a key: browsers
+ * would skip the page's entries, and the next step back would leave the app. So new entries wait until then,
+ * and a dialog that stays open reuses the entry that the user has just left.
  */
 
 const ENTRY_KEY = '__quorvaneMobilePage'
@@ -32,10 +32,7 @@ const STEP_LIMIT_MS = 1000
 const ACTIONS = ['pointerup', 'keydown'] as const
 
 let trail: Trail = []
-/**
- * The screens in the last entry of the browser's history that can still be used. Going forward can reach no
- * further than this.
- */
+/** The screens in the newest entry of the browser's history to which the user can still go forward. */
 let furthest: Trail = []
 let mayAdd = true
 let hasScreens = true
@@ -143,8 +140,9 @@ function noteScreen(): void {
 }
 
 /**
- * Returns the list of screens (the trail) for a wide window, such as a phone in landscape. It keeps the
- * phone's screens: if they were added again when the phone is turned back, browsers would skip them.
+ * Returns the list of screens (the trail) for a wide window, such as a phone in landscape. The phone's
+ * screens stay in the list. If they were removed, and added again when the phone is turned back, browsers
+ * would skip them.
  */
 function followCovers(): Trail {
   const covers = openDialogs.count()

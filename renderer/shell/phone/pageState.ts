@@ -79,7 +79,8 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   const key = routeKey(screen)
   if (key === 'home') return []
   const known = trail.findIndex((earlier) => routeKey(earlier) === key || isDeeper(earlier, screen))
-  // Opening an earlier screen again means going back to it, so that the way home has no loops.
+  // Opening an earlier screen again counts as going back to it. Otherwise, the user would pass the same
+  // screens several times on the way back home.
   if (known >= 0) return [...trail.slice(0, known), screen]
   // Give each level of a page its own entry in the browser's history, even if the page opens at a deeper one,
   // and do the same for dialogs over each other. If a step back had to add such an entry, browsers would skip

@@ -15,7 +15,7 @@ export function useCurrentMachine() {
 
 /**
  * Returns the machine whose data a page shows. In a desktop window, wide or narrow, that is this machine
- * (`isOwn`). In a browser, it is the current machine, if there is one.
+ * (`isOwn`). In a browser, it is the one that `useCurrentMachine` returns, if there is one.
  */
 export function usePageMachine() {
   const key = useCurrentMachine()?.key

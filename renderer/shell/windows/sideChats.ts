@@ -22,7 +22,10 @@ import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadC
 const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()
 
-/** Applies the shell's message about where the side chats are. Only the main window has a panel for them. */
+/**
+ * Applies the desktop shell's message about the side chats and the windows that they are in. Only the main
+ * window has a panel for them.
+ */
 export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel: boolean): void {
   const { composerInput, panel, disposing = [], closedThreadId } = message
   if (composerInput) {

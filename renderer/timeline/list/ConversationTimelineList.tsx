@@ -182,8 +182,8 @@ function TimelineList(props: ConversationTimelineListProps) {
     isLive: isTurnActive && index === liveTailIndex,
   })
   // The list estimates a row's height from others of its type, and only reports a measured height if the
-  // estimate was wrong. After a few prompts of one line it was right, and the next prompt was never scrolled
-  // to the top. So the last rows each have their own type.
+  // estimate was wrong. After a few prompts of one line, the estimate for the next one was right. Without a
+  // report, that prompt was never scrolled to the top. So the last rows each have their own type.
   const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
     index >= ownEntries.length - limits.ROWS_WITHOUT_GUESS
       ? entry.id
@@ -207,7 +207,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        // When this changes, the list also checks again which rows it renders.
+        // The list checks which rows to render when its data change, and also when this value changes.
         extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow

@@ -7,8 +7,8 @@ import { highlightLanguageOf, type HighlightLanguage } from './code/languages.ts
 
 const MAX_HIGHLIGHTED_LENGTH = 100_000
 /**
- * How many lines get their colours in one frame, because rendering hundreds takes longer. That many arrive at
- * once if the highlighter loads late.
+ * How many lines get their colours in one frame. If the highlighter loads late, it returns hundreds of lines
+ * at once, and rendering them all would take longer than a frame.
  */
 const LINES_COLOURED_A_FRAME = 60
 

@@ -6,8 +6,8 @@ import { surrogateSafeIndex } from '../../state/conversation/items/streams.ts'
 import { TextReveal } from './text/TextReveal.ts'
 
 /**
- * Returns as much of a growing text as an even pace has reached. A text that was replaced or has ended is
- * returned as a whole.
+ * Makes a growing text appear at an even pace, by returning only the part to show now. A text that was
+ * replaced or has ended is returned as a whole.
  */
 export function useStreamingReveal(
   text: string,

@@ -21,7 +21,7 @@ const reads = new Map<string, Promise<void>>()
 /** The pause before a failed image is requested again. It doubles each time while the image is shown. */
 const TRY_AGAIN_MS = 10_000
 const LONGEST_PAUSE_MS = 10 * 60_000
-/** How many views show each address. */
+/** How many places in the window show each image, keyed by the image's address. */
 const views = new Map<string, number>()
 
 const isForeign = (address: string) =>
@@ -75,8 +75,8 @@ async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void>
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
   } catch (error) {
-    // After a lost connection, the image may load later, so request it again. An image that the user has
-    // refused isn't requested again.
+    // The connection may have been lost, so request the image again later. But if the image is in the host's
+    // own network, it failed because the user hasn't allowed it, and isn't requested again.
     if (!isOnOwnNetwork(error))
       setTimeout(() => {
         if (!views.get(address)) return void reads.delete(address)
@@ -100,8 +100,8 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
       confirmLabel: t('Load'),
       status: 'warning',
     } as const
-    // Only ask for permission if the user wanted to see this image. Other images are loaded by a screen
-    // itself, such as profile pictures.
+    // Loading an image from the host's own network needs the user's permission. Only ask for it if they
+    // wanted to see this image, and not for images that a screen loads by itself, such as profile pictures.
     const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error
     return callHost('fetchImage', { url, isOwnNetwork })

@@ -40,7 +40,7 @@ export function createImageResource(readiness: ImageReadiness, image: string | T
   }
 }
 
-/** Returns the address of an image, and requests the image if it has none. */
+/** Returns the address of an image. It is empty until the image has loaded, which this hook requests. */
 export function useImageVariantUrl(
   image: ImageVariant | undefined,
   priority: ImagePriority,

@@ -13,8 +13,8 @@ export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
 /**
- * After this time, an image gets a new address, so that the page also loads it again if an agent has
- * overwritten it. Agents need longer for that.
+ * How long an image keeps its address. After that it gets a new one, so that the page also loads it again if
+ * an agent has overwritten it. No agent does so within this time.
  */
 const FRESH_MS = 250
 

@@ -5,13 +5,14 @@ import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 const ASK_AGAIN_MS = 1000
 /**
  * Reverting takes seconds in a big project. If the host still has the message after this many answers, it has
- * refused.
+ * refused to revert it.
  */
 const MAX_ANSWERS = 60
 
 /**
- * Restores a message whose revert got no answer, because the connection was lost, the page was reloaded, or
- * the phone had discarded it. The host may still be working on it.
+ * Puts a reverted message back into the composer if the host's answer was missed, because the connection was
+ * lost, or the page was reloaded or discarded by the phone. Asks the host repeatedly whether the message was
+ * removed, because the revert may still be running.
  */
 export async function askForRevertedMessage(threadId: string, signal: AbortSignal): Promise<void> {
   const { underway, finish, cancel } = useDraftRestoreStore.getState()

@@ -62,7 +62,7 @@ function skillSegment(
 ): PromptSegment {
   const command = commands.find((offered) => offered.skillName === name && offered.pluginId === pluginId)
   const segment = command && skillSegmentFromFields(command)
-  // Write a skill that no longer exists in backticks, so that it isn't sent as a command.
+  // If the skill no longer exists, put its name in backticks, so that it isn't sent as a command.
   return segment
     ? { ...segment, ...(pluginName && { pluginName }) }
     : { kind: 'text', content: `\`${invocation}\`` }

@@ -39,9 +39,9 @@ const ANSWER_PATIENCE_MS = 15_000
 const ASK_AGAIN_MS = 1000
 
 /**
- * Returns a function that reverts the thread. It resolves to false if another revert is still running, and
- * rejects with the text to show. A call without an answer is repeated under the same key, so that the host
- * acts only once.
+ * Returns a function that reverts a thread to a checkpoint. It resolves to false if another revert is still
+ * running. If it fails, it rejects with an error whose message can be shown to the user. A request that got
+ * no answer is repeated under the same key, so that the host reverts only once.
  */
 export function createCheckpointReverter(threadId: string) {
   const unanswered = new Map<string, string>()

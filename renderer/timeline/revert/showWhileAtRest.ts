@@ -5,8 +5,9 @@ import { selectIsThreadShown } from '../../state/selectors/panes.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 
 /**
- * Shows a toast that offers to restore files. Hides it while its thread isn't open, and closes it once the
- * agent works again: the toast would cover the answer, and the files must not change meanwhile.
+ * Shows a toast that offers to restore files. Hides it while its thread isn't open. Closes it once the agent
+ * works again, because the toast would cover the answer, and the agent's files must not change while it
+ * works.
  */
 export function showWhileAtRest(threadId: string, show: (onClose: () => void) => string): void {
   let key: string | undefined

@@ -74,8 +74,8 @@ export function useCheckpointRevert(
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
     const show = (answer: Partial<Question>) => {
-      // A file that others have also changed is kept by default, because their work can't be separated from
-      // the agent's. Older hosts revert all files, and don't say which ones are pushed.
+      // A file that others have also changed isn't reverted by default, because their work can't be separated
+      // from the agent's. Older hosts revert all files, and don't say which ones are pushed.
       const found = answer.pushed ? { ...answer, kept: new Set(answer.withOthersWork) } : answer
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
       return found
@@ -94,8 +94,8 @@ export function useCheckpointRevert(
       isLookingFirst.current = true
       const endNotice = showRevertProgress()
       found = await look.finally(() => (isLookingFirst.current = false))
-      // The user has only turned off the question about the conversation. If files would be reverted, ask
-      // anyway.
+      // The user has only turned off the question for reverts that change no files. If files would be
+      // reverted, ask anyway.
       if (!restoresFiles() || found.files?.length === 0) {
         revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
         return

@@ -23,7 +23,10 @@ type DraftRestores = {
    */
   underway: Record<string, MessageBeingReverted>
   begin: (threadId: string, message: MessageBeingReverted) => void
-  /** Call it if the host hasn't answered a revert. It may have removed the message anyway. */
+  /**
+   * Call it if the host hasn't answered a revert. The message's text is kept, because the host may have
+   * removed the message anyway.
+   */
   leaveOpen: (threadId: string) => void
   /** Puts the text of the reverted message back into the composer, unless that has been done already. */
   finish: (threadId: string, itemId: string) => void

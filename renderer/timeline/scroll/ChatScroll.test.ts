@@ -2,7 +2,10 @@ import { expect, it } from 'vitest'
 import { ChatScroll } from './ChatScroll.ts'
 import { createChatFollowController } from './chatFollowController.ts'
 
-/** Behaves like a browser: the position never exceeds the content's end, and isn't restored by itself. */
+/**
+ * Behaves like a browser's scroll area: when its content becomes shorter, the scroll position becomes
+ * smaller, and stays so when the content grows again.
+ */
 class Scroller {
   dataset = {}
   scrollHeight = 800

@@ -187,7 +187,7 @@ export class ChatScroll {
     if (!isTouching) this.#until.momentum = performance.now() + MOMENTUM_MS
   }
 
-  /** Call it after any change to the height of the conversation or the view. */
+  /** Corrects the scroll position. Call it after any change to the height of the conversation or the view. */
   settle(): void {
     const { scroller, follow } = this.#around()
     if (!scroller?.clientHeight) return
@@ -276,8 +276,8 @@ export class ChatScroll {
     if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
     if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
     if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
-      // Don't scroll now, but check again later. If the content has stopped growing, nothing else triggers
-      // that check.
+      // The user may be scrolling, so check again later instead of scrolling now. If the content has stopped
+      // growing, nothing else triggers that check.
       return this.#followUps.coalesce(() => this.settle())
     }
     this.pin()

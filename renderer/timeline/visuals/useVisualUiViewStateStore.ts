@@ -75,8 +75,8 @@ export function visualViewStateKey(
 }
 
 /**
- * Takes over what other windows have stored. Each window writes all entries together, and would otherwise
- * overwrite the changes of the others.
+ * Takes over the changes to visuals that other windows have stored. Each window stores the changes to all
+ * visuals together, and would otherwise overwrite those from other windows.
  */
 function followOtherWindows({ key, newValue }: StorageEvent): void {
   const stored = key === STORAGE_KEY && newValue !== null ? parseVisualUiDocument(newValue) : undefined
@@ -94,7 +94,8 @@ function loadEntries(): VisualUiEntries {
 }
 
 /**
- * The document that this window stored last. It isn't validated again, because that would make a slider lag.
+ * The text that this window has stored last. While the storage still contains it, it isn't validated before
+ * the next change, because that would make a slider lag.
  */
 let written: string | undefined
 

@@ -55,7 +55,7 @@ export const VisualUiViewStateSchema = lazy(() => {
   })
 })
 export type VisualUiViewState = z.infer<typeof VisualUiViewStateSchema>
-/** Keyed by `visualViewStateKey`, oldest first. */
+/** The user's changes to each visual, keyed by `visualViewStateKey`. The oldest come first. */
 export type VisualUiEntries = ReadonlyMap<string, VisualUiViewState>
 
 const DocumentSchema = <Entry extends z.ZodType>(version: number, entry: Entry) =>

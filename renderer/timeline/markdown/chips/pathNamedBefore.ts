@@ -11,8 +11,8 @@ type MessagePlace = { threadId: string; itemId: string }
 export const MessagePlaceContext = createContext<MessagePlace | undefined>(undefined)
 
 /**
- * Returns the last full path that was mentioned for a file name, up to the end of the given message. Agents
- * write a file's full path once, or only change the file, and then use its name alone.
+ * Returns the full path that was last mentioned or edited for a file name, up to the end of the given
+ * message. Agents often write a file's full path only once, and then use its name alone.
  */
 export function pathNamedBefore(
   { runtimeItemIdsByThread, runtimeItemsByIdByThread }: AppState,

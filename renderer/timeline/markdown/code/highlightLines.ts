@@ -29,15 +29,16 @@ const OPTIONS = {
   // background.
   colorReplacements: { '#6e7781': '#59636e', '#8250df': '#7340cf' },
   tokenizeMaxLineLength: 2000,
-  // A high limit, because the first line of a language has to wait until its expressions are compiled.
+  // A high limit, because the first line of a language has to wait until its regular expressions are
+  // compiled.
   tokenizeTimeLimit: 5000,
 } as const
 
 let creation: Promise<HighlighterCore> | undefined
 
 /**
- * The complete lines of the last blocks, with the grammar's state at their end. A growing block continues
- * from there.
+ * The highlighted lines of a recent code block, and the grammar's state at their end. If the block grows,
+ * highlighting continues from there.
  */
 type Progress = { language: HighlightLanguage; text: string; lines: string[]; state?: GrammarState }
 let recent: Progress[] = []

@@ -50,7 +50,8 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
 export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,
-  // Not a `boundPlugin`, because the renderer must see these options: it keeps a parser for each set of them.
+  // Not a `boundPlugin`, which hides its options from the renderer: the renderer caches a parser for each set
+  // of options, and these differ between projects.
   [resolveMediaSources, roots],
   boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,
@@ -63,8 +64,8 @@ export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
 ]
 
 /**
- * Allows local media and downloads, because our own elements handle them. None of them ends up in a plain
- * link.
+ * Keeps the addresses of local media and downloads, which the renderer removes by default. They are safe,
+ * because our own elements show them, and none ends up in a plain link.
  */
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'

@@ -58,8 +58,8 @@ const isCall = ({ url, position }: Link, source: string) =>
   !/[/.#:]/.test(url) && /[\p{L}\p{N}_\])]\[$/u.test(source.slice(0, position!.start.offset! + 1).slice(-2))
 
 /**
- * Keeps the written numbers of a list's items, because "2. … 5. …" refers to two steps of many. If all
- * numbers are equal, the items are counted.
+ * Keeps the numbers of a list's items as they were written, because "2. … 5. …" may refer to two steps of a
+ * longer list. If all numbers are equal, the items are numbered automatically.
  */
 function keepNumbers({ children }: List, written: (node: Nodes) => string): void {
   const numbers = children.map((item) => Number.parseInt(written(item), 10))

@@ -77,7 +77,7 @@ function MarkdownLink(props: ElementProps<'a'>) {
   if (/^(?:https?|mailto):/i.test(href)) {
     return <LinkChip href={href}>{label}</LinkChip>
   }
-  // A path that can't be opened isn't a link, because that would lead to a page of this app.
+  // Show a path that can't be opened as text. As a link, it would lead to a page of this app.
   if (isLocalPathHref(href) || /^quorvane-local:|^file:/i.test(href)) return <span title={href}>{label}</span>
   return (
     <a href={href} target="_blank" rel="noreferrer noopener">

@@ -69,8 +69,9 @@ function countNodes(tree: Nodes): number {
 
 /**
  * Makes the parser give up after a time limit. For some texts, the time grows with the square of their
- * length: `*a_`, written 20,000 times, blocked the window for 50 seconds. The parser has no such limit, but
- * at each step it checks whether a construct is disabled.
+ * length: `*a_`, written 20,000 times, blocked the window for 50 seconds. The parser has no such limit. But
+ * at each step it checks whether a construct is disabled, and this check is replaced by one that also looks
+ * at the time.
  */
 export const parserBudget: Extension = {
   document: {

@@ -47,7 +47,10 @@ function combineSyntax(this: Processor) {
   this.parser = (text, file) => parseWithinBudget(text, () => parse(text, file))
 }
 
-/** Removes bold inside bold. It looks the same, and thousands of asterisks would create as many levels. */
+/**
+ * Removes bold inside bold. It looks the same, and thousands of asterisks would create as many nested
+ * elements.
+ */
 export function flattenStrongRuns() {
   return (tree: Root) => {
     const pending: Nodes[] = [tree]

@@ -48,7 +48,9 @@ function createToolGroupSlideAnimator() {
     stopPlaying = undefined
   }
 
-  /** Fades out the removed row above the others. React no longer uses its element. */
+  /**
+   * Shows a removed row once more, to fade it out above the remaining ones. React no longer uses its element.
+   */
   function play(wrap: HTMLElement, viewport: HTMLElement, departed: Element): void {
     const overlay = document.createElement('div')
     overlay.className = 'pointer-events-none absolute inset-x-0 top-0 px-1'

@@ -13,7 +13,10 @@ type Props = {
    * time.
    */
   beginning?: ReactNode
-  /** Whether a search match is in the text. It may be beyond the first lines. */
+  /**
+   * Whether a search has found something in the text. The text is then expanded, because the match may be
+   * beyond its first lines.
+   */
   isFound?: boolean
 }
 

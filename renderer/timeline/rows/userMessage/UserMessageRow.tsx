@@ -91,9 +91,9 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
 }
 
 /**
- * Returns the visible parts of a message. The blocks that describe picked elements are only for the agent,
- * and the user sees the elements' pictures. The text around a question about a pull request is also only for
- * the agent.
+ * Returns the visible parts of a message. If the user has picked elements of a web page, their descriptions
+ * are only for the agent, and the user sees their pictures. The text around a question about a pull request
+ * is also only for the agent.
  */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
@@ -101,7 +101,8 @@ function readMessage(item: RuntimeItem) {
   const content = sent.map((part, index) => {
     if (part.kind !== 'text') return part
     const text = askedQuestion(part.text) ?? withoutHandoffIntro(stripSelectorBlocks(part.text))
-    // An attachment between two passages is shown above them, so the empty lines after it are removed.
+    // Attachments are shown above the text. If one was between two passages, the empty lines before it
+    // already separate them, so remove those after it.
     const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
     const before = sent[index - 2]
     const isSetApart = attachment && before?.kind === 'text' && before.text.endsWith('\n\n')

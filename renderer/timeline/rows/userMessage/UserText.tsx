@@ -14,7 +14,7 @@ type Props = {
   isCut?: boolean
 }
 
-/** The text of a user, line by line. */
+/** The text of a user's message, line by line. */
 export function UserText({ segments, isCut }: Props) {
   const blocks = useMemo(() => layOutMessage(segments, isCut), [segments, isCut])
   const [first] = segments
@@ -56,7 +56,7 @@ function Piece({ piece }: { piece: MessagePiece }) {
     case 'link':
       return <LinkChip href={piece.href}>{piece.text}</LinkChip>
     case 'chip':
-      // Show a comment on its own lines, because the text after it isn't part of the comment.
+      // Show a review comment on separate lines, because the text after it isn't part of the comment.
       if (piece.chip.kind === 'diff_comment') {
         return (
           <span className="block">

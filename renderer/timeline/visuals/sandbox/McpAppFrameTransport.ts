@@ -9,7 +9,7 @@ import {
   type DeclaredDomains,
 } from '../../../contracts/wire/sandboxPage.ts'
 
-/** How long a page has to report that it runs. */
+/** How long to wait until a page reports that it runs. */
 export const FRAME_READY_TIMEOUT_MS = 15_000
 
 export type FrameMessage = {

@@ -23,7 +23,8 @@ Element.prototype.attachShadow = function (options) {
   watch(root, querySelectorAll)
   return root
 }
-// These functions create shadow roots without `attachShadow`, so frames in such a root wouldn't be removed.
+// Disable these functions. They create shadow roots without `attachShadow`, so frames in such a root wouldn't
+// be removed.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
 // The original `document.write` could also create shadow roots whose frames wouldn't be removed, so it is

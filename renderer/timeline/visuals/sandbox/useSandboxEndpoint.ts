@@ -5,7 +5,10 @@ import {
 } from '../../../remote/browserClient/boundHost.ts'
 import { getManagedAuthority, subscribeManagedAuthorityStatus } from '../../../runtime/managed/authority.ts'
 
-/** Returns the address of the window's own host, which serves the sandbox page for threads on all hosts. */
+/**
+ * Returns the address of the window's own host. It serves the sandbox page, in which HTML from agents runs,
+ * for threads on all hosts.
+ */
 export function useSandboxEndpoint(): string | undefined {
   const bound = useSyncExternalStore(
     subscribeRemoteBridgeClient,
