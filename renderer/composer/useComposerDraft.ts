@@ -113,8 +113,8 @@ export function useComposerInboxes(
   onPicked: Parameters<typeof useBrowserAttachInboxDrain>[1],
 ): void {
   const inbox = useComposerInputInboxStore((state) => state.itemsByComposer[composerKey])
-  // Insert the content in a layout effect, so that it is there before a requested focus puts the caret at the
-  // end.
+  // Insert content from other views in a layout effect, so that it is there before a requested focus puts the
+  // caret at the end.
   useLayoutEffect(() => {
     if (inbox && editor.current) drainComposerInputInbox(editor.current, [composerKey])
   }, [inbox, composerKey, editor])

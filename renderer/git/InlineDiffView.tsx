@@ -87,7 +87,10 @@ export function InlineDiffView({ diffText, filePath, oldText, newText, isToAllow
   )
 }
 
-/** Returns the path within the project. Agents use absolute paths, whose leading slash is missing here. */
+/**
+ * Returns the path within the project. Agents use absolute paths, but `path` comes from a diff's header,
+ * where the leading slash is missing.
+ */
 function withinProject(path: string, location: ProjectLocation | undefined): string {
   const whole = `/${path}`
   const label = location ? toProjectRelativeLabel(whole, location) : whole

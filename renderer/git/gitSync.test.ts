@@ -39,7 +39,7 @@ it('tells of a rejected push until the sync, and of the conflicts that it brings
   expect([...shown.values()]).toEqual(['Rejected', 'Conflicts'])
   await callHost('gitCommit', { projectLocation, message: 'Merge', addAll: false })
   expect([...shown.values()]).toEqual(['Rejected'])
-  // After a switch to another branch, the error no longer applies.
+  // Switching to another branch must also close the error of the rejected push.
   await callHost('gitSwitchBranch', { projectLocation: elsewhere, branch: 'main', createNew: false })
   expect(shown.size).toBe(0)
 })

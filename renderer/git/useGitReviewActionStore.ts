@@ -29,7 +29,7 @@ export type GeneratedText = z.infer<typeof GeneratedTextSchema>
 
 const SentCommitSchema = z.object({
   message: z.string(),
-  /** The branch's last commit when this one was sent to the host. */
+  /** The branch's last commit at the time when this commit was sent to the host. */
   headSha: z.string().optional(),
   /** The id by which the host finds the commit. Null if an older version of the app stored it. */
   requestId: z.string().nullable().default(null),

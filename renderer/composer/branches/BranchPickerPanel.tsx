@@ -65,7 +65,8 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
   function handleSearchKey(event: KeyboardEvent): void {
     const { key, timeStamp } = event
     if (key !== 'Tab') event.stopPropagation()
-    // Some browsers send the Enter that confirms IME input twice, with the same timestamp.
+    // Some browsers send the Enter that confirms IME input twice, with the same timestamp. Remember it, to
+    // ignore the second one.
     if (isComposing(event) && key === 'Enter') composedEnterAt.current = timeStamp
     if (isComposing(event) || (key === 'Enter' && timeStamp === composedEnterAt.current)) return
     if (key === 'Escape') return onClose()

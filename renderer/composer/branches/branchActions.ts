@@ -72,8 +72,8 @@ function watchWriting(): () => boolean {
   let hasWritten = false
   const watching = new AbortController()
   const options = { capture: true, signal: watching.signal }
-  // Both events are needed to notice typing: terminals consume the keys before there is input, and phones
-  // don't report which key it was.
+  // Listen to both events: terminals consume the keys before there is a `beforeinput`, and on phones,
+  // `keydown` doesn't report which key it was.
   addEventListener('keydown', ({ key }) => void (hasWritten ||= key.length === 1), options)
   addEventListener('beforeinput', () => void (hasWritten = true), options)
   return () => {

@@ -1,6 +1,6 @@
 import type { ComposerControl, FamilySelection, MenuControl, ToggleControl } from '../types.ts'
 
-/* Facts about a control, for layout, keyboard shortcuts and analytics. */
+/* Functions that describe a composer control, for layout, keyboard shortcuts and analytics. */
 
 export const DEFAULT_COLLAPSE_TIER = 1
 

@@ -73,7 +73,10 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const listId = useId()
   /** The query for which the user pressed Enter before its results had loaded. */
   const awaitedQuery = useRef<string>(undefined)
-  /** Some browsers send the Enter that confirms IME input again, as a normal key press. */
+  /**
+   * When Enter confirmed IME input. Some browsers send that Enter again as a normal key press, which must be
+   * ignored.
+   */
   const composingEnterAt = useRef<number>(undefined)
 
   useImperativeHandle(ref, () => editorRef.current?.handle as ComposerInputHandle, [editorRef])
@@ -140,7 +143,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
     if (hostComesFirst && props.onInterceptKey?.(event)) return
     if (isPopoverShown && handleMentionKey(event)) {
       event.preventDefault()
-      // Escape must close only the list.
+      // Escape must only close the list of mentions, not the panel or dialog around the composer.
       return event.stopPropagation()
     }
     if (!hostComesFirst && props.onInterceptKey?.(event)) return

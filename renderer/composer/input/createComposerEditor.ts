@@ -187,8 +187,8 @@ export function createComposerEditor(root: HTMLElement, listeners: ComposerEdito
         history.beginEdit()
         preview = document.createElement('span')
         Object.assign(preview.dataset, { voiceTranscriptPreview: 'true', voicePrefix: gap })
-        // The preview of a dictation isn't editable, so that text which the user types meanwhile stays
-        // outside of it. The next update would replace that text.
+        // Don't let the user type into the preview of a dictation, because the next update replaces its whole
+        // text.
         preview.contentEditable = 'false'
         insertAt(range, takesFocus, preview)
         normalizeComposerDom(root)

@@ -30,7 +30,8 @@ function textOfHtml(html: string): string {
   return (
     (body.textContent ?? '')
       .replaceAll('\u00a0', ' ')
-      // Between two blocks, keep one line break or one empty line.
+      // `\v` marks the edge of a line, `\f` that of a paragraph. Replace adjacent marks with a single line
+      // break or empty line.
       .replace(/ *[\v\f][ \v\f]*/g, (ends) => (ends.includes('\f') ? '\n\n' : '\n'))
       .replace(/^\s*\n|\s+$/g, '')
   )

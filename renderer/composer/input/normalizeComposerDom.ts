@@ -3,7 +3,7 @@ import { isChip } from './chips.ts'
 import { isBlock, isVoicePreview } from './dom.ts'
 import { endLinesOfSheets, sheetRepairs } from './sheets.ts'
 
-/** Restores the flat markup after an edit by the browser, and keeps the caret in place. */
+/** Removes nested elements that the browser has added during an edit, and keeps the caret in place. */
 export function normalizeComposerDom(root: HTMLElement): void {
   if ([...root.children].some(isBlock)) flattenBlocks(root)
   root.normalize()

@@ -112,8 +112,8 @@ function isSplittable(node: Node): node is Text {
 }
 
 /**
- * Returns the range of complete lines. Leaves out a first line that begins before this text node, and the
- * last line.
+ * Returns the range of complete lines in a text node. Leaves out the last line, and a first line that begins
+ * before the node.
  */
 function wholeLines({ data, previousSibling }: Text): { start: number; end: number } {
   const start = previousSibling && !isSheet(previousSibling) ? data.indexOf('\n') + 1 : 0

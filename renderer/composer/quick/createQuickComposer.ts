@@ -13,7 +13,10 @@ import type { SubmissionOutcome } from '../../threads/actions/launch/submission.
 
 const OPENING_MS = 220
 const CLOSING_MS = 180
-/** The host may take ten minutes to create the worktree, and another ten to start the thread. */
+/**
+ * How long to wait for a thread to start. The host may take ten minutes to create the worktree, and another
+ * ten to start the thread.
+ */
 export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
 
 export type QuickComposerState = {

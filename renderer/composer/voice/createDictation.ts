@@ -243,7 +243,7 @@ export function createDictation(listener: TranscriptListener) {
       options = failed.options
       void transcribe(failed.samples, failed.options)
     },
-    /** Returns the cleanup function. */
+    /** Call when the dictation button is mounted. Returns the function to call when it is unmounted. */
     mount(): () => void {
       const unsubscribe = subscribeTranscriptionProgress((report) => {
         const isOwn = report.language === options?.local.language && report.model === options.local.model

@@ -33,7 +33,7 @@ export type LoadModel = (
   onReport: (report: { status: string; progress?: number }) => void,
 ) => Promise<Transcriber>
 
-/** 29 seconds, because the model processes 30 at a time. */
+/** Longer recordings are transcribed in parts. 29 seconds, because the model processes 30 at a time. */
 const ONE_WINDOW_SAMPLES = 464_000
 
 /** Handles the messages of the transcription worker. Never rejects. */

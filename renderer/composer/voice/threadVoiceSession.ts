@@ -159,8 +159,8 @@ async function converse(
     offerSdp,
     config: thread.config,
   })
-  // The conversation ended while the host was connecting. Disconnect again, in case the host got the first
-  // request too early.
+  // The conversation ended while the host was connecting. Disconnect again, because the host may have
+  // received the first such request before there was a connection.
   if (signal.aborted) return ignoreFailure(conversation.disconnect())
   await peer.setRemoteDescription({ type: 'answer', sdp: answerSdp })
 }

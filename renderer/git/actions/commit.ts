@@ -212,7 +212,8 @@ async function commitTypedMessage(
   const isWritten = commitGen?.text.trim() === message
   if (isWritten) recordAiUsageEvent('commit', commitGen.provider, commitGen.model)
   patchPanel(review, { commitMessage: '', commitGen: null, sentCommit: null })
-  // Show the result before the status is read again, unless the host has already sent the new status.
+  // Update the displayed status at once instead of waiting for the next read, unless the host has already
+  // sent a new status.
   if (before && before.headSha === getTargetStatus(review)?.headSha) {
     patchTargetStatus(review, {
       ahead: before.ahead + 1,

@@ -22,7 +22,8 @@ export function offerFormerText(
     actionProps: { children: t('Undo'), onPress: () => patchPanel(panel, former) },
     onClose: () => stop(),
   })
-  // Close the offer once the new text is committed or sent, because the field is then used for another text.
+  // Withdraw the offer when the new text is committed or sent, because the field is then used for another
+  // text.
   const stop = useGitReviewActionStore.subscribe(() => {
     if (getGitReviewPanelState(panel.storeKey)[generated] === null) toast.close(key)
   })

@@ -143,7 +143,7 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
       />
       {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
         <SplitButton
-          // While the remote is ahead too, a push would be rejected, so sync instead.
+          // If the remote has new commits, too, a push would be rejected, so sync instead.
           main={sync(needsPush(status) ? 'push' : 'sync')}
           variant="secondary"
           isDisabled={isBusy}

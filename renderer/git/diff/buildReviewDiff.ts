@@ -66,7 +66,7 @@ function hasSameLines(diff: string): boolean {
   return without('+') === without('-')
 }
 
-/** Normalizes line endings, as was done for the diff. */
+/** Normalizes line endings, because those in the diff were normalized, too. */
 const withLineFeeds = (text = '') => text.replaceAll('\r\n', '\n')
 
 /**

@@ -2,7 +2,7 @@ type Counts = { insertions: number; deletions: number }
 
 const MAX_CHANGED_LINES = 500
 /**
- * In characters. Needed in addition to the limit for lines, because minified files can have lines of
+ * The most characters of a diff. The limit for lines isn't enough, because minified files can have lines of
  * megabytes.
  */
 export const MAX_DIFF_LENGTH = 400_000

@@ -5,7 +5,7 @@ import { pathsOf, type ReviewTarget } from '../reviewTarget.ts'
 import { addCommentToPrompt } from './addCommentToPrompt.ts'
 import { keepTypedComment, listCommentsIn, readTypedComment } from './useTypedCommentStore.ts'
 
-/** The keys of the open toasts, keyed by comment. */
+/** The keys of the toasts that currently offer a comment, keyed by comment. */
 const offers = new Map<string, string>()
 
 /**

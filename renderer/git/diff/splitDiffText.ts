@@ -52,8 +52,8 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
 }
 
 /**
- * Whether the later hunks continue the earlier ones. Hunks of a later edit count lines in another state of
- * the file, so the view would merge the two into a diff that never existed.
+ * Whether both diffs belong to the same edit, so that their hunks can be shown together. Line numbers of a
+ * later edit refer to the file after the earlier one, so the combined diff would be wrong.
  */
 function continues(earlier: string, later: string): boolean {
   const [last, first] = [hunkPlaces(earlier).at(-1), hunkPlaces(later)[0]]

@@ -81,7 +81,7 @@ const shownUnstaged = (review: Review) => pathsOf(getTargetStatus(review)?.unsta
 export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
   // For a conflict, the editor shows both sides by itself.
   const options = status === 'U' ? {} : { gitDiff: { staged, status } }
-  // The editor opens in the workspace, which the full review covers.
+  // Close the full-window review, because it covers the editor.
   usePanelStore.getState().setGitOverlayOpen(false)
   return openProjectFileInEditor(review.project, review.worktreePath, review.worktreeBranch, path, options)
 }

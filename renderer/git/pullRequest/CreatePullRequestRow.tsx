@@ -61,8 +61,8 @@ export function CreatePullRequestRow({ review, wanted, onOpenDialog }: Props) {
 }
 
 /**
- * Returns how the button opens pull requests, and a function to change that. For a project on a paired host,
- * the setting of that host applies.
+ * Returns whether the main button opens a pull request at once or shows a dialog first, and a function to
+ * change that. For a project on a paired host, the setting of that host applies.
  */
 function useCreateMode({ projectLocation }: Review) {
   const hostId = projectLocation.remoteServerId

@@ -36,7 +36,10 @@ export function hasEdits(
   return staged.length > 0 || unstaged.some(isEdit)
 }
 
-/** Asks whether to merge without the uncommitted changes. Agents often leave the commit to the user. */
+/**
+ * Asks whether to merge without the uncommitted changes. There often are some, because agents leave the
+ * commit to the user.
+ */
 export const askToLeaveEditsOut = (): Promise<boolean> =>
   askToConfirm({
     title: t('Merge without your last changes?'),

@@ -23,8 +23,8 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
 }
 
 /**
- * After a reconnect, the event that reports a message may arrive long after the host's response. Wait for it
- * at most this long.
+ * How long to wait until an event from the host confirms an accepted message. After a reconnect, the event
+ * may arrive long after the response.
  */
 const REPORT_LIMIT_MS = 5000
 

@@ -8,7 +8,7 @@ export type ErrorDockState = {
   message: string
   /** Undefined for errors. */
   severity?: 'warning'
-  /** Set if the agent only reports something, without warning of it. */
+  /** Set if the agent only wants to inform the user, and this isn't a warning. */
   isNotice?: boolean
   reason?: string
 }

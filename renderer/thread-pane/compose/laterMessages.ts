@@ -53,8 +53,8 @@ export async function fateOfStagedMessage(
 ): Promise<MessageFate | undefined> {
   do {
     const record = await readClientSubmission(submissionId).catch(() => undefined)
-    // Other code has found out in the meantime what became of the message. If it was lost, its text is
-    // already being offered to the user.
+    // Stop if other code has already found out whether the message arrived. If it was lost, the user is
+    // already being offered its text.
     if (record?.state !== 'uncertain') return undefined
     const hasArrived = await findOutWhetherArrived(record)
     if (hasArrived !== undefined) return hasArrived ? 'arrived' : 'lost'

@@ -21,7 +21,8 @@ import { sendFromComposer } from './sendFromComposer.ts'
 import { useThreadDraft } from './useThreadDraft.ts'
 
 vi.mock('../../remote/catalog/managedHost.ts', { spy: true })
-// Act as if this weren't a desktop window with its own host. The threads then belong to the window itself.
+// Act as if this page weren't a desktop window with its own host, so that its threads don't belong to that
+// host.
 vi.mocked(isManagedRootHost).mockReturnValue(false)
 
 beforeAll(startDraftStorage)
@@ -126,8 +127,8 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // Refusing a helper's request would stop the helper, and the reason in the message would only reach the
-  // lead agent.
+  // A message doesn't refuse a helper's request. That would stop the helper, and the reason in the message
+  // would only reach the lead agent.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })

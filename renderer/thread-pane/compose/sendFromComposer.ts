@@ -351,7 +351,7 @@ async function giveBack(
   // that the composer notices the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
-  // If the thread was deleted meanwhile, it has no composer to show the text.
+  // If the thread was deleted in the meantime, it has no composer, so offer the text where new threads begin.
   if (!getThread(threadId)) keepTextOfThread(threadId, thread)
 }
 

@@ -43,8 +43,9 @@ export function useThreadComposerControls(
   const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
-  // Compare the chosen model with each report of the host, not only when `thread.config` changes: the page
-  // may show the thread before the first report, and an earlier choice may hide the reported model.
+  // Adopt a model that was chosen in another window. Check for it after each report from the host, because
+  // not every report changes `thread.config`: the page may have shown the thread before the first one, and an
+  // earlier choice may hide the reported model.
   const reported = useAppStore(({ lastRuntimeConfigByThreadId }) => lastRuntimeConfigByThreadId[id])
   useEffect(() => takeOverChosenModel(id), [id, thread.config, reported])
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])

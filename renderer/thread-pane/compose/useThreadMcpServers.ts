@@ -5,7 +5,10 @@ import { useMcpServerLists } from '../../extensions/mcp/useMcpServerLists.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { useProject } from '../../state/selectors/records.ts'
 
-/** The configuration that the thread's agent was started with. The thread's own may have changed since. */
+/**
+ * The configuration that the thread's agent was started with. The user may have changed the thread's
+ * configuration since the start.
+ */
 export function useLaunchConfig({ id, config }: Thread): Thread['config'] {
   return useAppStore((state) => state.runtimeLaunchConfigByThreadId[id]) ?? config
 }

@@ -80,8 +80,8 @@ function revealFolder(root: FilesRootContext, path: string): void {
   const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)
   const folders = ['', ...names.map((_, index) => names.slice(0, index + 1).join('/'))]
-  // Reset the file tree now. Otherwise, a panel that is about to show this folder would start with a
-  // collapsed tree.
+  // Set the folder of the file tree now. Otherwise, the file panel would do that when it opens, and collapse
+  // the folders that are expanded here.
   tree.resetForRoot(rootKeyOf(root))
   tree.expandMany(folders)
   tree.setWantedPath(folders.at(-1) || null)

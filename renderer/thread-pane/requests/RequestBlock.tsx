@@ -16,7 +16,7 @@ type Props = {
   isSummaryLiteral?: boolean
   lead?: string
   details?: ReactNode
-  /** The answers, which stay visible however long the details are. */
+  /** The controls to answer the request, which stay visible however long the details are. */
   children?: ReactNode
 }
 

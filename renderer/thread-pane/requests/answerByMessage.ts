@@ -36,7 +36,8 @@ export async function answerByMessage(
   }).catch((error: unknown) => {
     if (!outcome) throw error
   })
-  // If another answer was already being sent, the message wasn't sent with this one, so send it alone.
+  // If another answer to the request was already being sent, this one wasn't sent, and neither was the
+  // message. Send the message alone.
   return outcome ?? deliver()
 }
 

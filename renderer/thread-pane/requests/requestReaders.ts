@@ -94,8 +94,8 @@ function withoutShellQuotes(command: string): string {
 }
 
 /**
- * Matches a command that consists of several quoted pieces. Nothing else may follow, such as a file for the
- * output, because the user must see the whole command.
+ * Matches a command that consists only of quoted pieces. If there is more, such as a redirection to a file,
+ * the command must be shown unchanged, because the user has to see all of it.
  */
 const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 

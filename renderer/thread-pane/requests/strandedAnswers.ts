@@ -56,8 +56,8 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // Skip answers that aren't part of the message: the host stores secret answers with their question, but
-  // this page never stores them.
+  // The host stores secret answers too, but this page doesn't, so `words` lacks them. Skip them in the
+  // comparison.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }
 
@@ -68,7 +68,7 @@ function readRecord(
 ): QuestionAnswerRecord['questions'] | undefined {
   const record = state.runtimeItemsByIdByThread[threadId]?.[`question-${requestId}`]
   if (record) return record.payload.questions as QuestionAnswerRecord['questions']
-  // If the agent asked within a message, the user's reply to that message contains the answers.
+  // An agent can also ask in a normal message. The answers are then in the user's reply to that message.
   const answers = [...projectThreadReplyForms(state, threadId).answers.values()]
   return answers.find(({ sourceItemId }) => sourceItemId === requestId)?.questions
 }

@@ -83,7 +83,10 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
   return { stop, dispose }
 }
 
-/** Removes text that was already streamed. A history repeats it, and it would be appended a second time. */
+/**
+ * Removes text from a loaded history that was already streamed. Otherwise, it would be appended a second
+ * time.
+ */
 export function withoutKnownText(history: RuntimeEvent[], hasText: (itemId: string) => boolean) {
   return history.filter((event) => event.type !== 'content.delta' || event.replace || !hasText(event.itemId))
 }

@@ -44,8 +44,8 @@ export function singleRoleCrewBinding(selection: AgentSelection, template: CrewR
 }
 
 /**
- * Creates the helpers' roles of a predefined crew. Roles that only read can use another agent, `reader`,
- * which may notice what the first one misses.
+ * Creates the helpers' roles of a predefined crew. Roles that only read the code use the agent in `reader`,
+ * because a different agent may notice what the others miss.
  */
 export function crewRolesFromPreset(
   preset: CrewPreset,

@@ -3,8 +3,8 @@ import type { ComposerControl, ComposerControlsContext, EffortContextControl } f
 import { isModeToggleControl, isPermissionControl } from '../controlFacts.ts'
 
 /**
- * Adds the composer controls that only this agent has. One that selects models which work together replaces
- * the standard control for the reasoning effort.
+ * Adds the composer controls that only this agent has. If one of them selects several models that work
+ * together, it replaces the standard control for the reasoning effort.
  */
 export function mergeProviderComposerControls(
   controls: readonly ComposerControl[],
@@ -34,8 +34,8 @@ export function withDefaultControlTiers(control: ComposerControl): ComposerContr
 }
 
 /**
- * Combines the standard effort control with the one for models that work together. Models and efforts come
- * from the latter, the context size and all switches from the standard control.
+ * Combines the standard effort control with the agent's own one, which selects models that work together. The
+ * models and efforts come from the agent's control, the context size and all switches from the standard one.
  */
 function mergeEffortControls(
   plain: EffortContextControl,

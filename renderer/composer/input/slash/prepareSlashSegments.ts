@@ -12,7 +12,10 @@ import { commandLabel } from './matchSlashCommand.ts'
 
 /* Interprets a command at the start of a prompt, just before the prompt is sent. */
 
-/** Turns a leading skill name into the skill, unless the composer has a command with the same name. */
+/**
+ * If a prompt starts with the name of a skill, inserts the skill, unless the composer has a command with the
+ * same name.
+ */
 export function prepareSlashSegments(
   segments: readonly PromptSegment[],
   commands: readonly SlashCommandEntry[],
@@ -59,7 +62,10 @@ export function resolveLeadingChange(
 
 export type SideChatCommand = { kind: 'open-side-chat'; prompt: string; segments: PromptSegment[] }
 
-/** Returns the text after the side chat command as `prompt` and `segments`. */
+/**
+ * If a prompt starts with the command that opens a side chat, returns the text after it: the question to ask
+ * there.
+ */
 export function resolveSideChatCommand(
   segments: readonly PromptSegment[],
   context: SlashContext,

@@ -139,7 +139,10 @@ function sdkManagerOf({ runtimeVariants }: AgentStatus): 'npm' | 'pnpm' | undefi
   return ['global-npm', 'global-explicit', 'global-inferred'].includes(source) ? 'npm' : undefined
 }
 
-/** If the tool is missing, the command prints the message and fails. */
+/**
+ * Returns a command that first checks whether the tool is installed. If not, the command prints the message
+ * and fails.
+ */
 function guarded({ location }: Place, tool: string, command: string, message: string): string {
   return location.kind === 'windows'
     ? `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${command} } else { throw '${message}' }`

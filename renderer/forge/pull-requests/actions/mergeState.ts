@@ -45,8 +45,8 @@ export type PrMergeStateSummary = {
   canBypass: boolean
   bypassLabel: string
   /**
-   * Whether to request an administrator's merge, which skips the merge queue and any other rule. Avoid it
-   * where it isn't needed.
+   * Whether the merge needs an administrator's rights. Only use them if necessary, because they skip the
+   * merge queue and every other rule.
    */
   needsAdmin: boolean
   isBehind: boolean

@@ -239,8 +239,8 @@ export function usePrActions(options: Options) {
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    // The host may have found the pull request by the name of this checkout's branch. In that case, comparing
-    // the names of the branches is enough.
+    // If the host found the pull request by the name of this checkout's branch, it is enough to compare the
+    // names of the branches.
     const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
     const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status
@@ -306,5 +306,7 @@ export function usePrActions(options: Options) {
   }
 }
 
-/** Matches a forge's errors when only its rules block the merge. */
+/**
+ * Matches a forge's errors when only the branch's rules block the merge, which an administrator can bypass.
+ */
 const ADMIN_MERGE_RETRY_PATTERN = /--admin|base branch policy|not mergeable/i

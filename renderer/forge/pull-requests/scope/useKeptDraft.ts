@@ -22,7 +22,7 @@ export function useKeptDraft(key: string): [text: string, change: (text: string)
 
 const EditSchema = z.object({
   text: z.string(),
-  /** The text when editing began, because somebody else may have changed it since. */
+  /** The text when editing began, to detect whether somebody else has changed it in the meantime. */
   before: z.string(),
 })
 export type KeptEdit = z.infer<typeof EditSchema>
@@ -33,7 +33,8 @@ export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 const SentSchema = z.object({
   body: z.string(),
   /**
-   * The ids of the comments that already existed when this one was sent. A new one may therefore be this one.
+   * The ids of the comments that existed before this one was sent. If the answer was lost, a comment with
+   * another id may be the sent one.
    */
   known: z.array(z.string()),
 })

@@ -47,7 +47,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
 
   function reconnect() {
     setIsRestarting(!connectionKey)
-    // The notice follows the host's state, so errors can be ignored.
+    // Errors can be ignored, because this notice already shows the host's state.
     ignoreFailure(
       connectionKey
         ? reconnectServer(connectionKey, { wakesEnvironment: true })

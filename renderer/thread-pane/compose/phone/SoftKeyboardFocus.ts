@@ -64,8 +64,8 @@ export class SoftKeyboardFocus {
   /** Set while a hidden input has the focus, to find out where the keyboard will be. */
   #probe: { lift: number; limit: number; stable?: number } | undefined
   /**
-   * Set if no keyboard appeared for the hidden input, for example because there is a hardware one. Until a
-   * keyboard is seen, the input isn't used again, and the composer isn't moved up.
+   * Set if focusing the hidden input didn't open a keyboard, for example because there is a hardware one.
+   * Until a keyboard is seen, the input isn't used again, and the composer isn't moved up.
    */
   #isProbeFutile = false
   #expectsFocusOut = false

@@ -6,8 +6,8 @@ import { useContextUsageSummary } from './useContextUsageSummary.ts'
 type Props = { thread: Thread; agentStatus: AgentStatus | undefined; isOpen: boolean; onToggle: () => void }
 
 /**
- * A separate component, because the usage changes while an answer streams, and the editor must
- * not re-render with it.
+ * A separate component, because the context usage changes while an answer streams, and the editor must not
+ * re-render with it.
  */
 export function ThreadContextIndicator({ thread, agentStatus, ...toggle }: Props) {
   const summary = useContextUsageSummary(thread, agentStatus)

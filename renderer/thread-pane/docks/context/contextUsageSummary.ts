@@ -81,7 +81,7 @@ export function tokenLabel(tokens: number | undefined): string {
   return tokens === undefined ? '–' : formatCount(tokens)
 }
 
-/** Context sizes are named by their number of tokens: "200k". */
+/** Returns the configured context size in tokens. The settings contain it as a text, such as "200k". */
 function configuredWindowSize(
   { config, presentationMode, sessionRef }: Input['thread'],
   status: AgentStatus | undefined,

@@ -24,7 +24,10 @@ type Props = {
   shownSteer: FollowUp | undefined
 }
 
-/** Shows messages to a working agent that aren't shown anywhere else yet. */
+/**
+ * Shows the messages to a working agent that are still being sent, because the conversation doesn't show them
+ * yet.
+ */
 export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
   const departing = useDepartingMessages(threadId)
   const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])

@@ -44,7 +44,7 @@ export function FollowUpEditForm({
     )
     if (takesFocus && !isPending) focusAtEnd(fields[0])
   }, [isPending, takesFocus])
-  // The notice makes the form taller, so scroll all of it into view again.
+  // The notice that the edit can't be saved makes the form taller, so scroll all of it into view again.
   useEffect(() => {
     if (notice) form.current?.scrollIntoView({ block: 'nearest' })
   }, [notice])

@@ -126,7 +126,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
             <ThreadDockIconButton
               label={t('Resume the queue')}
               isDisabled={isBusy || editedItem !== undefined}
-              // Wait for earlier sends: permissions that the user has just revoked must reach the host first.
+              // Wait until earlier changes are sent: permissions that the user has just revoked must reach
+              // the host before the queue continues.
               onPress={() =>
                 run(() => inSendOrder(threadId, () => callHost('resumeThreadFollowUps', { threadId })))
               }

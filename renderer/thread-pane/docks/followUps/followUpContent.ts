@@ -16,7 +16,9 @@ export function followUpSegments({ prompt, segments }: FollowUp): PromptSegment[
 export const withoutQuote = (segment: PromptSegment): PromptSegment =>
   segment.kind === 'diff_comment' ? { ...segment, lineText: undefined } : segment
 
-/** The text of a message for its row. If it only has files, their names. */
+/**
+ * Returns the text that represents a message in a list. If the message only has files, returns their names.
+ */
 export function followUpText(followUp: FollowUp): string {
   const segments = followUpSegments(followUp)
   const files = segments.flatMap((segment) =>

@@ -30,8 +30,8 @@ export function ThreadDockBubbleButton(props: ThreadDockBubbleButtonProps) {
         aria-pressed={active}
         className={`tabular-nums [&_.lucide]:size-3.5 ${FLOATING_PILL_CLASS} ${active ? FLOATING_BUBBLE_ACTIVE_CLASS : ''}`}
         onMouseDown={keepFocusInPlace}
-        // Use the capture phase: the press focuses the pane, and the pill may re-render as active
-        // before the click bubbles.
+        // Handle the click in the capture phase. The press also focuses the pane, which may make this button
+        // active before the click bubbles, so that it would close the panel instead of opening it.
         onClickCapture={props.onPress}
       >
         {props.icon}

@@ -1,6 +1,6 @@
 import { createContext, type ReactNode, use } from 'react'
 
-/** Above the composer, or as a card of the right panel. */
+/** Where a panel of a thread is shown: above the composer, or as a card in the right panel. */
 export type ThreadDockPlacement = 'composer' | 'right'
 
 export const ThreadDockPlacementContext = createContext<ThreadDockPlacement>('composer')

@@ -95,7 +95,7 @@ function ConversationFindBar({ threadId, entries, scroller, beforeScroll, scroll
     }
   }, [threadId, current?.itemId, isLoaded])
 
-  // Only move the view for another match, not for new rows or when the user scrolls.
+  // Scroll only when another match becomes the current one, not when rows are added or the user scrolls.
   useEffect(() => {
     const frames = new FrameChain()
     const reach = () => {

@@ -2,8 +2,8 @@ import { textMatchOffsets } from '../../../contracts/helpers/textMatches.ts'
 import { prepareSearchQuery, searchMatchRanges } from '../../../shell/search/searchMatching.ts'
 
 /**
- * The text to highlight in a message that a search has found. The search looks for words, which may be apart
- * from each other, so that only one of them is highlighted, or have accents that the user didn't type.
+ * Returns the text to highlight in a message that a search has found. This isn't always the whole query: its
+ * words may be apart in the message, or be written with other accents there.
  */
 export function matchedText(text: string, query: string): string | undefined {
   const wanted = query.trim().replace(/^"|"$/g, '')

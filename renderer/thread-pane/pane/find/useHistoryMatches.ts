@@ -30,7 +30,8 @@ export function useHistoryMatches(
   return {
     matches: value?.matches ?? NONE,
     isSearching: isLoading,
-    // If the host can't be reached, the loaded part can still be searched.
+    // Report it if the host can't search, because the matches then only come from the loaded part of the
+    // conversation.
     hasFailed: isWanted && !isLoading && value === undefined,
   }
 }

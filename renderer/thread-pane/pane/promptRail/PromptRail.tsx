@@ -13,7 +13,7 @@ import { usePaneGutter } from './usePaneGutter.ts'
 import type { VisibleRange } from './useVisibleEntryRange.ts'
 
 const PITCH = 12
-/** Number of ticks that fade out beyond each end of the visible range. */
+/** Number of prompt marks that fade out beyond each end of the visible range. */
 const OVERHANG = 4
 const MIN_GUTTER = 44
 const WHEEL_STEP = 24

@@ -14,8 +14,8 @@ import { previewOf, type RailPrompt } from './railPrompts.ts'
 import { drawnRows, watchRows } from './useVisibleEntryRange.ts'
 
 /**
- * Distance to the next prompt at which the bar with the current prompt starts to move out. The bar has then
- * disappeared before the next prompt reaches the place to which a new message scrolls.
+ * Keep this many pixels free between the bar with the current prompt and the next prompt. The bar moves out
+ * of view early enough that it never covers a prompt that was just sent and scrolled to the top.
  */
 const HAND_OVER_SPACING = 36
 

@@ -101,7 +101,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   const app = useAppStore.getState()
   // After an attempt that only seemed to fail, the thread may already exist.
   if (!threadsById(app.threads).has(id)) {
-    // Save the context with the source thread, because the host already has that thread.
+    // Save the transferred history under the source thread, because the host doesn't have the new thread yet.
     const { prompt, segments } = await launchInput(source.id, handoff)
     const thread = app.createThread({
       ...row,

@@ -71,7 +71,8 @@ export function ElicitationForm({
 
   function handleChange(key: string, value: ElicitationValue) {
     setValues({ ...chosen, [key]: value })
-    // The replaced text was restored, so forget it. If the user deletes it, it must not come back.
+    // The text that an option had replaced is in the field again. Forget the stored copy, so that the text
+    // doesn't return after the user deletes it.
     if (value === replaced[key]) change(() => ({ replaced: dropKey(replaced, key) }))
   }
 

@@ -86,8 +86,8 @@ export function QuestionFormShell(props: Props) {
 }
 
 /**
- * Continues typing in the last used text field, which is usually the message. After a click on an option, the
- * form has the focus, but only so that Enter submits the answer.
+ * If the user starts to type after clicking an option, moves the focus to the last used text field, which is
+ * usually the composer. The form only has the focus so that Enter submits the answer.
  */
 function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element

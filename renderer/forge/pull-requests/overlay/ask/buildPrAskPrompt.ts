@@ -24,7 +24,7 @@ export type PrAskPromptInput = {
 
 const MAX_DESCRIPTION = 8000
 export const MAX_MATERIAL = 20_000
-/** High enough for any log that the user pastes. */
+/** The most characters of a question. High enough for any log that the user pastes. */
 const MAX_QUESTION = 200_000
 const MAX_FILES = 200
 

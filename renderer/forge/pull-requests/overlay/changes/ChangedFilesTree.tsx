@@ -116,7 +116,7 @@ function TreeNodes({ nodes, depth, context }: RowsProps) {
 const ROW = 'flex min-h-row w-full min-w-0 items-center gap-1.5 rounded-md pe-2'
 const indent = (depth: number) => ({ paddingInlineStart: `${0.5 + depth * INDENT_REM}rem` })
 
-/** Truncated at its start, because long names often begin alike. */
+/** A file's or folder's name, truncated at its start, because long names often begin alike. */
 function EntryName({ name }: { name: string }) {
   return (
     <span dir="rtl" className="min-w-0 flex-1 truncate text-end">

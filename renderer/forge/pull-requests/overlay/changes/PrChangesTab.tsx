@@ -120,7 +120,7 @@ export function PrChangesTab() {
       onSelect={(path) => {
         if (!isFlow) return navigation.select(path)
         setTreeOpen(false)
-        // Scroll only after the tree has been closed, because that moves the files below it.
+        // Scroll to the file only after the file tree has been closed, because that moves the files below it.
         queueMicrotask(() => navigation.select(path))
       }}
     />

@@ -174,7 +174,7 @@ function Header({
 }: Props & { hiddenLines: number; hiddenThreads: number }) {
   const { path, additions, deletions } = entry.file
   const isViewed = viewState === 'viewed'
-  // On a phone, the label would leave no room for the file's name.
+  // On a phone, the label "Mark as viewed" would leave no room for the file's name.
   const isCompact = useCompactLayout()
   return (
     <div className="sticky top-0 z-2 flex h-toolbar items-center gap-1 bg-content pe-2">

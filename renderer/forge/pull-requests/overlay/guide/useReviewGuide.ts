@@ -56,8 +56,8 @@ export function useReviewGuide(
   const isWriting = record?.status === 'generating'
   useEffect(() => {
     if (!isWriting || disabled || readOnly) return undefined
-    // Skip a poll while a request is running. With a slow forge, each answer would already be outdated by the
-    // next request.
+    // Skip a poll while a request is running. With a slow forge, each answer would otherwise be ignored,
+    // because a newer request has already been sent.
     const timer = setInterval(() => !isAsking.current && readNow(), POLL_MS)
     return () => clearInterval(timer)
   }, [isWriting, disabled, readOnly])

@@ -11,7 +11,7 @@ import { PrOverlayScopeProvider } from '../../scope/usePrOverlayScope.ts'
 import { PrOverlayNavigationProvider, usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrTitleHeader } from './PrTitleHeader.tsx'
 
-/** Starts editing from outside, like the phone's menu. */
+/** Starts editing the title from outside of the header, as the phone's menu does. */
 function Editing() {
   const { setTitleEditing } = usePrOverlayNavigation()
   useEffect(() => setTitleEditing(true), [setTitleEditing])

@@ -85,8 +85,8 @@ export function hasArrivedWhole(
 }
 
 /**
- * Whether the forge has a new review that matches the sent one. Many reviews have no text, so compare more
- * than that.
+ * Whether the forge has a new review that matches the sent one. Also compares decision and author, because
+ * many reviews have no text.
  */
 function hasArrived(
   { decision, body: text, earlier }: SentReview,

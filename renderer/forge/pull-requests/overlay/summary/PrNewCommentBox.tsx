@@ -35,7 +35,9 @@ export function PrNewCommentBox() {
   const isDisabled = readOnly || isPosting || (sent !== undefined && !isLookedFor)
   const body = draft.trim()
 
-  /** Returns whether these comments include the one that was sent. If so, clears `sent`. */
+  /**
+   * Returns whether the comment in `sent` is among the pull request's current comments. If so, clears `sent`.
+   */
   function settleSent(now: readonly PrComment[] = []): boolean {
     const login = source?.account?.login
     const hasArrived = now.some(
