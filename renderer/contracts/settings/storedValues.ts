@@ -96,7 +96,7 @@ function retryWrite(key: string, text: string): void {
   try {
     webStorage()?.setItem(key, text)
   } catch {
-    // Still not enough space. The value only exists in this window.
+    // There isn't enough space, even after caches were deleted. So the value only exists in this window.
   }
 }
 

@@ -218,7 +218,10 @@ export type GitStateInterest = z.infer<typeof GitStateInterestSchema>
 
 const watchId = textUnits(1, 128)
 
-/** The messages that a host accepts. Clients don't validate theirs, so their code must respect the limits. */
+/**
+ * The messages that a host accepts. Clients send messages without validating them, so their code must respect
+ * these limits.
+ */
 export const HostSocketClientMessageSchema = lazy(() =>
   z.discriminatedUnion('type', [
     z.object({

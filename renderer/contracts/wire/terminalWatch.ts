@@ -23,7 +23,7 @@ export const ColumnChangeSchema = lazy(() =>
 )
 export type ColumnChange = z.infer<typeof ColumnChangeSchema>
 
-/** The retained output of a terminal, with which a watch starts. */
+/** The terminal's output so far, which the host sends first when a client starts to watch the terminal. */
 export const TerminalSnapshotSchema = lazy(() =>
   z.object({
     status: z.literal('ready'),

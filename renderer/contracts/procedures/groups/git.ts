@@ -28,7 +28,7 @@ const remote = lazy(() => nonEmpty.optional())
 
 const pull = () => inProject.extend({ remote, preserveLocalChanges: flag.optional() })
 const sync = () => inProject.extend({ remote })
-/** Empty, because the client reads the new git status after a sync. */
+/** The result of a sync. It is empty, because the client reads the new git status afterwards. */
 const syncResult = () => z.object({})
 
 const sourceBranch = () =>
@@ -239,9 +239,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * What the client sent with `gitCommit`. If the host has forgotten the request, it searches the
-         * history for the commit with this. `after` is the commit on which the new one was made. Only older
-         * hosts use the message.
+         * What the client sent with `gitCommit`. If the host has forgotten the request, it uses this to find
+         * the commit in the history. `after` is the commit on which the new one was made. Only older hosts
+         * use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),

@@ -342,7 +342,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   },
   /**
    * Hints that a thread may soon start in this project, so that the host can start an agent in advance. The
-   * host keeps at most one ready.
+   * host keeps at most one such agent ready.
    */
   prewarmAgent: {
     payload: () =>

@@ -79,7 +79,7 @@ export const PluginCatalogSchema = lazy(() =>
     id: nonEmpty,
     name: text,
     source: PluginCatalogSourceSchema,
-    /** Time of the last refresh in milliseconds, or 0 before the first one. */
+    /** When the host last refreshed this catalog, in milliseconds since 1970, or 0 before the first time. */
     refreshedAt: z.number(),
     entries: z.array(PluginCatalogEntrySchema),
   }),
