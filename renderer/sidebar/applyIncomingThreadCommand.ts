@@ -20,8 +20,9 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
 const ANSWERED_MS = 1000
 
 /**
- * Applies the consequences of another window's command to this window. Changed rows arrive with the host's
- * list, but a list never removes a thread that is shown, and doesn't close windows or terminals.
+ * Closes what this window has open for threads that another window has deleted or finished. The host's new
+ * list of threads isn't enough for this, because it never removes a thread that is shown, and closes no
+ * windows or terminals.
  */
 export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey: string | undefined): void {
   const { threads } = useAppStore.getState()

@@ -67,7 +67,8 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     'pulling',
     ({ withFlag }) =>
       withFlag('isPullingFromSource', pull).catch((error: unknown) => {
-        // If a hook refused the commit, the merge itself is done, and the local changes have been restored.
+        // If a hook refused the commit, the merge itself is done and the local changes have been restored, so
+        // the user doesn't need to try again.
         isDone ||= isRefusedByHook(error)
         showGitError(error)
       }),

@@ -32,8 +32,8 @@ type Props = {
 const { setFlatListProjectFilter } = useSidebarUiStore.getState()
 
 /**
- * Selects the projects whose threads the flat list shows. It also offers each project's menu, because that
- * list has no rows for projects.
+ * Selects the projects whose threads are shown in the list that mixes all projects. Also offers each
+ * project's menu, because that list has no rows for projects.
  */
 export function ProjectFilter({ model, renderTrigger, children }: Props) {
   const {
