@@ -13,7 +13,8 @@ export type FolderBrowser = {
   isLoading: boolean
   error: string | undefined
   /**
-   * The last opened folder, even if it is still loading. Undefined at the top level, which isn't a folder.
+   * The folder that the user can choose now: the last opened one, even if it is still loading. Undefined at
+   * the top level, which lists drives or distributions and isn't a folder.
    */
   choosablePath: string | undefined
   /** Opens a folder. An empty path opens the home folder. */

@@ -19,7 +19,9 @@ type ProjectGroupState = Stored & {
   markProjectUsed: (projectId: string) => void
 }
 
-/** The user's grouping of projects, and the projects they last used. Shared by all windows. */
+/**
+ * The user's grouping of projects, and the projects that the user has last worked in. Shared by all windows.
+ */
 export const useProjectGroupStore = create<ProjectGroupState>()((set, get) => {
   const save = (change: Partial<Stored>) => {
     set(change)
