@@ -18,8 +18,8 @@ const registerWorker = () =>
   navigator.serviceWorker.register('/service-worker.js', { scope: '/', updateViaCache: 'none' })
 
 /**
- * Whether the browser trusts the page's certificate. If it doesn't, it runs no service worker, even if the
- * user has accepted the certificate.
+ * Whether the browser trusts the page's certificate. Without this trust, the browser runs no service worker,
+ * even if the user has accepted the certificate.
  */
 export async function isCertificateTrusted(): Promise<boolean> {
   if (globalThis.quorvaneHost) return true

@@ -136,7 +136,8 @@ export function bootScreen() {
     try {
       last = Math.max(last, Number(sessionStorage.getItem(RELOAD_MARK)))
     } catch {
-      // If storage is blocked, only the page's address contains the time of the last reload.
+      // Storage is blocked. The time of the last reload, which prevents endless reloads, is then only in the
+      // page's address.
     }
     if (!isManual && Date.now() - last < 60_000) return show('failed')
     try {
