@@ -67,8 +67,8 @@ export function selectRuntimeVariant(
 }
 
 /**
- * Returns the capabilities in one mode. If the agent declares separate ones for that mode, they replace
- * everything about models, and missing fields count as empty.
+ * Returns an agent's capabilities in chat or terminal mode. If the agent declares separate ones for that
+ * mode, they replace everything about models, and missing fields count as empty.
  */
 export function resolvePresentationCapabilities(
   capabilities: ProviderCapabilities,

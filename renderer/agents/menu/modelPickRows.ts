@@ -98,7 +98,9 @@ export function splitModelLabel(label: string): { name: string; hint?: string } 
   return name ? { name, hint } : { name: label }
 }
 
-/** Returns the sub-provider's name, unless the model's label already contains it. */
+/**
+ * Returns the name of the sub-provider (the provider behind a model), unless the model's label contains it.
+ */
 export function distinctSubLabel({
   label,
   subLabel,

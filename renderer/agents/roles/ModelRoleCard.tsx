@@ -57,15 +57,15 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
 
   const isSignedOut = mode === 'custom' && chosen?.authState === 'missing'
 
-  // Reset the choice only if the agent can't do the task. An agent that isn't installed may come back, and
-  // one that hasn't answered may still do so.
+  // Deselect an agent only if it can't do the task. An agent that isn't installed may come back, and one that
+  // hasn't answered may still do so.
   const present = agentStatuses.find(({ kind, installed }) => installed && kind === provider)
   const isUnfit = mode === 'custom' && !chosen && present?.acpSessionEstablished !== undefined
   const reset = useEffectEvent(() => onConfigChange({ provider: 'auto', ...UNSET }, { kind: 'reset' }))
   const hasReset = useRef(false)
   useEffect(() => {
-    // Deselect an unsuitable agent only once. If the host rejects the change, that agent is selected again, and
-    // this effect would repeat endlessly.
+    // Deselect an unsuitable agent only once. If the host rejects the change, that agent is selected again,
+    // and this effect would repeat endlessly.
     if (!isUnfit || isReadOnly || hasReset.current) return
     hasReset.current = true
     reset()

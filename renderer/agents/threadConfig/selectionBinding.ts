@@ -27,7 +27,7 @@ export type ModelFamilyRelation = ModelFamily
 
 export type SelectionBindingEdit =
   | { type: 'family-member-edit'; relation: ModelFamilyRelation }
-  /** The user has selected a single model. */
+  /** The user has selected a single model, and not a model family. */
   | { type: 'exact-model-edit' }
   /** The selection was moved to another agent or presentation mode. */
   | { type: 'owner-retarget' }

@@ -97,8 +97,8 @@ const labelKey = ({ label, contextDescription = '' }: SurfaceModel) =>
   `${label}\n${contextDescription}`.toLowerCase().replace(/[ _-]+/g, ' ')
 
 /**
- * Returns the model that determines under which sub-provider the row is listed. Returns undefined if the
- * model is a primary one in any mode, because those are listed first, without a header.
+ * Returns the model whose sub-provider (the provider behind a model) is the header for the row. Returns
+ * undefined if the model is a primary one in any mode, because those are listed first, without a header.
  */
 function subProviderOf(row: readonly Sighting[]): SurfaceModel | undefined {
   if (row.some(({ model }) => model.isPrimary)) return undefined

@@ -16,7 +16,10 @@ import { commandLetter } from '../../contracts/helpers/commandLetter.ts'
 
 const BUTTONS = ['left', 'middle', 'right', 'back', 'forward'] as const
 
-/** Returns the pressed button of a mouse move. Without it, pages can't select text or drag. */
+/**
+ * Returns which button is pressed while the mouse moves. Without it, the user can't select text or drag on
+ * the page.
+ */
 const heldButton = (buttons: number) =>
   buttons & 1 ? 'left' : buttons & 4 ? 'middle' : buttons & 2 ? 'right' : 'none'
 

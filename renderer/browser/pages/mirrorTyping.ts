@@ -36,7 +36,10 @@ export function createMirrorTyping(
   let justCommitted: string | undefined
   const sentKeys = new Set<NamedKey>()
 
-  /** The key handler and the field may both report the same key during one task, so send it only once. */
+  /**
+   * The key handler and the text field may both report one key press. They do so in the same task, so a key
+   * is only sent once per task.
+   */
   const sendKey = (key: NamedKey) => {
     if (sentKeys.has(key)) return
     sentKeys.add(key)

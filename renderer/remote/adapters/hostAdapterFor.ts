@@ -34,7 +34,6 @@ export function hostAdapterForConnection(connectionKey: string | undefined): Hos
   return isManagedRootHost() ? managedHostAdapter('') : undefined
 }
 
-/** Whether both adapters use the same connection to the same host. */
 export function isSameHostConnection(
   one: Pick<HostConnectionAdapter, 'sessionKey'> | undefined,
   other: Pick<HostConnectionAdapter, 'sessionKey'> | undefined,

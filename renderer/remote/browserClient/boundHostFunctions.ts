@@ -98,7 +98,7 @@ async function commandBrowser(command: BrowserCommand): Promise<BrowserMirrorSta
     client.browserCommand(command),
     import('../../browser/tabs/useBrowserMirrorStore.ts'),
   ])
-  // Ignore the state if the page has switched to another host in the meantime.
+  // Ignore the state of the browser if the page has switched to another host in the meantime.
   if (boundHost()?.client === client) useBrowserMirrorStore.getState().setState(state)
   return state
 }

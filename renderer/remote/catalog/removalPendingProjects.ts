@@ -20,8 +20,8 @@ export function beginProjectRemoval(project: Project): PendingRemoval {
 }
 
 /**
- * Call when the host didn't remove the project. Returns false if the removal was already confirmed or
- * replaced.
+ * Call when the host didn't remove the project. Returns false if the removal was already confirmed, or if a
+ * newer one has replaced it.
  */
 export function cancelProjectRemoval(removal: PendingRemoval): boolean {
   const { id } = removal.project

@@ -40,8 +40,8 @@ export function imageReadinessFor(key: string): ImageReadiness | undefined {
 }
 
 /**
- * Returns the host's image cache. Undefined for a machine that is reached through another host, because its
- * environment session has the images.
+ * Returns the host's image cache. Undefined for a machine that is reached through another host, because the
+ * `EnvironmentSession` loads its images.
  */
 export function hostImagesOf(key: string): HostImages | undefined {
   const server = findRemoteServer(remoteServers.getState(), key)

@@ -112,8 +112,8 @@ interface HostRead {
   /** Returns whether the user has moved or changed any projects or threads since the read began. */
   hasCatalogMoved: () => boolean
   /**
-   * Returns false if the results are no longer needed, or if the host's event numbering has restarted and
-   * they can't be ordered.
+   * Returns false if the results are no longer needed, or if the host's event numbering has restarted, so
+   * that it is unknown whether they are newer than the current data.
    */
   isUsable: () => boolean
 }

@@ -101,8 +101,9 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
 }
 
 /**
- * Returns the description of this window's own back end if the host of the pairing link has the same id. If
- * the back end doesn't respond, the result is empty, and the link is assumed to lead to it.
+ * Returns the description of this window's own back end if the host of the pairing link has the same id,
+ * because the link may lead to this computer itself. If the back end doesn't respond, the result is empty,
+ * and the caller assumes that it does.
  */
 async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
   const authority = getManagedAuthority()

@@ -4,8 +4,8 @@ import { removalPendingProjects } from '../catalog/removalPendingProjects.ts'
 import { forgetProjectLocally, forgetVisualThread } from './forgetRows.ts'
 
 /**
- * Removes all projects and threads of a host from this client, and closes their panes. Drafts are kept,
- * because the ids stay the same if the host is paired again.
+ * Removes all projects and threads of a host from this client, and closes their panes. Drafts are kept. They
+ * reappear if the host is paired again, because the ids stay the same.
  */
 export function removeHostRows(key: string, visualHostId: string): void {
   const isOwn = (row: { remoteServerId?: string }) => row.remoteServerId === key

@@ -38,7 +38,10 @@ export class RemoteServerDependentsError extends Error {
 
 type RemovalOptions = {
   cascadeEnvironments?: boolean
-  /** Set if another window of this device has removed the host. That window also ends the session with it. */
+  /**
+   * Set if another window of this device has removed the host. That window also ends the session with the
+   * host.
+   */
   isGoneElsewhere?: boolean
 }
 

@@ -5,7 +5,7 @@ import type { RemoteServer, StoredServersState } from './types.ts'
 
 /*
  * Calculates what a window changed in the list of hosts and their options. Every window has a copy of the
- * stored document. Writing only the differences preserves what other windows have written in the meantime.
+ * stored list. Writing only the differences preserves what other windows have written in the meantime.
  */
 
 export type ServerChange =

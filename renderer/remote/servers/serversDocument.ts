@@ -88,7 +88,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
         try {
           writeDocument(name, withStoredTokens(stored ?? { state: { ...state } }, tokens))
         } catch {
-          // The storage is full. The next read tries to write the document again.
+          // The storage is full. The next read tries to write the list of hosts again.
         }
       }
       this.#known = { ...state, servers: moved.map(({ live }) => live) }
@@ -100,8 +100,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
   }
 
   /**
-   * Writes this window's changes to the stored document. Never throws: changes that couldn't be written are
-   * included in the next write.
+   * Writes this window's changes to the stored list of hosts. Never throws: changes that couldn't be written
+   * are included in the next write.
    */
   setItem(_name: string, { state, version }: StorageValue<StoredServersState>): void {
     // Before the first read, the store is still empty and would overwrite the user's data.

@@ -8,7 +8,10 @@ import type { RemoteServer, StoredServersState } from './types.ts'
 
 /** The key of the list of paired hosts in web storage. */
 export const REMOTE_SERVERS_STORE = 'quorvane-remote-servers'
-/** Version 0 is a document that is damaged or was created from the former product's data. */
+/**
+ * The version of the format. 0 means that the stored list is damaged or was created from the former product's
+ * data.
+ */
 export const REMOTE_SERVERS_VERSION = 1
 
 export const RemoteTransportSchema = lazy(() =>
