@@ -44,7 +44,9 @@ export function startProductAnalytics(): () => void {
   }
 }
 
-/** Call it once, when the projects and threads are loaded. */
+/**
+ * Call it once, when the projects and threads are loaded, because it also reports roughly how many there are.
+ */
 export function trackAppStarted(): void {
   const { projects, threads } = useAppStore.getState()
   const worktrees = new Set(threads.flatMap(({ worktreePath }) => worktreePath ?? []))

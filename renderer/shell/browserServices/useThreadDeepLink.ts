@@ -34,8 +34,8 @@ export function useThreadDeepLink(): void {
   )
   useEffect(() => {
     if (!link || remoteServers.getState().servers.length === 0) return
-    // Try again after the previous attempt to open the thread, because a host may come online while the
-    // others are still being asked.
+    // Start another attempt after the running one, because a host may come online while the others are still
+    // being asked for the thread.
     attempts.current = attempts.current
       .then(async () => {
         if (wanted.current !== link) return

@@ -17,7 +17,6 @@ type Props = {
   matchCountCapped?: boolean
   /** Explains why there are no matches. Shown instead of "Nothing found". */
   emptyText?: string | undefined
-  /** Whether the search is still running. */
   isSearching?: boolean
   currentIndex: number
   onNext: () => void

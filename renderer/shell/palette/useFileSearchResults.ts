@@ -22,8 +22,8 @@ export function readFilePlace(query: string): { path: string; line?: number } {
 }
 
 /**
- * Whether the query looks like a copied path, especially one with a line number. If Enter is pressed before
- * the files are loaded, it then waits for them.
+ * Whether the query looks like a copied path, especially one with a line number. If so, Enter waits until the
+ * files are loaded.
  */
 export const readsAsFile = (query: string): boolean =>
   readFilePlace(query).line !== undefined || /^\S*[/\\]\S*\.\w+$/.test(query.trim())

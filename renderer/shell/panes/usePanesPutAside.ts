@@ -7,8 +7,8 @@ import { threadsById } from '../../state/selectors/records.ts'
 
 /**
  * Returns the last shown conversations, newest first. Their panes stay mounted, so that returning to one only
- * has to show it. A conversation that changes meanwhile is removed and renders again later. Otherwise, its
- * new items would be animated as if they had just arrived.
+ * has to show it. If a hidden conversation changes, it is removed from this list, and renders again when the
+ * user returns. Otherwise, its new items would be animated as if they had just arrived.
  */
 export function usePanesPutAside(shownIds: readonly string[], most: number): readonly string[] {
   const [{ lastShownIds, asideIds }, setPanes] = useState({

@@ -8,8 +8,8 @@ import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 import { completeGrowingBlock } from './text/completeGrowingBlock.ts'
 
 /*
- * Agents may send any text, and none may block the window. To test others, set `QUORVANE_SEED` for other
- * random texts, and `QUORVANE_TEXTS` for more of them.
+ * Agents may send any text, and none may block the window. Set `QUORVANE_SEED` to test other random texts,
+ * and `QUORVANE_TEXTS` to test more of them.
  */
 
 const PIECES =

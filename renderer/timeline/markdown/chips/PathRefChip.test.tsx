@@ -19,7 +19,7 @@ it.each([
   await expect
     .element(page.getByRole('button', { name: `src/cart.ts · L${lines}`, exact: true }))
     .toBeVisible()
-  // `textContent` is also what a selection copies.
+  // This also checks what the user would copy, because a selection copies the `textContent`.
   expect(container.textContent.trim()).toBe(text.replaceAll('`', ''))
 })
 

@@ -26,8 +26,8 @@ import { attachElementSelectors, userMessageAttachments } from './userMessageAtt
 /** Enough characters to fill the lines that a collapsed message shows. */
 const BEGINNING_LENGTH = 3000
 /**
- * Space for the actions. In a narrow pane the text uses it, and the actions cover the text while the pointer
- * is there.
+ * Space beside a message for its buttons. In a narrow pane, the text also uses this space, and the buttons
+ * cover the text while the pointer is over the message.
  */
 const ROOM_FOR_ACTIONS = 'pe-33 pointer-fine:pe-[clamp(0.75rem,100%-22rem,8.25rem)]'
 

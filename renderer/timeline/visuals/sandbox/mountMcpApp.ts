@@ -29,7 +29,7 @@ const HEIGHTS = { min: 120, max: 1200 }
 type Control = ProcedurePayload<'controlMcpApp'>
 
 export type McpAppMountOptions = {
-  /** Must have a `sandbox` that only allows scripts. */
+  /** The frame's `sandbox` attribute must allow nothing but scripts. */
   frame: HTMLIFrameElement
   endpoint: string
   threadId: string
