@@ -158,8 +158,8 @@ function runtimeOfHostObject(host: HostObject): ClientRuntime {
 }
 
 /**
- * Returns the capabilities that a host declares. Uses the defaults if any part is invalid, since a partial
- * declaration would mix the capabilities of two hosts.
+ * Returns the capabilities that a host declares. If any part is invalid, returns only the defaults, since a
+ * mixture of both might describe no real host.
  */
 export function readHostCapabilities(declared: unknown): HostCapabilities {
   const parsed = HostCapabilitiesSchema.safeParse(declared)

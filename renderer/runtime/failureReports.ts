@@ -11,8 +11,8 @@ type Call = { name: string; args: readonly unknown[] }
 type Identify = (args: readonly unknown[]) => unknown
 
 /**
- * Names of arguments that are ignored when checking whether a call repeats a failed one. They can change
- * between the attempts: what the user wrote, and the state on which it is based.
+ * Names of arguments that are ignored when checking whether a call repeats a failed one. They can differ
+ * between the attempts, because the user may edit a text, and its revision changes.
  */
 const CHANGING =
   /^(content|text|prompt|segments|message|title|body|description|revision|requestId|baseModifiedAtMs|expected[A-Z]\w*)$/
@@ -30,9 +30,7 @@ const callsOfErrors = new WeakMap<object, Call>()
 const reports = new Set<{ call: Call; names: readonly string[]; identify: Identify; withdraw: () => void }>()
 
 export type ReportOptions = {
-  /**
-   * Decides whether a later call repeats the failed one. Needed where comparing the arguments doesn't work.
-   */
+  /** Set this if comparing all arguments doesn't show whether a later call repeats the failed one. */
   identify?: Identify | undefined
   /** Names of other functions whose success also removes the error message. */
   settledBy?: readonly string[] | undefined
@@ -63,7 +61,7 @@ export function withdrawReports(later: Call): void {
   }
 }
 
-/** How long a message stays after the host is back, so that the user can read what wasn't done. */
+/** How long an error about an unreachable host stays after the host is back, so that the user can read it. */
 const READING_MS = 8000
 const ofUnreachable = new Set<() => void>()
 

@@ -22,7 +22,10 @@ export interface RendererEventInterestHandle {
    * that misses no event.
    */
   readonly ready: Promise<void>
-  /** Whether events have been arriving without a gap since before the view registered the thread. */
+  /**
+   * Whether this window already received the thread's events before the view registered it, so that the
+   * loaded history has no gap.
+   */
   readonly continuous: boolean
   release(): void
 }

@@ -67,7 +67,7 @@ export function applyThemePreset(
   }
 }
 
-/** Stores the background for the next start, which paints before any module runs. */
+/** Stores the background for the next start, when the page is painted before any module runs. */
 export function writeBootThemeCache(
   appearance: ThemeAppearance,
   presetId: string,

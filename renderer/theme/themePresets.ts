@@ -7,7 +7,7 @@ export interface ThemePreset {
   dark: ThemePalette
 }
 
-/** Parses a palette. The header above the default theme names the colours in their order. */
+/** Parses a theme's colours. The comment above the default theme shows their order. */
 function palette(colors: string, content?: string): ThemePalette {
   const [bg = '', surface = '', fg = '', accent = '', accentFg = '', border = '', sidebar] = colors.split(' ')
   return { bg, surface, fg, accent, accentFg, border, sidebar, ...(content && { content }) }

@@ -178,7 +178,7 @@ it('takes a changed row that came with its event, unless the lists have to tell'
   expect(applyChangedThreadRows(KEY, [testThread('new')], 1)).toBe(false)
   expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(true)
   expect(world.rows[0]?.title).toBe('Newer')
-  // The lists have been read since event 2, so they may be newer than the thread that this event contains.
+  // The host's lists were read after event 2, so they may be newer than the thread that came with this event.
   world.sequence = 2
   expect(applyChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
 })

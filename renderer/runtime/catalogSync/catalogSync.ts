@@ -17,14 +17,15 @@ import {
 } from './state.ts'
 
 /**
- * Hosts that can't send their lists in pages, with the generation of the connection over which this was found
- * out.
+ * Hosts that can't send their lists in pages. The value is the generation of the connection over which the
+ * host refused, because it is asked again over the next one.
  */
 const retired = new PerHost<number>()
 
 /**
- * Shows the first page of a host's lists, and starts reading the others. `mark` is the result of
- * `catalogRemovalMark` from before the snapshot was requested.
+ * Shows the first page of a host's projects and threads, and starts reading the remaining pages. Pass the
+ * `catalogRemovalMark` from before the snapshot was requested: if something was removed since, the snapshot
+ * is outdated and isn't shown.
  */
 export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot, mark: number): void {
   const state = ensureCatalogSyncState(key)

@@ -104,7 +104,7 @@ async function walkSegment(pass: CatalogPass, start: InventoryPassRecord): Promi
     const place = { cursor: record.walk.cursor, proof: record.proof }
     const page = await deps.withClient(key, (client) => readCatalogPage(client, kind, 'inventory', place))
     if (!pass.isCurrent()) return false
-    // The page may contain projects or threads that were removed in the meantime, so read it again.
+    // The page may contain projects or threads that were removed while it was being read, so read it again.
     if (state.lastRemovalAt !== lastRemovalAt) continue
     if (!commitCatalogPage(pass, page, sequence)) list.needsInventory = true
 

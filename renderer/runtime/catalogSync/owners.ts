@@ -27,7 +27,10 @@ export interface CatalogSyncDeps {
   /** Returns threads that were restored when the window reloaded, even if the host no longer lists them. */
   restoredThreadIds?(connectionKey: string): readonly string[]
   runtimeStatus(connectionKey: string): string | undefined
-  /** Stores the complete list. Threads in `staleThreadIds` keep their local state. */
+  /**
+   * Stores the complete list. Threads in `staleThreadIds` keep their local state, because it is newer than
+   * the list.
+   */
   commitThreadRows(
     connectionKey: string,
     rows: readonly Thread[],
@@ -50,8 +53,9 @@ export interface CatalogSyncDeps {
   manualOrderConvergence?: {
     generation(connectionKey: string, kind: CatalogKind): number
     /**
-     * Applies the order in which a host lists its projects or threads. Returns `stale` if the order has
-     * changed in the meantime, and `deferred` if local changes to it are still being sent to the host.
+     * Applies the order in which a host lists its projects or threads. Returns `stale` if the user has
+     * changed the order since `generation`, and `deferred` if local changes to it are still being sent to the
+     * host.
      */
     apply(
       connectionKey: string,

@@ -9,12 +9,15 @@ export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> 
   readonly ownerId: string
   readonly generation: number
   readonly identity: string
-  /** Incremented to stop all running reads, each of which belongs to the attempt in which it started. */
+  /** Incremented to stop all running reads. Each read remembers the attempt in which it started. */
   attempt: number
   passesStarted: boolean
   lastReconcileAt: number
   reconcileKind: CatalogKind
-  /** The value of `catalogRemovalMark` when a project or thread of this host was last removed. */
+  /**
+   * The value of `catalogRemovalMark` when a project or thread of this host was last removed. A list that was
+   * requested at a lower value may still contain it.
+   */
   lastRemovalAt: number
 }
 
@@ -26,7 +29,10 @@ export interface CatalogListState {
   inventory?: InventoryPassRecord
   isInventoryRunning: boolean
   isInventoryScheduled: boolean
-  /** Whether something may have changed since the last complete read of the list began. */
+  /**
+   * Whether the complete list has to be read again, because it may have changed since the last such read
+   * began.
+   */
   needsInventory: boolean
   /** The attempt in which a complete read of the list was restarted because the host repeated a cursor. */
   restartedInAttempt?: number
@@ -37,8 +43,8 @@ export interface CatalogPaintRecord {
   cursor: string | null
   proof: BoundedReadProof | undefined
   /**
-   * The `manualOrderConvergence` generation when reading began. If it differs by now, the user has changed
-   * the order in this window.
+   * The generation of the user's order when reading began. If it differs at the end, the user has changed the
+   * order in this window, so the list has to be read again.
    */
   generation: number
   orderedIds: readonly string[]
@@ -76,7 +82,7 @@ export function createListState(): CatalogListState {
 
 /**
  * Returns the functions that read and write the connection's projects and threads. Undefined if another
- * module is responsible for the connection by now.
+ * module has taken over the connection.
  */
 export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
   const owner = catalogSyncOwnerById(ownerId)

@@ -82,8 +82,8 @@ export async function negotiateBounded<Schema extends z.ZodType>(
 }
 
 /**
- * Requests the next page after one of limited size. Without such a page, starts with a host that may not
- * support size limits.
+ * Requests the page that follows `after`, a page by which the host has proved that it can limit the size of
+ * its answers. Without `after`, requests the first page, and the host may not support such limits.
  */
 export async function continueBounded<Schema extends z.ZodType>(
   client: HostRequests,

@@ -56,7 +56,7 @@ export type ThreadListOptions = ByteLimits & {
   order?: ThreadListOrder
   limit?: number
   summaries?: boolean
-  /** The position after an earlier page, which has to be passed as `after`. */
+  /** Where an earlier page ended. Also pass that page itself, as `after`. */
   cursor?: string
   after?: BoundedReadProof
   signal?: AbortSignal

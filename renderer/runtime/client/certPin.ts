@@ -6,7 +6,7 @@ export type CertPinOptions = {
    * Returns the fingerprint of the certificate that is served at a URL, or null if it can't be determined.
    */
   certFingerprintProbe?: (url: string) => Promise<string | null>
-  /** Receives the fingerprint when the first certificate of a host is trusted without a pin. */
+  /** Called when a host's certificate is trusted because none was pinned yet. Receives its fingerprint. */
   onCertFingerprintValidated?: (fingerprint: string) => void
   /** Set if the fetch function itself rejects other certificates, so that no probe is needed. */
   transportEnforcesCertPin?: boolean

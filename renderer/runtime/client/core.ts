@@ -30,7 +30,7 @@ export type HostFetch = (
     headers: Record<string, string>
     body?: string | Uint8Array
     signal?: AbortSignal
-    /** The required certificate, for transports that can check it. */
+    /** The fingerprint of the certificate that the host must present, for transports that can check it. */
     certFingerprint: string | null
     /** Completes the request even if the page is being closed. */
     keepalive?: boolean
@@ -107,8 +107,8 @@ type Attempt =
   | { kind: 'unauthorized'; sentAuthorization: string | undefined; error: RemoteRequestError }
 
 /**
- * Desktop windows send through the shell, which has no limit for connections, so a few slow calls don't have
- * to delay the others.
+ * Allows more concurrent requests in a desktop window. It sends them through the shell, which doesn't limit
+ * connections like a browser, so a few slow calls don't have to delay the others.
  */
 const defaultScheduler = new RemoteRequestScheduler(
   hasDesktopPreload() ? { maxTotal: 24, maxBulk: 20, maxBackground: 4 } : {},
@@ -124,8 +124,8 @@ export class HostRequests extends CertPinnedEndpoint {
    */
   isConnected: () => boolean = () => false
   /**
-   * Set by the creator of this client. Returns whether it keeps trying to reach the host, so that a message
-   * can wait for that.
+   * Set by the creator of this client. Returns whether the creator keeps trying to reach the host, so that a
+   * message can wait until the host is back.
    */
   isAwaited: () => boolean = () => this.isConnected()
   readonly fetchImpl: HostFetch
@@ -138,7 +138,7 @@ export class HostRequests extends CertPinnedEndpoint {
   readonly responseEvidenceHeaders: readonly string[]
   readonly onRequestSuccess: RemoteHostClientOptions['onRequestSuccess']
   readonly onRequestError: RemoteHostClientOptions['onRequestError']
-  /** The creator of this client may replace this with the clock that it keeps for the host. */
+  /** The host's clock. The creator of this client may replace it with one that outlives the client. */
   hostClock = new HostClock()
   readonly #entityTags = new EntityTags()
 

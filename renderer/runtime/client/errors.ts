@@ -142,8 +142,8 @@ export function isTransientHostError(error: unknown): boolean {
 }
 
 /**
- * Set on refusals of an environment that is reached through another host. `parent` means that the other host
- * refused.
+ * The header that shows who refused a request to an environment, a machine that is reached through another
+ * host. `parent` means that the other host refused.
  */
 export const AUTHORITY_HEADER = HEADERS.environmentAuthority
 
@@ -159,8 +159,8 @@ const NOT_ABOUT_TOKENS: ReadonlySet<string> = new Set(['request_failed', 'invali
  */
 export function isRefusedRefreshGrant(error: unknown): boolean {
   if (!(error instanceof RemoteRequestError) || NOT_ABOUT_TOKENS.has(error.code)) return false
-  // The parent host, through which this one is reached, refused the request itself. This host never received
-  // its token, which is therefore still valid.
+  // The parent host, through which this one is reached, refused the request itself. So this host never
+  // received the refresh token, which is still valid.
   if (error.responseEvidence?.[AUTHORITY_HEADER] === 'parent') return false
   return error.status === 401 || error.status === 403 || error.code === 'invalid_grant'
 }
@@ -192,7 +192,7 @@ export function isProcedureRefused(error: unknown): error is RemoteRequestError 
   )
 }
 
-/** Whether the host doesn't know the procedure, because it is older than this client. */
+/** Whether the host is too old to know the procedure. */
 export function isProcedureUnknown(error: unknown): boolean {
   const isMissing = error instanceof RemoteRequestError && error.status === 404 && error.code === 'not_found'
   return isMissing || isProcedureRefused(error)

@@ -181,7 +181,10 @@ export class HostFiles extends HostHistory {
     return (await this.#readBytes(url.href, { signal, failure: 'Media image read failed.' })).bytes
   }
 
-  /** Returns a ticket of this host for media that an environment behind it serves. */
+  /**
+   * Returns a ticket with which this host serves media from an environment, a machine that is reached through
+   * the host.
+   */
   async environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
     const ticket = await this.ask({
       method: 'POST',

@@ -3,8 +3,8 @@ import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
 /**
- * Validates the answer of a host. After a change, the error notes that the host may have carried it out
- * anyway.
+ * Validates the answer of a host. If the answer to a change is invalid, the error notes that the host may
+ * still have made the change.
  */
 export function readAnswer<Schema extends z.ZodType>(
   record: Schema,

@@ -41,7 +41,7 @@ const messages: ReadonlySet<string> = new Set(['startThread', 'queueThreadFollow
  */
 const GOES_WITH_MESSAGE = 'createFileCheckpoint'
 
-/** These procedures may have to download or delete large files. */
+/** These procedures get more time, because they may have to download or delete large files. */
 const checkouts: ReadonlySet<string> = new Set(['gitAddWorktree', 'gitRemoveWorktree', 'gitSwitchBranch'])
 
 /** Calls procedures on a host by their name. */

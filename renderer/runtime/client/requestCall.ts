@@ -8,7 +8,7 @@ export class RequestCall {
   readonly signal: AbortSignal
   /** Whether the host may have received the request. */
   dispatched = false
-  /** The delay that the last answer requested, if any. */
+  /** The delay before a retry that the host's last answer requested, if any. */
   retryAfterMs: number | undefined
   readonly #deadline: number
   readonly #timer: ReturnType<typeof setTimeout>

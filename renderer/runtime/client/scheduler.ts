@@ -217,7 +217,7 @@ export class RemoteRequestScheduler {
       bucket.resumeTimer = undefined
       this.#drain(origin, bucket)
     }, remaining)
-    // Only timers in Node can keep a process alive; in a page they are plain numbers.
+    // In Node, this timer must not keep the process alive. In a page, timers are plain numbers.
     if (typeof bucket.resumeTimer === 'object') bucket.resumeTimer.unref()
   }
 

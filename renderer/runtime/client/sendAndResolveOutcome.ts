@@ -74,7 +74,8 @@ export async function sendAndResolveOutcome(
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
-      // Compare with the system time, because it also advances while the device sleeps.
+      // Measure the time since sending with the system clock, because that also advances while the device
+      // sleeps.
       const neverCame =
         'knownForMs' in nothing
           ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS

@@ -12,7 +12,7 @@ export type RefreshedTokens = {
 /** Contains only the access token if another client has already refreshed it. */
 export type RefreshOutcome = RefreshedTokens | { accessToken: string }
 
-/** Functions by which a client reads its tokens, for every request anew, and stores refreshed ones. */
+/** Functions with which a client reads its current tokens before each request, and stores refreshed ones. */
 export type TokenLifecycle = {
   accessToken?: () => string | null | undefined
   /** Without a refresh token, a rejected access token ends the session. */

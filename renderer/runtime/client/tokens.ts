@@ -25,7 +25,7 @@ import { readAnswer } from './readAnswer.ts'
 
 export type PairingCredentialRequest = {
   credential: string
-  /** A secret of this client. If the client has to repeat the request, the host recognizes it by this. */
+  /** A secret by which the host recognizes this client if it has to repeat the request. */
   proof?: string
   scopes?: readonly Scope[]
   /** The name and type under which the host lists this client. */
@@ -37,7 +37,9 @@ export type PairingCredentialRequest = {
 /** The discovery path of hosts from before the product was renamed. */
 const FORMER_DISCOVERY_PATH = '/.well-known/embervale/environment'
 
-/** Kept short, because removing a host must not wait for its answer. */
+/**
+ * How long to wait for the host to end a session. The user must be able to remove a host that doesn't answer.
+ */
 const END_SESSION_MS = 3000
 
 export const TicketSchema = lazy(() => z.object({ ticket: nonEmpty }))
@@ -155,8 +157,8 @@ export class HostSession extends HostRequests {
   }
 
   /**
-   * Returns the URL of an image that an item of a thread contains. Like that of `localImageUrl`, it is empty
-   * until its ticket has arrived.
+   * Returns the URL of an image that an item of a thread contains. The URL is empty until its ticket has
+   * arrived, so ask again later.
    */
   imageRefUrl(ref: ImageRef): string {
     const place = JSON.stringify(ref.path)

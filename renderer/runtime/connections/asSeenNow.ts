@@ -2,9 +2,9 @@ import type { AsSeen } from '../../contracts/records/asSeen.ts'
 import { connectionResumePoint } from './connectionSequences.ts'
 
 /**
- * Returns the host state that the user currently sees, to send with requests that end, delete or undo
- * something. Call this when the user presses the button, not when the request is sent: a lost connection can
- * delay the request.
+ * Returns the state of the host that the user currently sees. Requests that end, delete or undo something
+ * contain it, so that the host can refuse them if somebody has written in the thread since. Call this when
+ * the user presses the button, not when the request is sent: a lost connection can delay the request.
  */
 export function asSeenNow(connectionKey: string | undefined): { asSeen?: AsSeen } {
   if (connectionKey === undefined) return {}

@@ -30,7 +30,7 @@ export class ConnectedHost {
   socket: HostSocketEntry | undefined
   /** Whether events are arriving. */
   isLive = false
-  /** The values of each `PerHost` map, keyed by that map. */
+  /** The values that `PerHost` maps store for this host, keyed by the map. */
   readonly kept = new Map<object, { value: unknown; end: () => void }>()
   #phase: HostPhase = { name: 'resting' }
 
@@ -48,7 +48,7 @@ export class ConnectedHost {
     this.#phase = phase
   }
 
-  /** Stops all work for the host at its next step, and drops every `PerHost` value of its connection. */
+  /** Stops all work for the host at its next step, and drops everything that `PerHost` maps store for it. */
   dispose(): void {
     this.enter({ name: 'gone' })
     const { socket } = this
@@ -113,7 +113,7 @@ export class PerHost<Value> {
     return kept.get(this)!.value as Value
   }
 
-  /** Removes the entry before its host is disposed. Returns false if there was none. */
+  /** Removes a host's value from this map, but keeps the host. Returns false if there was none. */
   end(key: string): boolean {
     const host = hosts.get(key)
     const entry = host?.kept.get(this)

@@ -46,9 +46,10 @@ export function bumpConnectionSequence(connectionKey: string, sequence: number):
 }
 
 /**
- * Makes the first event socket start where the host's list of projects and threads ends, at
- * `snapshot.sequence`. Later lists don't change that position: they contain no conversations, so some events
- * would be missed. Returns false if the host has restarted its event numbering since the list was requested.
+ * Makes the first event socket start after the last event that the host's list of projects and threads
+ * includes (`snapshot.sequence`). Later lists don't change that position: they contain no conversations, so
+ * skipping to them would lose messages. Returns false if the host has restarted its event numbering since the
+ * list was requested.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,

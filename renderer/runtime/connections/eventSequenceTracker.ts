@@ -6,9 +6,9 @@ interface AppliedEvents {
 }
 
 /**
- * Records which events of a host this window has applied. Readers of a thread's history use it to find out
- * whether an event is already in their result. With `resumeFence`, they detect that the connection was reset
- * during the read.
+ * Records which events of a host this window has applied. The code that reads a thread's history uses it to
+ * find out whether the result already includes an event. With `resumeFence`, it detects that the connection
+ * was reset during the read.
  */
 export class EventSequenceTracker {
   readonly #applied = new Map<EventSpace, AppliedEvents>()
@@ -59,7 +59,8 @@ export class EventSequenceTracker {
   }
 
   /**
-   * Sets the event after which the next socket resumes, as reported by the host. It may be lower than before.
+   * Sets the event after which the next socket resumes, as reported by the host. That may be an earlier event
+   * than the one that was set before.
    */
   bindResume(sequence: number, epoch: string | undefined): void {
     this.#resumeSeq = sequence

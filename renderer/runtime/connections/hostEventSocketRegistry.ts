@@ -2,8 +2,8 @@ import { connectedHost, findConnectedHost, PerHost } from './connectedHost.ts'
 import { raiseConnectionGeneration } from './connectionGeneration.ts'
 
 /**
- * The state of a paired host's event socket that outlives a single attempt to connect. The owner of the entry
- * opens and closes the socket.
+ * The state of a paired host's event socket, which is kept between attempts to connect. The code that
+ * registers it opens and closes the socket.
  */
 export interface HostSocketEntry {
   /** The endpoint to which the socket connects. */
@@ -50,7 +50,9 @@ export const hostEventSocketRegistry = {
   },
 }
 
-/** The terminal protocol of each host. With version 2, a broken stream resumes where it ended. */
+/**
+ * The version of each host's terminal protocol. With version 2, output continues where the connection broke.
+ */
 const terminalCursorSync = new PerHost<1 | 2>()
 export function setTerminalCursorSync(connectionKey: string, version: 1 | 2): void {
   terminalCursorSync.set(connectionKey, version)

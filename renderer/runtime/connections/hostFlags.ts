@@ -88,8 +88,8 @@ export function hasProjectCommandResults(connectionKey: string): boolean {
 }
 
 /**
- * Adds two things to the address of an event socket: the features that this window supports, and the event
- * numbering in which it wants to resume.
+ * Adds two things to the address of an event socket: the features that this window supports, and the
+ * numbering (epoch) of the last event it received, without which the host can't resume the events.
  */
 export function buildHostEventSocketUrl(
   url: string,

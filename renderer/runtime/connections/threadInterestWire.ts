@@ -13,7 +13,7 @@ import { PerHost } from './connectedHost.ts'
  * initial list is part of the socket's address.
  */
 
-/** The most watched threads that a host accepts. If there are more, the most recent ones are sent. */
+/** How many watched threads a host accepts. If there are more, only the most recent ones are sent. */
 export const MAX_THREAD_ITEM_INTERESTS = 200
 
 /** Sends a message to the host. Returns false if that isn't possible. */
@@ -67,7 +67,8 @@ function sendInterests(connectionKey: string, wire: Wire): void {
   reportDropped(connectionKey, watched.length - threadIds.length)
   const known = new Set(wire.sentIds)
   if (threadIds.length === known.size && threadIds.every((id) => known.has(id))) return
-  // Keep `sentIds` if sending failed, so that the next change sends the list again.
+  // If sending fails, keep `sentIds`, so that the list of watched threads is sent again after the next
+  // change.
   if (!wire.send({ type: 'thread-item-interests', threadIds })) return
   wire.sentIds = threadIds
   noteCoverage(connectionKey, threadIds)

@@ -111,7 +111,7 @@ export class ClientEngineHost {
     return this.#link.connect()
   }
 
-  /** The size of the pending work, including abandoned work that the worker still holds. */
+  /** The size of the pending work, including abandoned work that the worker still has in memory. */
   get retainedBytes(): number {
     return this.#sum('bytes') + this.#owed.bytes
   }
@@ -333,7 +333,9 @@ export class ClientEngineHost {
     this.#posted.delete(job.id)
   }
 
-  /** Acknowledges the job before its answer arrives, because the page will ignore that answer. */
+  /**
+   * Gives up a job that the worker may still process. The page will ignore its answer, so acknowledge it now.
+   */
   #giveUp(job: EngineJob): void {
     this.#forget(job)
     this.#owed.reserve(job.id, job.bytes)

@@ -117,7 +117,7 @@ export class ClientEngineWorkerLink {
         },
       })
     } catch {
-      // A page's security policy may forbid workers. Callers see that in `mode`.
+      // Don't throw, because a page's security policy may forbid workers. Callers see that in `mode`.
       this.#state = 'unavailable'
       this.#planRestart()
       return false

@@ -26,7 +26,7 @@ export class ClientEngineTimeoutError extends Error {
   }
 }
 
-/** The queue was reopened after a failure, which drops its earlier work. */
+/** The job was dropped, because its queue was reopened after a failure. */
 export class ClientEngineSupersededError extends Error {
   override name = 'ClientEngineSupersededError'
   constructor() {

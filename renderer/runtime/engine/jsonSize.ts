@@ -29,8 +29,8 @@ export function projectJsonSize(value: unknown, byteBudget: number): JsonSizePro
 }
 
 /**
- * Adds the size of a value and its contents. Returns false to stop: the value can't be represented as JSON,
- * or the budget is exceeded.
+ * Adds the size of a value and its contents to the total in `projection`. Returns false to stop: the value
+ * can't be represented as JSON, or the budget is exceeded.
  */
 function measureJsonValue(
   value: unknown,

@@ -18,7 +18,7 @@ export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 
 /**
  * Reads older items of a visible thread, if its host can limit the size of pages. Returns undefined if the
- * host exceeds the limits or the thread was reloaded in the meantime. The caller then has to request a page
+ * host exceeds the limits or the thread was reloaded during the read. The caller then has to request a page
  * without limits.
  */
 export async function readViewedThreadHistoryPage(

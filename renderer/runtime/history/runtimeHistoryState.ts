@@ -25,7 +25,7 @@ export interface RuntimeHistoryState {
   generation: HistoryGeneration
   /** Where the next older page starts; null when there is none. */
   cursor: number | null | undefined
-  /** Goals that are shown without the history around them. */
+  /** The ids of goals that are shown although the history around them isn't loaded. */
   sparseControlIds: Set<string>
   needsRebase: boolean
   scan: OlderHistoryScan | null

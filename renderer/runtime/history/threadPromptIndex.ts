@@ -26,7 +26,7 @@ const entries = new Map<string, Entry>()
 
 /**
  * Loads the list of a thread's prompts, sharing one load between callers for the same thread and owner.
- * Resolves with null if there is no list, or if `isCurrent` returns false by then.
+ * Resolves with null if there is no list, or if `isCurrent` returns false after loading.
  */
 export function loadThreadPromptIndex<Index>(
   threadId: string,

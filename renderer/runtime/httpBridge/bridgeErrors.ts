@@ -6,8 +6,8 @@ export function bridgeCancellationError(): Error {
 }
 
 /**
- * The error for a connection that was lost during a request. It has no `requestPhase`, since the host may
- * have processed the request.
+ * The error for a connection that was lost during a request. It has no `requestPhase`, because nobody knows
+ * how far the request got: the host may have processed it.
  */
 export function connectionLostError(cause: unknown): RemoteRequestError {
   return new RemoteRequestError(hostUnreachableError().message, 0, 'network', { cause })

@@ -31,9 +31,9 @@ export class ImageBlobStore {
   }
 
   /**
-   * Calls `onReady` with the stored image, of which the caller becomes an owner. Does nothing if `isWanted`
-   * returns false by then. Stores one image at a time, since two identical ones stored concurrently wouldn't
-   * find each other.
+   * Stores an image and calls `onReady` with the record, which the caller has to `release` later. Does
+   * nothing if `isWanted` returns false by then. Stores one image at a time, since identical images share
+   * their data, and two concurrent calls wouldn't find each other's.
    */
   admit(
     bytes: Uint8Array<ArrayBuffer>,

@@ -3,7 +3,7 @@ import type { ToolImageRef } from '../../contracts/images/refs.ts'
 import { toolImageRefPath } from './toolImageRefPath.ts'
 
 /*
- * The key identifies an image within its host. A variant is another rendition of the same image, such as the
+ * An image's key identifies it within its host. A variant is another rendition of the same image, such as the
  * small one called `card` that hosts create.
  */
 
@@ -32,9 +32,9 @@ export const mayImageChange = (requestPath: string): boolean => requestPath.star
 /** Below this size, a separate request for a preview costs more than it saves. */
 const SMALL_IMAGE_BYTES = 256 * 1024
 
-/** Returns the variant to use where the image is shown small, or undefined to use the image itself. */
+/** Returns which smaller variant to load for a small preview, or undefined to load the image itself. */
 export function previewVariantOf({ mime, bytes }: ToolImageRef): string | undefined {
-  // The preview of a GIF isn't animated, and that of an SVG is larger than the original.
+  // Show the image itself for a GIF, whose preview isn't animated, and for an SVG, whose preview is larger.
   const isPhotoLike = mime !== 'image/gif' && mime !== 'image/svg+xml'
   return isPhotoLike && bytes > SMALL_IMAGE_BYTES ? 'card' : undefined
 }

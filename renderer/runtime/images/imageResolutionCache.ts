@@ -51,12 +51,14 @@ interface ImageEntry {
 
 const urgency: Record<StoredImagePriority, number> = { background: 0, prefetch: 1, foreground: 2 }
 
-/** Extra slots for the enlarged image, so that it doesn't queue behind the others on screen. */
+/**
+ * Additional concurrent requests for the image that the user enlarges, so that it doesn't wait for others.
+ */
 const EXTRA_FOCUS_FETCHES = 2
 const MAX_EMPTY_SNAPSHOTS = 256
 /**
- * How long a file isn't read again. Rows are remounted while the user scrolls, and consecutive answers often
- * refer to the same file.
+ * An image file isn't read again within this time. Scrolling mounts the same rows again and again, and
+ * consecutive answers often refer to the same file.
  */
 const FRESH_MS = 3000
 

@@ -20,8 +20,9 @@ let bound:
 const listeners = new Set<() => void>()
 
 /**
- * Sets the host through which the back end is reached, or undefined. After a restart of the back end, call
- * this with undefined first: the images must be read again even if the connection is the same.
+ * Sets the connection over which images of the window's own back end are read, or undefined. After a restart
+ * of the back end, call this with undefined first: the images must be read again even if the connection is
+ * the same.
  */
 export function setManagedImageReadinessHost(host: ManagedImageHost | undefined): void {
   if (host === bound?.host) return

@@ -15,7 +15,10 @@ export class SingleFlightRun {
       }))
   }
 
-  /** Lets the next call start a new run. The running task sees that `isCurrent` returns false. */
+  /**
+   * Makes the next call start a new run instead of joining the current one. The current task sees that its
+   * `isCurrent` returns false.
+   */
   invalidate(): void {
     this.#generation++
     this.#pending = undefined

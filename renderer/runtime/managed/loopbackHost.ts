@@ -26,7 +26,7 @@ const CATALOG_CHANGE_NOTICES = [
   'resync-required',
 ] as const
 
-/** Represents the back end wherever a paired host would have its connection key. */
+/** Identifies the window's own back end where paired hosts are identified by their connection key. */
 export const managedLoopbackDesktopId = `managed-loopback:${crypto.randomUUID()}`
 
 export const managedRootAuthorityKey = (seq: number): string =>

@@ -23,8 +23,8 @@ const names = [
 ]
 
 /**
- * For each owner kind: a payload for this window's host, one for the paired host `mac`, and the latter as
- * `mac` receives it.
+ * For each way in which a payload can name its host: a payload for this window's host, one for the paired
+ * host `mac`, and the latter as `mac` receives it.
  */
 const payloads: Record<
   Exclude<ProcedureRouteEntry['owner'], 'desktop' | 'none'>,

@@ -7,7 +7,10 @@ export interface RemoteRouteHost {
   /** Returns the paired host that owns a thread, or undefined for a thread of this window's own host. */
   resolveThreadOwner(threadId: string): RemoteOwnerRef | undefined
   resolveProjectOwner(projectId: string): RemoteOwnerRef | undefined
-  /** Returns the desktop that serves as the local machine in a window without a back end of its own. */
+  /**
+   * Returns the connection key of the paired host that counts as the local machine if the window has no back
+   * end.
+   */
   resolveDesktopOwner(): string | undefined
   withClient<Result>(
     desktopId: string,

@@ -16,8 +16,8 @@ export class ShellOwnerRegistry<Owner = ShellOwner> {
   }
 
   /**
-   * Records which host runs the shell before asking that host to start it, so that closing the shell in the
-   * meantime reaches the same host.
+   * Records which host runs the shell before asking that host to start it, so that a request to close the
+   * shell while it starts reaches the same host.
    */
   async start<Result>(shellId: string, owner: Owner, start: () => Promise<Result>): Promise<Result> {
     const record = { owner }

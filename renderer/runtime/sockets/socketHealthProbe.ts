@@ -23,8 +23,8 @@ interface Ping<Socket> {
 
 /**
  * Checks with pings, one at a time, whether the host behind a socket still answers. A timeout doesn't count
- * if its timer fired late, because the machine slept or the page was busy, or if the host sent anything else
- * meanwhile.
+ * if its timer fired late, because the machine slept or the page was busy, or if the host has sent anything
+ * else since the ping.
  */
 export class SocketHealthProbe<Socket> {
   readonly #options: SocketHealthProbeOptions<Socket>

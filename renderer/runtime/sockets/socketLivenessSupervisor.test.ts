@@ -63,7 +63,7 @@ it('waits on while the host sends something or the page was held up, but not for
 it('tries a lost connection again until its owner takes over', () => {
   const onEscalate = vi.fn()
   const { supervisor, log } = watchOpenSocket({ retryDelayMs: 100, onEscalate })
-  // The socket is open, so this failure is of an earlier one and must be ignored.
+  // The socket is open, so this failure must be that of an earlier one and is ignored.
   supervisor.noteTransportFailure()
   const fail = () => {
     supervisor.endSocket()

@@ -50,7 +50,7 @@ export class TokenRenewalTimer {
     try {
       await this.#renew()
     } catch {
-      // Don't retry if the renewal of a newer token was scheduled in the meantime.
+      // Don't retry if `schedule` was called for a newer token while this renewal was running.
       if (this.#dueAt !== undefined || this.#expiresAt === undefined) return
       const retryAt = Date.now() + RETRY_MS
       if (retryAt < this.#expiresAt) this.#renewAt(retryAt)

@@ -50,8 +50,8 @@ function noteKeyboard({ key, code }: KeyboardEvent): void {
 }
 
 /**
- * Detects that the hardware keyboard was detached as soon as the on-screen keyboard opens, before the first
- * key.
+ * An opening on-screen keyboard means that the hardware keyboard was detached. Note this now instead of
+ * waiting for the first key.
  */
 function noteCover(): void {
   if (isCoveredByKeyboard()) note(false)

@@ -38,8 +38,8 @@ export async function openAwaitedUrl(
 }
 
 /**
- * Opens a blank page first. With "noopener", `window.open` always returns null, so a blocked page would go
- * unnoticed.
+ * Opens a blank page, and then loads the address there. Opening the address with "noopener" always returns
+ * null, so a blocked page would go unnoticed.
  */
 function openNewPage(url: string): void {
   const page = window.open('about:blank', '_blank')

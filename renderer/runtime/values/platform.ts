@@ -16,7 +16,7 @@ export function detectClientPlatform(device = globalThis.navigator as Device | u
   return 'web'
 }
 
-/** Like `detectClientPlatform`, but with the names that `currentPlatform` uses. */
+/** Detects the platform of the user's device. Uses the same names as hosts do for theirs. */
 export function detectDevicePlatform(): 'win32' | 'darwin' | 'linux' {
   const device = detectClientPlatform()
   if (device === 'macos' || device === 'ios') return 'darwin'

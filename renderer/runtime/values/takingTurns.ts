@@ -1,6 +1,6 @@
 /**
  * Limits how many jobs run at once; further ones wait in order of arrival. A job whose `signal` is aborted
- * meanwhile never starts. It rejects with the signal's reason, but only when its turn comes.
+ * while it waits never starts, but only rejects when its turn comes.
  */
 export function takingTurns(atOnce: number) {
   const waiting: (() => void)[] = []

@@ -80,8 +80,8 @@ export function TerminalPaneStack(props: TerminalPaneStackProps) {
 let answeredFocusRequest = 0
 
 /**
- * Whether to leave the focus to the composer. After a reload, the open thread gets the focus, but may load
- * later than its terminal.
+ * Whether to leave the focus to the composer. After a reload, the composer should get it, but may load later
+ * than the terminal.
  */
 const isLeftToComposer = () =>
   isPageUntouched() && !isCompactLayout() && selectFocusedPaneId(useAppStore.getState()) !== null

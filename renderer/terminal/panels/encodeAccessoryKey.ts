@@ -14,7 +14,9 @@ const CONTROLS: Partial<Record<string, string>> = {
 }
 const WEIGHTS = { shift: 1, ctrl: 4, cmd: 8 }
 
-/** Returns what a keyboard would send. `key` is a name as in keyboard events, or a lower-case letter. */
+/**
+ * Returns what a terminal receives for a key. `key` is a name as in keyboard events, or a lower-case letter.
+ */
 export function encodeAccessoryKey(key: string, modifiers: readonly KeyModifier[]): string {
   const arrow = ARROWS[key]
   const character = CONTROLS[key] ?? key
@@ -26,7 +28,7 @@ export function encodeAccessoryKey(key: string, modifiers: readonly KeyModifier[
   return arrow ? `\x1b[1;${weight}${arrow}` : `\x1b[${character.charCodeAt(0)};${weight}u`
 }
 
-/** Like `encodeAccessoryKey`, but for a character typed on the phone's own keyboard. */
+/** Returns what a terminal receives for a character that is typed on the phone's own keyboard. */
 export function encodeTypedKey(character: string, modifiers: readonly KeyModifier[]): string {
   const only = modifiers.length === 1 ? modifiers[0] : undefined
   if (only === 'shift') return character.toUpperCase()

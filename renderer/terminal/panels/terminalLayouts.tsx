@@ -102,7 +102,7 @@ export function MobileTerminalPage(props: TerminalLayoutProps) {
   )
 }
 
-/** Returns the shell that a tab shows first, or its only one. */
+/** Returns a tab's first shell, or the second one of a split tab if the first has ended. */
 const firstShell = (tab: TerminalLayoutProps['activeTab']) => (tab?.mainExited ? tab.splitId : tab?.id)
 
 function PaneArea(props: TerminalLayoutProps) {

@@ -13,7 +13,7 @@ import { writeWhenPromptReady } from './writeWhenPromptReady.ts'
 export type ShellScript = {
   shellId: string
   script: string
-  /** On Windows, the script is written for PowerShell. */
+  /** The kind of machine that runs the script. On Windows, the script is written for PowerShell. */
   locationKind: ProjectLocation['kind']
   remoteServerId?: string | undefined
   /**
@@ -21,7 +21,10 @@ export type ShellScript = {
    * runs: only the shell's exit then shows that the script has ended.
    */
   alwaysExits?: boolean
-  /** Called once, for the first of these events. The exit code is -1 if it is unknown. */
+  /**
+   * Called once, for the first event that shows that the script has ended. The exit code is -1 if it is
+   * unknown.
+   */
   onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error' | 'lost') => void
   onOutput?: (data: string) => void
   /** Called when another process has replaced the shell, so that all previous output is invalid. */

@@ -40,7 +40,8 @@ export type LiveTerminalOptions = {
   onTerminalResize?: ((size: TerminalSize) => void) | undefined
   onExited?: (exitCode: number | null) => void
   /**
-   * Called when the host has lost the program. The terminal then reports its size again, as a new one does.
+   * Called when the host has lost the program, so that the caller can start a new one. The terminal reports
+   * its size again right afterwards, because the new program needs it.
    */
   onGone?: () => void
   /** Called on output and on the bell. */
@@ -69,8 +70,8 @@ export class LiveTerminal {
     const widget = (this.widget = createWidget(isOnWindows(terminalId, outputOwner)))
     this.#options = options
     this.#screen.className = 'size-full'
-    // Register this handler before that of the session. The last one runs first, so the session can ignore
-    // old clipboard sequences during a replay.
+    // Register this clipboard handler before the session registers its own. The latest handler runs first, so
+    // the session can ignore old clipboard sequences during a replay.
     takeCopiesOfPrograms(widget)
     this.session = new TerminalSession(widget, linkTo(terminalId, outputOwner))
     this.fitter = new TerminalFitter(widget, {
@@ -219,8 +220,8 @@ function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
 }
 
 /**
- * From this build on, Windows rewraps lines itself. The widget only checks whether the build is at least this
- * one.
+ * Makes the widget leave rewrapping to Windows, which rewraps lines itself from this build on. The widget
+ * only checks that the build isn't older, so this also works for newer ones.
  */
 const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
 
@@ -233,7 +234,8 @@ function createWidget(onWindows: boolean): Terminal {
     cursorInactiveStyle: 'outline',
     scrollback: 5000,
     fastScrollSensitivity: 10,
-    // `TerminalSurface` renders its own scrollbar. A width of 0 would select the widget's default.
+    // Hide the widget's scrollbar, because `TerminalSurface` renders another. A width of 0 would select the
+    // default width.
     scrollbar: { width: 0.01 },
     fontSize: DEFAULT_FONT_SIZE,
     fontFamily: terminalFontStack(terminalFontFamily),

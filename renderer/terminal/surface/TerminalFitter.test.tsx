@@ -34,7 +34,8 @@ it('shows the size that another window gave to the terminal, whole, until this o
   const { pane, widget, fitter, sent, size } = open()
   await expect.poll(() => sent).toHaveLength(1)
   const [own] = sent
-  // These sizes may be older than the one that this window has just reported, so they aren't applied yet.
+  // The sizes that the host reports may be older than the one that this window has just reported, so they
+  // aren't applied yet.
   fitter.follow(BIG)
   fitter.follow(own!)
   fitter.follow(BIG)

@@ -32,7 +32,7 @@ export type TerminalSessionStatus = {
   inputRefused: boolean
   /** Whether the host has sent a snapshot or output. */
   hasStarted: boolean
-  /** Whether the connection was lost and hasn't delivered any data again. */
+  /** Whether the connection was lost and no data has arrived since. */
   isDisconnected: boolean
 }
 
@@ -124,8 +124,8 @@ export class TerminalSession {
   }
 
   /**
-   * Keeps the current output above that of the next program. The host has lost it, so this window has the
-   * only copy.
+   * Saves the current output, to show it above that of the next program. The host has lost it, so this window
+   * has the only copy.
    */
   keepPast(): void {
     const notice = t('This shell ended with its host. A new one follows.')
@@ -219,8 +219,8 @@ export class TerminalSession {
   }
 
   /**
-   * Requests a snapshot after a pause in typing. If only input was lost but not the connection, nothing else
-   * would trigger one.
+   * Requests a snapshot after a pause in typing, because only a snapshot makes the terminal accept input
+   * again. The host sends none by itself if some input was lost, but not the connection.
    */
   #reopenWhenQuiet(): void {
     this.#cancelReopening()

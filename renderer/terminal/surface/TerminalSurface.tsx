@@ -85,8 +85,8 @@ export function TerminalSurface({
   }, [terminal, enabled])
   useEffect(() => {
     if (!terminal) return undefined
-    // The order matters, because the first listener can stop an event, and the second then doesn't receive
-    // it.
+    // The order matters: while the user selects text, the first listener stops all touch events, so that the
+    // second one doesn't scroll or open a link.
     const listeners = [selectByTouch, touchScrollEnabled ? scrollByTouch : followTappedLinks]
     const ends = listeners.map((listen) => listen(pane.current!, terminal.widget))
     return () => ends.forEach((end) => end())

@@ -10,8 +10,8 @@ export function keepToLayout(widget: Terminal, event: KeyboardEvent): void {
   const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event
   const forms = widget.options.vtExtensions!
   const isDead = key === 'Dead'
-  // Send Shift in the old format, too. In a newer one, the widget would take it for the key that follows a
-  // dead key.
+  // Send Shift in the old format, too. In a newer format, the widget would treat Shift as the key that
+  // follows a dead key.
   const isText = key === 'Shift' || (key.length === 1 && !ctrlKey && !altKey && !metaKey)
   const isChord = (ctrlKey || altKey) && !metaKey && !shiftKey && /^\p{L}$/u.test(key)
   const isForeign = isChord && !/[a-z]/i.test(key)

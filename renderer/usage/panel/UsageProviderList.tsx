@@ -106,7 +106,7 @@ function useReveal(list: React.RefObject<HTMLElement | null>, rows: readonly Row
     const frame = requestAnimationFrame(() => {
       const selector = `[data-usage-provider-id="${CSS.escape(request.providerId)}"]`
       list.current?.querySelector(selector)?.scrollIntoView({ block: 'nearest' })
-      // Forget the request. Otherwise the panel would scroll there each time it opens.
+      // Forget the request, or the panel would scroll to this provider each time it opens.
       useUsagePanelStore.setState({ revealRequest: null })
     })
     return () => cancelAnimationFrame(frame)

@@ -15,6 +15,7 @@ export function useUsageRows({ effectiveId, server, isBoundHost }: UsagePanelSco
   if (effectiveId === undefined) return orderUsageProviders(providerOrder, disabledProviders, profiles)
   const canRead = server?.scopes.includes('session:read')
   const rows = canRead ? usageRowsFromSnapshots(snapshots, providerOrder, agents) : []
-  // Hide disabled providers now. The host's next report leaves them out, but it may take half a minute.
+  // Hide disabled providers now, because the host's next report, which leaves them out, may take half a
+  // minute.
   return isBoundHost ? rows.filter(({ id }) => !disabledProviders.includes(id)) : rows
 }

@@ -12,7 +12,7 @@ type Choice = {
 
 /**
  * Returns the names of the devices whose statistics are shown. Undefined if these are all devices, or only
- * the one that runs this app. In a browser, that is always another device, so it is named.
+ * the one on which the app runs. In a browser, the host is always another device, so its name is returned.
  */
 export function nameCountedDevices({
   devices,

@@ -40,7 +40,7 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
     for (const snapshot of asked) useProviderUsageStore.getState().mergeSnapshot(snapshot)
     tellBoundHost(asked)
   } catch {
-    // The row already shows the provider's own error.
+    // Show no message, because the provider's row already shows the error.
   }
 }
 

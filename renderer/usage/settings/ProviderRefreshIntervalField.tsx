@@ -43,7 +43,7 @@ export function ProviderRefreshIntervalField({ id, label }: { id: string; label:
         onKeyDown={(event) => {
           if (event.key === 'Enter') event.currentTarget.blur()
           if (event.key !== 'Escape' || typed === undefined) return
-          // Otherwise Escape would also close the settings.
+          // Keep Escape from also closing the settings.
           event.preventDefault()
           event.stopPropagation()
           setTyped(undefined)

@@ -9,7 +9,8 @@ export function UsageHostSelector() {
   const machines = nativeMachines(useSettingsMachines())
   const chosen = machines.find((machine) => (machine.desktopId ?? null) === desktopId)
   const offered = selectableSettingsMachines(machines, chosen?.id)
-  // If the selected machine was removed, the user still needs a way to select another.
+  // Hide the selector if there is nothing to select. If the selected machine was removed, the user still
+  // needs it.
   if (chosen && offered.length < 2) return null
   return (
     <SettingsMachineSelect

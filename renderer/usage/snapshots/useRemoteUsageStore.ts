@@ -33,7 +33,7 @@ interface RemoteUsageStore {
   fail: (key: string, request: number, updateRequired?: boolean) => void
   /** Stores usage that the host sends by itself. */
   push: (key: string, snapshots: readonly ProviderUsageSnapshot[]) => void
-  /** Ignores the running request, but keeps the known usage. */
+  /** Makes the store ignore the answer to the running request. The known usage stays. */
   invalidate: (key: string) => void
   remove: (key: string) => void
 }

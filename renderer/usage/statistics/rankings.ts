@@ -89,7 +89,7 @@ export function mergeProviderTokenShares(
     .sort((a, b) => b.tokens - a.tokens)
 }
 
-/** Merges the amounts by currency, and keeps the order of the currencies. */
+/** Adds up what several devices report as billed, separately for each currency. */
 export function mergeObserved(lists: Lists<ObservedAmount>): ObservedAmount[] {
   return mergeByKey(
     lists,

@@ -155,7 +155,8 @@ export class LoopbackEventSocket {
     const threadIds = this.#selectInterests()
     const sent = new Set(socket.sentInterests)
     const isKnown = threadIds.length === sent.size && threadIds.every((id) => sent.has(id))
-    // Keep `sentInterests` if sending failed, so that the next change sends the list again.
+    // If sending fails, keep `sentInterests`, so that the list of watched threads is sent again after the
+    // next change.
     if (!isKnown && !this.#send(socket, { type: 'thread-item-interests', threadIds })) return
     socket.sentInterests = threadIds
     this.#deps.onItemInterestsApplied?.(threadIds)

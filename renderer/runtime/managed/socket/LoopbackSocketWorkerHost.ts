@@ -69,7 +69,7 @@ export class LoopbackSocketWorkerHost {
     }
     this.#worker.onmessage = ({ data }) => this.#take(data as LoopbackWorkerMessage<LoopbackWorkerReport>)
     this.#worker.onerror = (event) => {
-      // Otherwise the event would also be reported as an uncaught error of the window.
+      // Keep the browser from reporting this as an uncaught error of the window, because it is handled here.
       event.preventDefault()
       const handle = this.#active?.handle
       this.#isRetired = true

@@ -8,7 +8,7 @@ export type CostBasis = {
   label: string
   isEstimate: boolean
   currency: string
-  /** Returns the cost of this kind, or undefined if there is none. */
+  /** Returns the cost as measured in this way, or undefined if it is unknown. */
   amountOf: (totals: CostTotals) => number | undefined
   /** The number of tokens whose cost `amountOf` includes. */
   coveredTokensOf: (totals: CostTotals) => number

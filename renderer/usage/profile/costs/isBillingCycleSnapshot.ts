@@ -2,8 +2,8 @@ import type { ProviderUsageSnapshot } from '../../../contracts/records/usage/usa
 import { hasMeaningfulCredits } from '../../usageFormat.ts'
 
 /**
- * Whether an account reports money, credits or tokens. The usage panel shows those that report only
- * percentages of a limit.
+ * Whether an account reports money, credits or tokens, and not only percentages of a limit. The usage panel
+ * shows the accounts that only report percentages.
  */
 export function isBillingCycleSnapshot({
   status,

@@ -82,7 +82,10 @@ export function loadAllStats(
   const [hadCore, hadTokens] = [known.coreByKey[key] !== undefined, known.tokensByKey[key] !== undefined]
   let failure: unknown
 
-  /** Stores an answer. Ignores a paired host that is this same machine, so that it doesn't count twice. */
+  /**
+   * Stores the statistics of a device. Ignores a paired host that is this same machine, so that it isn't
+   * counted twice.
+   */
   function keep<Stats extends ProfileCoreStats | ProfileTokenStats>(
     answers: Map<StatsSource, Stats>,
     source: StatsSource,
@@ -190,7 +193,7 @@ export async function saveProfileIdentity(
   changeProfileCache(scope, { identityRevision: revision })
   const saved = await send(identity)
   const entry = readProfileCache(scope)
-  // The user has changed the identity again while this one was saved, so ignore the answer.
+  // The user has changed their name or picture again during the request, so ignore its answer.
   if (entry.identityRevision !== revision) return
   const coreByKey = Object.entries(entry.coreByKey).map(([key, stats]) => [
     key,

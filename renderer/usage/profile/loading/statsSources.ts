@@ -11,7 +11,7 @@ import { callHost } from '../../../runtime/bridge.ts'
 export type StatsSource = {
   core(request: ProfileStatsRequest): Promise<ProfileCoreStats>
   tokens(request: ProfileStatsRequest): Promise<ProfileTokenStats>
-  /** The user's name for the machine, if known. */
+  /** The name that the user has given to the machine, if known. */
   label?(): string | undefined
 }
 

@@ -73,7 +73,7 @@ export function useProfileStats(): ProfileStats {
   const currentDeviceId = entry.devices?.currentDeviceId
   const selectedHost = selection.scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined
   const readable = paired.filter(({ status, canRead }) => status === 'online' && canRead)
-  // A string, because it stays equal between renders while the hosts are the same.
+  // Join the hosts in a string. A new array in each render would make the effect load the statistics again.
   const sourceList =
     selection.scope === 'all' ? readable.map(({ connectionKey }) => connectionKey).join() : ''
 

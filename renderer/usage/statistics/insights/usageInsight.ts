@@ -1,4 +1,6 @@
-/** The data of each kind of card. The card's id is `insight:<kind>`, followed by a key for some kinds. */
+/**
+ * The data of each kind of insight card. The card's id is `insight:<kind>`, followed by a key for some kinds.
+ */
 type Payloads = {
   streak: { current: number; longest: number }
   'week-prompts': { prompts: number; daily: number[]; busiestDay?: string }
