@@ -15,8 +15,8 @@ import { useNewsTicker } from './useNewsTicker.ts'
 
 type Props = {
   /**
-   * Identifies the page that shows the line. When the user returns to that page, the line continues where it
-   * was.
+   * Identifies the page that shows the line of news. When the user returns to that page, the news continue
+   * where they were.
    */
   visitKey?: string
   className?: string

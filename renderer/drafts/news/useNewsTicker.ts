@@ -7,7 +7,7 @@ import { type NewsEntry, newsStreamTarget, planNewsStream } from './planner/plan
 const DWELL_MS = 5000
 const LONG_DWELL_MS = 20_000
 
-/** Returns the current item, and functions to show others. Advances automatically unless `isHeld` is true. */
+/** Returns the current news item, and functions to show others. Advances automatically unless `isHeld`. */
 export function useNewsTicker({ progress }: NewsLineVisit, sources: NewsSources, isHeld: boolean) {
   const place = useStore(progress, ({ onScreen }) => onScreen)
   const { stream, entries } = useMemo(() => {

@@ -40,7 +40,7 @@ export function followSavedCrew(
 }
 
 /**
- * Lets the controls for a crew, which is a team of sub-agents, read and change that of the draft. Returns
+ * Lets the composer's controls read and change the draft's crew, which is a team of sub-agents. Returns
  * undefined until an agent is selected.
  */
 export function draftCrewOwner(

@@ -85,7 +85,7 @@ function configuredMode(
 const configuredAgent: typeof agentInMode = (agents, selection) =>
   agentInMode(agents, { ...selection, presentationMode: configuredMode(agents, selection) })
 
-/** Returns the selected agent with the configuration that takes effect in the selected mode. */
+/** Returns the selected agent with the configuration that takes effect in its mode (chat or terminal). */
 export function selectionInEffect(selection: Selection, { agents }: SelectionContext): Selection {
   const agent = agentInMode(agents, selection)
   return !agent || configuredMode(agents, selection) === selection.presentationMode

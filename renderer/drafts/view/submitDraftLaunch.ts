@@ -45,8 +45,8 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const { project, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
-  // The launch needs to know whether the host starts threads by itself. Ask it now, while the draft is being
-  // stored.
+  // The launch depends on whether the host starts threads by itself. To save time, ask the host now, while
+  // the draft is being stored.
   const host = ports.owningHostAdapter(project)
   if (host) ignoreFailure(hostTakesFirstMessages(host))
   const clientContext = launch.captureClientContext?.()

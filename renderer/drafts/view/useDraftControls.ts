@@ -30,8 +30,8 @@ import type { AgentChoiceProps } from './types.ts'
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
 /**
- * Returns the composer's controls: for the model, the effort and the mode, and those that only the selected
- * agent has.
+ * Returns the composer's controls: for the model, the reasoning effort and the mode, and those that only the
+ * selected agent has.
  */
 export function useDraftControls(
   { project, chatOnly }: AgentChoiceProps,

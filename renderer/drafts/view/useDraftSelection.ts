@@ -49,7 +49,7 @@ export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
 
 /**
  * Manages the draft's agent and configuration. Only the user's selections are stored. Until there is one, the
- * values are derived, so that they follow agents that are detected late and changed defaults.
+ * values are derived, so that they change when an agent is detected late, or when the defaults change.
  */
 export function useDraftSelection(props: AgentChoiceProps) {
   const { project, agentStatuses, chatOnly, draftSelection } = props
@@ -104,8 +104,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
     if (draftSelection) return setOwnTools(change)
     const next = change(draftChoices(project.id).tools ?? {})
-    // Store undefined instead of an empty object, which other tabs would take for a selection. It would
-    // replace theirs, such as the selected worktree.
+    // Store undefined instead of an empty object. Other tabs would take the object for a new selection, and
+    // drop their own, such as the selected worktree.
     setDraftChoices(project.id, { tools: Object.keys(next).length > 0 ? next : undefined })
   }
 
@@ -187,9 +187,9 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   return {
     agents,
-    /** The agent, with the capabilities of the selected presentation mode. */
+    /** The selected agent, with its capabilities in the selected mode (chat or terminal). */
     agent,
-    /** The selected agent, with the configuration that takes effect in the presentation mode. */
+    /** The selected agent's kind, with the configuration that takes effect in the selected mode. */
     selection,
     tools,
     worktreeMode,

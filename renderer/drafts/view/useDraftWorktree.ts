@@ -76,7 +76,7 @@ export function useDraftWorktree(
   const ownMode: WorktreeMode = choice.worktreeMode === 'none' && !chosen?.isOfLaunch ? 'none' : newMode
   const wanted = isAvailable && !existing ? (isExperiment ? 'new' : ownMode) : 'none'
   const mode = wanted === 'new-with-changes' && !hasChanges ? 'new' : wanted
-  // Uncommitted changes must be applied to the branch on which they were made.
+  // If the new worktree gets the user's uncommitted changes, it must start from the branch of these changes.
   const defaultBase = (mode !== 'new-with-changes' && usualBase) || currentBranch
   const base = mode !== 'none' && chosen?.isWorktree ? chosen : undefined
   return {

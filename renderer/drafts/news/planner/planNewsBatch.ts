@@ -14,7 +14,7 @@ type Batch = {
   rngState: number
 }
 
-/** Plans which items are shown next, with varied items and an occasional promotion. */
+/** Plans which news items are shown next: a varied selection, with an occasional promotion. */
 export function planNewsBatch(batch: Batch): { slots: NewsSlot[]; nextSeq: number; rngState: number } {
   const { pool, promotions, prior, size, batchIndex } = batch
   let { nextSeq, rngState } = batch
@@ -93,7 +93,7 @@ function pickNewsItem(
   if (urgent) return urgent
   const recent = prior.slice(-RECENT_OF_PRIOR)
   const lastKind = all.at(-1)?.kind
-  /** Returns how often a category or subject was planned recently. Items in the current batch count twice. */
+  /** Returns how many recent news items have this category or subject. Those in this batch count twice. */
   const weigh = (about: 'category' | 'subject', value: string | undefined) =>
     value === undefined
       ? 0

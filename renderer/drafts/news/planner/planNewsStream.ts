@@ -12,7 +12,7 @@ export type NewsSlot = {
   batchIndex: number
 }
 
-/** The planned order of the items. It is extended before the viewer reaches the end. */
+/** The planned order of the news items. More items are planned before the user reaches the end. */
 export type NewsStream = {
   slots: readonly NewsSlot[]
   nextSeq: number
