@@ -31,7 +31,8 @@ export type PickedElement = Pick<DraftAttachment, 'path' | 'name' | 'mimeType' |
 
 /**
  * The attachments of one open composer. Files are copied into the browser's own database, so that the draft
- * can be sent later and from elsewhere. While the composer is open, the copies that it needs aren't deleted.
+ * can be sent later, and from any window. While the composer is open, the copies that it needs are protected
+ * from deletion.
  */
 export class AttachmentList {
   #options: AttachmentListOptions = {}
@@ -156,8 +157,8 @@ export class AttachmentList {
   }
 
   /**
-   * Call when the composer is mounted, to retain the files. Returns a function that releases them; they are
-   * not deleted, because the stored draft may still need them.
+   * Call when the composer is mounted, to protect its files from deletion. Call the returned function when it
+   * is unmounted. That doesn't delete the files, because the stored draft may still need them.
    */
   readonly mount = () => {
     if (this.#attachments.length > 0) this.restore(this.#attachments)

@@ -229,8 +229,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Writes what windows noted in their journals before they closed or crashed. Composers must load their
-   * drafts again afterwards.
+   * Saves drafts that were only noted in a window's journal when the window closed or crashed. Composers must
+   * load their drafts again afterwards.
    */
   async recoverJournals(): Promise<void> {
     const done: ComposerDraftJournalEntry[] = []

@@ -114,7 +114,7 @@ export class DraftLedger {
     return drafts
   }
 
-  /** Lists all texts known to this window, to find out which files they need. */
+  /** Lists the contents of all drafts, to find out which attached files are still needed. */
   listContents(): DraftContent[] {
     const journal = this.#storage.readJournal()
     return (['project', 'thread'] as const).flatMap((kind) =>

@@ -22,8 +22,8 @@ import { listStorageKeys } from '../storageKeys.ts'
 export type WorktreeSourceInfo = { sourceBranch: string | null; commitsAhead: number; sourceAhead: number }
 
 /**
- * Keyed by project id or by `worktreeKey`. `prData` is keyed by PR key, and null means that the branch has no
- * pull request.
+ * Keyed by project id or by `worktreeKey`. `prData` is keyed as described in `prKeys.ts`, and null means that
+ * the branch has no pull request.
  */
 export type GitCacheState = {
   statuses: Record<string, GitStatusEntry>
@@ -226,7 +226,7 @@ registerStorageSpaceReclaimer((bytes) => {
       if (text !== null) freed += 2 * (storageKey.length + text.length)
     }
   } catch {
-    // Storage has failed. Return how much was freed before that.
+    // Storage has failed. Return how much space was freed before that.
   }
   return freed
 })

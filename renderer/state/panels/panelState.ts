@@ -131,7 +131,7 @@ export type PanelState = PanelLayoutRecord & {
   /** The setting to scroll to, as "<section>.<setting>". */
   settingsAnchor: string | null
   settingsMachineId: string | null
-  /** On phones, how many nested lists of settings the back button leads back through. */
+  /** On phones, how deep in the nested lists of settings the user is. The back button goes up one level. */
   settingsLevel: number | null
   projectSettingsId: string | null
   /**

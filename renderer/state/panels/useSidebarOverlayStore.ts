@@ -93,7 +93,8 @@ export function expandSidebar(): void {
 }
 
 /**
- * Collapses the sidebar. An overlay fades out first, and then gets its collapsed width without a transition.
+ * Collapses the sidebar. If it covers the content, it fades out first, and then gets its collapsed width
+ * without an animation.
  */
 export function collapseSidebar(): void {
   const sidebar = useSidebarOverlayStore.getState()

@@ -213,7 +213,7 @@ export function prunePendingThreadConfigs(
 
 /**
  * Drops changes that can't be pending any more: all of them if the thread has another agent or host now, or
- * an effort that the live session doesn't offer for its model.
+ * a reasoning effort that the live session doesn't offer for its model.
  */
 export function normalizePendingEffort(
   thread: Thread,

@@ -24,7 +24,7 @@ export function preserveSessionConfigOptions(previous: Thread, next: Thread): Th
   return isSameSession ? { ...next, sessionConfigOptions: previous.sessionConfigOptions } : next
 }
 
-/** Returns the select option with a role such as `model` or `effort`. */
+/** Returns the option in which the user selects, for example, the `model` or the `effort` of the session. */
 export function selectOptionOfRole(thread: Thread, role: string): SessionConfigOption | undefined {
   return thread.sessionConfigOptions?.find((option) => option.type === 'select' && option.role === role)
 }

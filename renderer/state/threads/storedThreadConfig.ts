@@ -1,7 +1,7 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 
-/** Returns the configuration in the form that the thread stores. */
+/** Returns the configuration to store. In a terminal, leaves out what only the graphical view needs. */
 export function storedThreadConfig(
   thread: Pick<Thread, 'presentationMode'>,
   config: ThreadConfig,

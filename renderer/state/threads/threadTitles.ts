@@ -29,8 +29,8 @@ function segmentWords(segment: PromptSegment): string {
 }
 
 /**
- * Returns the part of a prompt that names its subject. For some commands that is the argument, unless the
- * argument only controls the command.
+ * Returns the part of a prompt from which the thread's title is made. For some slash commands, that is their
+ * argument. Empty if the argument only controls the command.
  */
 export function titlePromptFor(text: string, commands: readonly ThreadTitleCommand[] = []): string {
   const [, name, argument = ''] = /^\/?(\S+)\s*([\s\S]*)$/.exec(text.trim()) ?? []

@@ -132,7 +132,7 @@ it('purges threads that were archived long ago', async () => {
 })
 
 describe('moving threads', () => {
-  // Threads a to d of one project, with x and y of another between them.
+  // Threads a to d belong to one project, and x and y between them to another.
   const list = ['a', 'x', 'b', 'c', 'y', 'd'].map((id) =>
     testThread(id, { projectId: 'xy'.includes(id) ? 'p2' : 'p1' }),
   )

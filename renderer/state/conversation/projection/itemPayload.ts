@@ -37,8 +37,8 @@ export function itemPayloadOfType<T extends string>(
 const withEmptyContent = new WeakMap<RuntimePayload, RuntimePayload>()
 
 /**
- * Returns a copy with empty content. The copy is always the same one, so that comparing payloads by identity
- * shows no change.
+ * Returns a copy of the payload with an empty `content`. Each payload has a single copy, so that comparing
+ * copies by identity shows no change.
  */
 function withContent(payload: RuntimePayload): RuntimePayload {
   let copy = withEmptyContent.get(payload)

@@ -57,8 +57,8 @@ export function pullRequestDisplayState({ state, isDraft }: Pick<PrSummary, 'sta
 }
 
 /**
- * Whether a pull request has merged exactly the commits up to this one into a branch. Git can't tell if they
- * were squashed.
+ * Whether the pull request has merged all commits up to `headSha` into the branch `into`. Git itself can't
+ * detect that if the commits were squashed.
  */
 export function isMergedByPullRequest(
   pullRequest: Pick<PrSummary, 'state' | 'headSha' | 'baseBranch'> | null | undefined,

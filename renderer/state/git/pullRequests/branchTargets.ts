@@ -38,8 +38,8 @@ export function worktreeBranches(projectId: string): Map<string, string> {
 }
 
 /**
- * Maps PR keys to the branches whose pull requests are visible: that of the project's folder, and those of
- * its visible worktrees.
+ * Returns the branches whose pull requests are visible: that of the project's folder, and those of its
+ * visible worktrees. They are keyed like the stored pull requests.
  */
 export function shownBranches(projectId: string): Map<string, string> {
   const visible = sidebarVisibleWorktreePaths(projectId)

@@ -8,7 +8,7 @@ import { flatObject, textProperty, textPattern } from '../../../../contracts/hel
 export type PlannedAgent = { label: string; phaseTitle?: string; model?: string }
 export type WorkflowEntry = { key?: string; title?: string; model?: string }
 
-/** Matches an array, up to its closing bracket at the end of a line. */
+/** Matches `const name = […]` in a script. The array ends with a closing bracket at the end of a line. */
 const constArray = /\bconst\s+(\w+)\s*=\s*\[([\s\S]*?)\]\s*;?[^\S\n]*(?=\n|$)/g
 
 /** Returns the lists of objects that a workflow's script declares, keyed by the name of the constant. */
