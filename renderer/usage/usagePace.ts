@@ -7,7 +7,7 @@ import { formatTimeToReset, usageToneColor } from './usageFormat.ts'
 export type UsagePace = {
   /** The share of the limit's period that has passed. */
   elapsedFraction: number
-  /** The projected usage at the time of the reset. Above 100, the limit runs out before. */
+  /** The projected usage at the time of the reset. Above 100, the limit will be used up before that time. */
   projectedPercent: number
   paceDelta: number
   lastsToReset: boolean

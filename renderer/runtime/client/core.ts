@@ -76,7 +76,7 @@ export type RequestFlags = {
   isTokenRefresh?: boolean
   /** The request was already rejected with 401 once. */
   isRefreshRetry?: boolean
-  /** The request was already lost once. */
+  /** This is the second attempt, because the first request got lost. */
   isRepeat?: boolean
 }
 

@@ -114,9 +114,7 @@ export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: Rem
 export const isGatewayFailure = (status: number): boolean =>
   [502, 503, 504].includes(status) || (status >= 520 && status <= 530)
 
-/**
- * Whether no answer came from the host itself. A gateway error with a specific code does come from the host.
- */
+/** Whether the host itself hasn't answered. A gateway error with a specific code was sent by the host. */
 export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
   return status === 0 || (isGatewayFailure(status) && UNANSWERED_CODES.has(code))
 }

@@ -16,7 +16,7 @@ export function overloadRetryDelay(attempt: number, retryAfterMs: number | undef
   return retryAfterMs ?? firstRetryDelayMs * 2 ** attempt
 }
 
-/** Converts the header, which contains seconds or a date, to a delay in milliseconds. */
+/** Converts a `Retry-After` header, which contains seconds or a date, to a delay in milliseconds. */
 export function parseRetryAfter(value: string | null): number | undefined {
   if (!value) return undefined
   const seconds = Number(value)

@@ -23,8 +23,8 @@ const connections = new PerHost<Sequences>(({ session }) => {
 let lastGeneration = 0
 
 /**
- * Returns the record of the host's events that this window has applied. Readers of a thread's history compare
- * their results with it.
+ * Returns the record of the host's events that this window has applied. The code that reads a thread's
+ * history compares its results with that record.
  */
 export function pairedHostSession(connectionKey: string): EventSequenceTracker {
   return sequencesOf(connectionKey).session

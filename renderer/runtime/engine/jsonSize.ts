@@ -126,6 +126,6 @@ const mayNeedEscape = /["\\\u0000-\u001f\ud800-\udfff]/
 
 function textBytes(text: string, { bytes, budget }: Projection): number {
   const atLeast = 2 * (text.length + 2)
-  // Only search a text for characters that JSON has to escape if it may still fit into the budget.
+  // Searching a text for characters that JSON has to escape is slow, so skip that if the budget is exceeded.
   return bytes + atLeast > budget || !mayNeedEscape.test(text) ? atLeast : 2 * JSON.stringify(text).length
 }

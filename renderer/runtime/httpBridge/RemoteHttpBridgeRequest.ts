@@ -118,7 +118,8 @@ export class RemoteHttpBridgeRequest {
       )
       this.#awaitedHead = undefined
     } catch (error) {
-      // The `Response` constructor throws for a status below 200 and for invalid headers.
+      // Let the request fail: the `Response` constructor throws for a status below 200 and for invalid
+      // headers.
       this.#cancel(error as Error)
     }
   }

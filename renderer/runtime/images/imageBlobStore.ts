@@ -16,7 +16,7 @@ export interface ObjectUrls {
 /** Stores image data behind object URLs. Identical images share one URL. */
 export class ImageBlobStore {
   readonly #urls: ObjectUrls
-  /** Grouped by type and size, since only images of the same bucket can be identical. */
+  /** The stored images by type and size, since only images of the same bucket can be identical. */
   readonly #buckets = new Map<string, Set<ImageBlobRecord>>()
   #chargedBytes = 0
   #lastAdmission: Promise<void> = Promise.resolve()

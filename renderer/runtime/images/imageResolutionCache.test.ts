@@ -106,7 +106,7 @@ it('asks again for a failed image after a while, and never for one that is too l
   for (const path of ['failed', 'large', 'refused', 'fits']) show(path)
   await answer('failed', new Error('not now'))
   await answer('large', image(1, 9))
-  // The client itself aborts responses that are too large.
+  // Get the error with which the client rejects a response that is too large.
   const refusal = await readBodyWithLimit(new Response('too much'), 4).catch((error: unknown) => error)
   await answer('refused', attachRequestFailureEvidence(refusal, true, false))
   await answer('fits', image(1, 8))

@@ -26,8 +26,8 @@ const KEY_CLASS =
   'h-control min-w-10 shrink-0 rounded-md bg-content-fill px-2 text-sm active:bg-row-active aria-pressed:bg-accent aria-pressed:text-accent-foreground'
 
 /**
- * Keys that are missing on a phone's keyboard. A modifier applies to the next key, including those of that
- * keyboard.
+ * Keys that are missing on a phone's keyboard. A modifier applies to the next key, even if that is typed on
+ * the phone's keyboard.
  */
 export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
   const [latched, setLatched] = useState<KeyModifier[]>([])

@@ -9,8 +9,8 @@ import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
 /**
- * Takes over the tabs of closed windows whose shells are still running. Also marks this window's actions as
- * ended if their shells ended during a reload. Returns a function that cancels this.
+ * Takes over the tabs of closed windows whose shells are still running. Also marks this window's project
+ * actions as ended if their shells ended during a reload. Returns a function that cancels this.
  */
 export function adoptOrphanedTabs(): () => void {
   let isWanted = true

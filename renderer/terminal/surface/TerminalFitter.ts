@@ -30,7 +30,7 @@ const isSameSize = (one: TerminalSize, other: TerminalSize | undefined) =>
 /**
  * Fits the widget to its pane, and the host's terminal to the widget. While another window determines the
  * size, the widget uses that size, however small the text gets, because a program's screen is unreadable in
- * any other.
+ * any other size.
  */
 export class TerminalFitter {
   readonly #widget: Terminal

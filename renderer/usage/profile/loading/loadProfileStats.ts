@@ -182,7 +182,10 @@ function adoptIdentity(scope: string, revision: number, answer: ProfileCoreStats
   return answer
 }
 
-/** Saves an identity on its host, and updates it in all cached statistics of that device. */
+/**
+ * Saves the user's identity (name, handle and color) on a host, and updates it in all cached statistics of
+ * that device.
+ */
 export async function saveProfileIdentity(
   scope: string,
   identity: ProfileIdentity,
@@ -193,7 +196,7 @@ export async function saveProfileIdentity(
   changeProfileCache(scope, { identityRevision: revision })
   const saved = await send(identity)
   const entry = readProfileCache(scope)
-  // The user has changed their name or picture again during the request, so ignore its answer.
+  // The user has changed their identity again during the request, so ignore its answer.
   if (entry.identityRevision !== revision) return
   const coreByKey = Object.entries(entry.coreByKey).map(([key, stats]) => [
     key,

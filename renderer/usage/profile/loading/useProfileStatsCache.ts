@@ -5,8 +5,8 @@ import type { CoreStats, EnvironmentSummary, TokenStats } from '../../statistics
 /** The profile data that a host and the hosts paired with it have returned since the window opened. */
 export type ProfileCacheEntry = {
   /**
-   * Incremented when the user changes their identity, because answers to earlier requests still contain the
-   * old one.
+   * Incremented when the user changes their identity (name, handle or color), because answers to earlier
+   * requests still contain the old one.
    */
   identityRevision: number
   identity?: ProfileIdentity
