@@ -39,6 +39,15 @@ it('reloads once for a burst of changes', async () => {
   expect([shown(), asked, tree().loadingPaths]).toEqual([['second'], [], {}])
 })
 
+it('asks for all folders at once when one is opened after a change, so that a moved file is in one of them', async () => {
+  loader.update(view, 1, true)
+  void loader.load(['src'])
+  expect(asked.map(({ path }) => path).sort()).toEqual(['', 'src'])
+  await answerAll('second')
+  await vi.advanceTimersByTimeAsync(1000)
+  expect(asked).toEqual([])
+})
+
 it('asks nothing while hidden, and at once when it shows again', async () => {
   loader.update(view, 1, false)
   await vi.advanceTimersByTimeAsync(1000)

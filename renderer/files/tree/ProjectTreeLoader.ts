@@ -63,6 +63,9 @@ export class ProjectTreeLoader {
       this.#queue(this.#marked)
     }
     this.#queue(paths)
+    // If all folders are due for a reload, do it now. Otherwise, an entry that was moved into one of `paths`
+    // would also remain in its old folder for a moment.
+    this.#cancelTimer()
     return this.#pump()
   }
 
