@@ -5,6 +5,7 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
+import { pressUntil } from './steps/hoverUntil.ts'
 import { picker } from './steps/picker.ts'
 import { threadRow } from './steps/sidebar.ts'
 import type { Place } from './world/place.ts'
@@ -296,7 +297,8 @@ journey(
       const withWords = buttons.filter({ hasText: 'Sign in' })
       // A phone first shows a button with only an icon.
       if (app.windowKind === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
-      await app.press(withWords.first())
+      // A press misses the button while its notice is still opening.
+      await pressUntil(app, withWords.first(), page.getByRole('dialog', { name: 'Goose sign-in' }))
       await expect.poll(screen).toContain('The word?')
     }
     await begin()

@@ -1,4 +1,5 @@
 import type { Locator } from 'playwright-core'
+import type { AppWindow } from '../harness/appWindow.ts'
 
 type Options = Parameters<Locator['hover']>[0]
 
@@ -6,9 +7,12 @@ type Options = Parameters<Locator['hover']>[0]
 export const hoverUntil = (place: Locator, shown: Locator, options?: Options): Promise<void> =>
   repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
 
-/** Like `hoverUntil`, with taps. */
-export const tapUntil = (place: Locator, shown: Locator): Promise<void> =>
-  repeatUntil((patience) => place.tap(patience), shown)
+/** Like `hoverUntil`, with presses: taps on a phone or tablet, clicks elsewhere. */
+export const pressUntil = (
+  { press }: Pick<AppWindow, 'press'>,
+  place: Locator,
+  shown: Locator,
+): Promise<void> => repeatUntil((patience) => press(place, patience), shown)
 
 async function repeatUntil(
   point: (patience?: { timeout: number }) => Promise<void>,
