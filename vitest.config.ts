@@ -134,8 +134,7 @@ export default defineConfig({
           testTimeout: 600_000,
           // As long as the end-to-end tests wait for an element on a page.
           expect: { poll: { timeout: 60_000 } },
-          // Each end-to-end test keeps two cores busy, so running more at once would only take longer.
-          maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
+          maxWorkers: workersWithPrograms,
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
         },
