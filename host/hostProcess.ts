@@ -136,7 +136,7 @@ export function endAfter(close: () => Promise<void>): void {
 
 export function closeWithProcess(close: () => Promise<void>): void {
   let closing = false
-  // With `nohup`, the host should survive the end of its terminal.
+  // With `nohup`, none of the streams is a terminal, and the host should survive the end of its terminal.
   const hasTerminal = process.platform === 'win32' || [0, 1, 2].some(isatty)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {

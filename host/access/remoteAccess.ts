@@ -228,7 +228,7 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
             change({ remoteAccessEnabled: enabled, remoteAccessLanEnabled: enabled })
           }),
         ),
-        // Without LAN access, only proxies on this machine can reach the host.
+        // Disabling LAN access keeps remote access open, but only for proxies on this machine.
         procedure('setRemoteAccessLanEnabled', ({ enabled }) =>
           inOrder(async () => {
             if (enabled || open) await openDoor({ isForNetwork: enabled })

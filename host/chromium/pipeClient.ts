@@ -91,7 +91,7 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
     for (const relay of relays.values()) relay.end()
     relays.clear()
   })
-  // A broken pipe is also closed, which is handled above.
+  // Ignore errors: a broken pipe is also closed, which is handled above.
   for (const pipe of [toEngine, fromEngine]) pipe.on('error', () => undefined)
 
   return {

@@ -158,7 +158,7 @@ describe("a crew's lead", () => {
       )
     await expect.poll(isWaiting).toBe(true)
     await thread.post('steer/set', { prompt: 'Hurry', config: { model: 'quick' } })
-    // Once from `spawn_agent`, and once from `wait_for_agent`.
+    // The lead agent gets this status twice: from `spawn_agent` and from `wait_for_agent`.
     await expect.poll(async () => (await thread.said()).match(/"status":"running"/g)).toHaveLength(2)
     await thread.post('close')
   })

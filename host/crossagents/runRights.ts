@@ -10,7 +10,7 @@ type Agent = Pick<AgentStatus, 'kind'> & {
 export type RunRights = {
   approvalPolicy: string | undefined
   mayEdit: boolean
-  /** Whether the user has allowed the thread everything. */
+  /** Whether the user lets the thread's agent do everything without asking. */
   isTrusted: boolean
 }
 

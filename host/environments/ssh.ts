@@ -92,8 +92,8 @@ export async function runSsh(
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  // Ignore the computer's other lists of known host keys, because `ssh` doesn't report a key that it already
-  // knows.
+  // `ssh` only reports host keys that it doesn't know yet, so ignore this computer's other lists of known
+  // keys.
   const nobody: Record<string, string> = withoutLogin
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}
@@ -111,7 +111,7 @@ export async function runSsh(
   const ended = new Promise<number | null>((resolve, reject) => {
     child.once('error', reject).once('close', resolve)
   })
-  // `ssh` may exit before it has read all input. Its exit code then gives the reason.
+  // Ignore write errors: `ssh` may exit before it has read all input, and its exit code gives the reason.
   const { stdin } = child
   stdin?.on('error', () => undefined)
   if (typeof input === 'string' || input === undefined) stdin?.end(input)

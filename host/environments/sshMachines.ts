@@ -58,8 +58,8 @@ type Machine = {
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
   /**
-   * The failures of each machine, by its id. Also contains machines that were never reached, because their
-   * windows keep trying.
+   * The failed attempts to connect to each machine, by its id. Also contains machines that were never
+   * reached, because windows keep trying to reach them.
    */
   const refusals = new Map<string, Refusal>()
   /** Aborts running installations on remote machines when this host stops, because they can take minutes. */
@@ -94,7 +94,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareRemoteHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
-    // If the user has removed the machine during the preparation, don't stop its host: its agents must go on.
+    // If the user has removed the machine while the new build was being installed there, don't stop its host:
+    // its agents must go on.
     requireKept(machine)
     machine.opening = stopRemoteHost(machine.to)
       .then(() => openAnew(machine))

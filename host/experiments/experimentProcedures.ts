@@ -60,8 +60,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
         const worktree = await findCandidateWorktree(folder, candidate)
-        // Other threads may share the worktree: forks of this thread, and those that continue it with another
-        // agent.
+        // Forks of this thread, and threads that continue it with another agent, may share its worktree. They
+        // don't prevent its removal.
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)

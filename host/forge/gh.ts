@@ -85,7 +85,7 @@ function runOnce(
         reject(new HostError(504, 'forge_timeout', 'GitHub took too long to answer. Try again.'))
       else resolve({ succeeded: !error, exitCode: error ? Number(error.code) : 0, output, errors })
     })
-    // `gh` may exit without reading its input. Its exit code then explains why.
+    // Ignore write errors: `gh` may exit without reading its input, and its exit code explains why.
     child.stdin?.on('error', () => undefined).end(input)
   })
 }

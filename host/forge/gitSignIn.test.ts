@@ -38,7 +38,8 @@ it.skipIf(!hasGh)(
     expect(await push('one')).toBe('password=own')
     for (const path of [own, kept]) rmSync(path)
     expect(await push('two')).toBe('password=made-up')
-    // Git LFS downloads large files during the checkout, so Git must get the password there as well.
+    // Clear the recorded password. Switching branches must request it again, because Git LFS downloads large
+    // files during the checkout.
     project.write({ '.git/answer': '' })
     await git(project.path, ['switch', 'two'])
     expect(answer()).toBe('password=made-up')

@@ -160,8 +160,8 @@ export async function hasForge(host: HostContext, folder: string): Promise<boole
 }
 
 /**
- * The account that can see a repository which is hidden from the active one, or undefined if none can.
- * Expires, since permissions change.
+ * For each repository that is hidden from the active account, another account that can see it, or undefined
+ * if none can. Expires, since permissions change.
  */
 const knownReaders = new Map<string, { login: string | undefined; lookedAt: number }>()
 const LOOK_AGAIN_MS = 5 * 60_000

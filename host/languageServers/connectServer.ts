@@ -59,7 +59,7 @@ export async function connectServer({
     windowsHide: true,
   })
   endWithHost(child)
-  // A server that has exited is handled by its exit event.
+  // Ignore write errors: a server that has exited is handled by its exit event.
   child.stdin.on('error', () => undefined)
   const connection = createMessageConnection(
     new StreamMessageReader(child.stdout),
@@ -84,7 +84,7 @@ export async function connectServer({
     return Promise.race([tooLate, answer]).finally(() => answered.abort())
   }
   const publish = (params: unknown) => onMessage({ jsonrpc: '2.0', method: PUBLISH_DIAGNOSTICS, params })
-  /** Files for which the server has reported diagnostics by itself. */
+  /** Files for which the server reports diagnostics without being asked. */
   const toldOf = new Set<string>()
   connection.onNotification(PUBLISH_DIAGNOSTICS, (params: { uri: string }) => {
     toldOf.add(sameFor(params.uri))

@@ -13,7 +13,8 @@ it('tells the problems of a file, answers questions, and starts a server again t
   const path = await mkdtemp(join(tmpdir(), 'quorvane-languages-'))
   const script = `#!/bin/sh\necho $$ > '${path}/pid'\nexec '${process.execPath}' '${COMPILER}' "$@"`
   await writeFile(join(path, 'tsc'), script, { mode: 0o755 })
-  // This server comes first in the list, but needs an older compiler.
+  // The host tries this server first. It fails, as it does with a compiler that is too new for it, so the
+  // host must use `tsc` instead.
   await writeFile(join(path, 'typescript-language-server'), '#!/bin/sh\nexit 1', { mode: 0o755 })
   const host = await startHost({
     dataDir: join(path, 'data'),

@@ -29,7 +29,8 @@ type Session = { root: string; stop: AbortController; server?: ServerConnection 
  */
 export function createLanguageServersModule(host: HostContext): HostModule {
   const sessions = new Map<string, Session>()
-  // Not sent as a numbered event: those are stored, and every paired client gets them.
+  // Messages of language servers aren't sent as numbered events, because those are stored, and every paired
+  // client gets them.
   const tell = (value: LanguageServerEvent) =>
     host.signals.notifyWindows({ name: 'onLanguageServerEvent', value })
 
@@ -75,7 +76,7 @@ export function createLanguageServersModule(host: HostContext): HostModule {
       signal.aborted || tell({ type: 'lsp-status', sessionId, status })
 
     /**
-     * Tries the next program if one is installed but doesn't work, such as a server that needs an older
+     * Connects to the first installed server that works. One may fail, for instance because it needs an older
      * compiler.
      */
     async function connect(): Promise<ServerConnection> {

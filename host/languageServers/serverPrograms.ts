@@ -11,13 +11,13 @@ export type ServerProgram = {
 }
 
 export type FoundServers = {
-  /** Programs that may start, best first. */
+  /** The language servers that may start, best first. */
   programs: ServerProgram[]
   /** Programs of the project that the user has to allow first. */
   held: string[]
 }
 
-/** The programs to look for, best first. */
+/** The language servers to look for, best first. */
 const PROGRAMS = new Map([
   // From version 7 on, the compiler is also a language server.
   ['typescript', ['typescript-language-server --stdio', 'tsc --lsp --stdio']],
@@ -79,7 +79,7 @@ async function chooseTypeScript(
 
 const COMPILER = 'typescript/lib/tsserver.js'
 
-/** Finds the project's compiler in the same places as the server does. */
+/** Finds the project's TypeScript compiler in the same places as the language server does. */
 function findAbove(root: string): string | undefined {
   for (const folder of ['node_modules', '.vscode/pnpify', '.yarn/sdks'])
     for (let place = root; ; place = dirname(place)) {
@@ -91,8 +91,8 @@ function findAbove(root: string): string | undefined {
 }
 
 /**
- * Finds a compiler outside the project. Skips those without a package.json, because the language server would
- * then use the project's own compiler.
+ * Finds a TypeScript compiler outside the project. Skips those without a package.json, because the language
+ * server would then use the project's own compiler.
  */
 function findOwnCompiler(server: string, path: string): string | undefined {
   const places = [server, findExecutable('tsserver', path), findExecutable('tsc', path)].flatMap((program) =>

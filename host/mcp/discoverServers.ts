@@ -27,7 +27,7 @@ type Source = {
   movable?: { by: string; folder: string }
   /** The key under which the file lists its MCP servers. */
   key: string
-  /** Returns the settings for a project that are stored in the user's own file. */
+  /** Returns a single project's settings from the agent's settings file in the user's home. */
   ofProject?(settings: unknown, project: string): unknown
   /** Converts a server from this agent's format to the common one. */
   normalize?(entry: Entry): Entry
@@ -42,7 +42,7 @@ const SOURCES: readonly Source[] = [
     movable: { by: 'CLAUDE_CONFIG_DIR', folder: '' },
     project: '.mcp.json',
     key: 'mcpServers',
-    // By default, `claude mcp add` stores a project's servers in the user's own file.
+    // By default, `claude mcp add` stores a project's servers in the settings file in the user's home.
     ofProject: (settings, project) =>
       isRecord(settings) && isRecord(settings.projects) ? settings.projects[project] : undefined,
   },

@@ -36,8 +36,8 @@ type NativeAgent = {
 }
 
 /**
- * The default time limit of servers in Quorvane. It isn't copied, because Claude itself has no limit for
- * tools.
+ * The default time limit of servers in Quorvane. It isn't copied to Claude's configuration, because Claude
+ * itself has no limit for tools.
  */
 const UNTOUCHED_LIMIT_MS = 30_000
 

@@ -31,7 +31,8 @@ export async function runProbe(server: McpServerConfig, location?: ProjectLocati
   const timer = setTimeout(() => endGroup(child), server.timeoutMs + SPARE_MS)
   const output: Buffer[] = []
   child.stdout.on('data', (bytes: Buffer) => output.push(bytes))
-  // The process may exit before it has read everything. Its answer contains the reason.
+  // Ignore write errors: the process may exit before it has read everything, and its answer contains the
+  // reason.
   child.stdin.on('error', () => undefined)
   const ended = new Promise((resolve) => child.once('close', resolve).once('error', resolve))
   child.stdin.end(JSON.stringify({ server, environment } satisfies McpProbeRequest))

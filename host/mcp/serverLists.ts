@@ -69,7 +69,7 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 
 /**
  * Restores the secrets of a server that a client has sent back masked, because clients never get them. If the
- * secrets can't be read at the moment, a server that returns to its own list may keep the masks.
+ * secrets can't be read at the moment, an unchanged server may keep its masks in the same list.
  */
 export function unmaskedServer(
   host: HostContext,

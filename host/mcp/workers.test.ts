@@ -24,7 +24,7 @@ afterEach(async () => {
   for (const end of endings.splice(0).reverse()) await end()
 })
 
-/** Connects like an agent that can only start programs. */
+/** Connects to an MCP server like an agent that supports only servers started as programs. */
 async function connect(server: object) {
   const config = McpServerConfigSchema.parse({ id: 'a', name: 'reference', timeoutMs: 60_000, ...server })
   const entry = toEntry(config, {})

@@ -168,7 +168,10 @@ function textOf(content: unknown): string {
   return withoutQuotations(text).trim().slice(0, LONGEST_MESSAGE)
 }
 
-/** Returns the text without punctuation: agents change quotation marks, and leave out emphasis. */
+/**
+ * Returns the text without punctuation, to find an agent's quote in the user's message: agents change
+ * quotation marks, and leave out emphasis.
+ */
 const plain = (text: string) =>
   text
     .toLowerCase()

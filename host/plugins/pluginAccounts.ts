@@ -111,7 +111,7 @@ export function createPluginAccounts(host: HostContext) {
 
   function cancel(account: StoredAccount): void {
     const wasNew = endFlow(account)?.isNew
-    // Keep the account if its login was completed a moment before.
+    // Keep the account if its login was completed just before the user cancelled it.
     if (wasNew && !signIns.isSignedIn(targetOf(account))) remove(account)
   }
 

@@ -281,7 +281,7 @@ export class PluginCatalogs {
       saveSettings(this.#host, { ...settings, installedPlugins })
   }
 
-  /** Returns the icon of an entry whose package is in the catalog itself. */
+  /** Returns the icon of a listed plugin whose package is in the catalog itself. */
   async catalogIcon({ catalogId, entryName }: Target): Promise<string | undefined> {
     const catalog = this.#catalogs().find(({ id }) => id === catalogId)
     const source = catalog?.entries.find(({ name }) => name === entryName)?.source

@@ -26,7 +26,7 @@ export type TurnRow = {
   pricedTokens: number
 }
 
-/** The sums of all days before `until`, in one time zone. */
+/** Cached sums of the agents' turns on all days before `until`, counted in one time zone. */
 type SpentDays = { offsetMs: number; until: number; rows: readonly TurnRow[] }
 const MAX_PLACES = 3
 

@@ -27,8 +27,8 @@ export function httpAgentFor(address: string | URL): Agent | false {
           connected(null, connect({ ...(options.ca && { ca: options.ca }), socket, servername }))
         })
       if (!options.lookup) return go()
-      // Fail if `lookup` refuses the address. If it only can't find the name, continue, because the proxy may
-      // know it.
+      // Fail if `lookup` forbids the address. If it just can't resolve the name, continue, because the proxy
+      // may be able to.
       options.lookup(hostname, { all: true }, (error) => {
         if (error && !error.code) connected(error)
         else go()

@@ -35,7 +35,7 @@ async function startProxy() {
   return { asked, own: `http://127.0.0.1:${port()}/` }
 }
 
-/** Starts a SOCKS proxy to the same site, which requires a password. */
+/** Starts a SOCKS proxy that requires a password and forwards every connection to the test site. */
 async function startSocksProxy(sitePort: number) {
   const asked: string[] = []
   const proxy = createTcpServer(async (socket) => {

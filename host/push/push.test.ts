@@ -159,8 +159,8 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // The device gets nothing for this notice, because the push service has forgotten it. The five notices
-  // above weren't sent either.
+  // The push service has removed the device, so it doesn't get this notice. The five notices above weren't
+  // sent either.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(9)

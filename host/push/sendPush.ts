@@ -30,7 +30,8 @@ const SERVICES =
   /(?:^|\.)(?:google\.com|googleapis\.com|push\.services\.mozilla\.com|push\.apple\.com|notify\.windows\.com)$/
 
 /**
- * Addresses that no site uses. Proxies that capture all of a machine's connections assign them to every name.
+ * The range of made-up addresses that some proxies assign to every host name, to capture all of a machine's
+ * connections. No site uses it.
  */
 const STAND_INS = ipaddr.parseCIDR('198.18.0.0/15')
 
@@ -58,8 +59,8 @@ export async function sendPush(
     const { method, headers, body } = generateRequestDetails(
       { endpoint, keys },
       JSON.stringify(message),
-      // The services require a contact address, which a user's own host doesn't have. Apple's may refuse one
-      // whose domain doesn't exist, as in local networks.
+      // The services require a contact address. A user's own host has none, so send a placeholder. Its domain
+      // must exist, unlike many in local networks, or Apple's service may refuse it.
       {
         vapidDetails: { subject: 'mailto:push@example.com', ...vapid },
         TTL: KEEP_SECONDS,

@@ -34,7 +34,7 @@ export type Judgement = { met: boolean; reason: string; confidence: number }
 
 /** The functions with which scheduled runs use agents. */
 export type RunAgents = {
-  /** Does the work of a run. After an abort, resolves when the agent has stopped. */
+  /** Lets the agent work on a scheduled task. After an abort, resolves when the agent has stopped. */
   work(request: RunRequest): Promise<RunEnd>
   judge(request: RunRequest, condition: string): Promise<Judgement>
   /** Whether the error means that the account's plan is used up. */

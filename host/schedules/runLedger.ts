@@ -89,7 +89,8 @@ export function createRunLedger(
       // Runs are skipped as long as the thread waits for the user, perhaps all night. Only mark the first
       // skipped run as unread.
       const isRepeated = status === 'skipped' && records.runsOf(run.scheduleId, 2)[1]?.status === 'skipped'
-      // The user may have read the end in the thread while the stop condition was still being checked.
+      // The user may have read the result in the thread while the stop condition was still being checked.
+      // Don't mark it as unread then.
       const isRead = status === 'succeeded' && !error && !stopReason && isSeen(run.threadId)
       if (isRepeated || isRead) ended.result = { ...ended.result!, unread: false }
       const schedule = records.schedule(run.scheduleId)

@@ -123,7 +123,7 @@ it.each([
   const schedule = await create({ prompt })
   const run = await schedule.run()
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
-  // The schedule shows when the retry comes, which is long before its next day.
+  // The schedule shows the time of the retry, which is long before the next regular run.
   const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
   const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
   expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')

@@ -74,8 +74,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   }
 
   /**
-   * Shows in the thread why the run was stopped. The user wasn't there, and the run's prompt may have no
-   * answer.
+   * Shows in the thread why the run was stopped. The user wasn't there, and might otherwise find a prompt
+   * without an answer.
    */
   function sayWhyStopped(threadId: string, { status, error }: RunEnd): void {
     const message = status === 'cancelled' ? 'The scheduled run was stopped.' : error

@@ -207,7 +207,8 @@ function inputOf(pty: IPty): Input {
   const send = () => {
     isFull = false
     try {
-      // Once the terminal is closed, its file descriptor may belong to another file.
+      // Stop writing once the terminal is closed, because its file descriptor may then belong to another
+      // file.
       while (waiting[0] && !socket.destroyed) {
         const rest = waiting[0].subarray(writeSync(fd, waiting[0]))
         if (rest.length > 0) waiting[0] = rest

@@ -11,7 +11,10 @@ import { type ChunkedRequest, cutBaseline } from './cutBaseline.ts'
 
 type Watch = {
   socket: HostSocket
-  /** Missing for older clients, which expect output without positions. */
+  /**
+   * The id that the window has given this watch. Missing for older clients, which expect output without
+   * positions.
+   */
   watchId: string | undefined
   /**
    * The watched terminal. Missing until the client has got an answer. Output is sent from position `sentTo`

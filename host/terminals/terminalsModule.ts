@@ -64,7 +64,8 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   async function startShell(start: ShellStart) {
     const { shellId, projectLocation, worktreePath, startInHome, initialSize } = start
     const isRunning = () => terminals.find(shellId)?.hasExited === false
-    // Every window that shows the shell sends this request, and again after a reload.
+    // Every window that shows the shell sends this request, and repeats it after a reload. Only the first one
+    // starts the shell.
     if (isRunning()) return
     const cwd = startInHome ? homedir() : (worktreePath ?? locationHostPath(projectLocation))
     if ((await requireReachableFolder(cwd)) === 'missing')

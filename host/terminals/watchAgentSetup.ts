@@ -3,8 +3,8 @@ import type { Terminal } from './terminal.ts'
 export type AgentSetup = 'login' | 'install' | 'update'
 
 /**
- * Printed at the end of a setup command, because clients wrap the command that way. The shell's echo of the
- * command line contains no escape character, so it doesn't match.
+ * Clients wrap each setup command so that it prints this at its end. The shell's echo of the command line
+ * contains no escape character, so it doesn't match.
  */
 const COMPLETION_MARK = '\x1b]777;quorvane-login-complete='
 

@@ -12,8 +12,8 @@ export async function startOllamaStandIn(models: Record<string, object> = {}) {
   const created: Asked[] = []
   let downloads = 0
   const server = createServer((request, response) => {
-    // Every Quorvane host on this machine looks for web pages at local ports, with requests that have no
-    // body.
+    // Refuse requests without a body: every Quorvane host on this machine sends some to local ports, to look
+    // for web pages.
     if (request.method !== 'POST') return void response.writeHead(405).end()
     const say = (report: object) => response.write(`${JSON.stringify(report)}\n`)
     function pull(model: string) {

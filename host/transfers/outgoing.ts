@@ -89,8 +89,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 
   return {
     /**
-     * Removes the packed threads that the last run of the host has left, because no client can fetch them any
-     * more.
+     * Removes threads that were packed for a move before the host restarted, because no client can fetch them
+     * any more.
      */
     recover: () => rm(root, { recursive: true, force: true }),
 

@@ -31,7 +31,10 @@ const ManifestSchema = z.object({
   waitedMs: z.array(z.int().nonnegative()).default([]),
   /** Messages that still wait to be sent to the agent. */
   waiting: z.array(MessageSchema).default([]),
-  /** Undelivered messages, with their items in the conversation. The key has this name for older hosts. */
+  /**
+   * Undelivered messages, with their items in the conversation. The key keeps this name because older hosts
+   * expect it.
+   */
   unheard: z.array(z.object({ itemId: z.string().min(1), input: MessageSchema })).default([]),
   git: z
     .object({

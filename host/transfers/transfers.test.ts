@@ -296,7 +296,7 @@ it('brings a message that no agent got, which can be sent there', async () => {
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
-  // Copies of files from the incomplete worktree may stay.
+  // Leave out refs to copies of files: a failed transfer may leave those of its incomplete worktree.
   const readRefs = () => clone.git('for-each-ref').replace(/.*refs\/quorvane\/copies\/.*\n/g, '')
   const refs = readRefs()
   const damaged = await carry(thread.threadId, (bytes) =>

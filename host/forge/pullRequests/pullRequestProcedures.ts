@@ -28,7 +28,10 @@ const FORGE_STATES = { open: 'OPEN', closed: 'CLOSED', merged: 'MERGED' } as con
  * source, `gh…` for all others.
  */
 export function createPullRequestProcedures(host: HostContext): Procedure[] {
-  /** Registers the same operation under several names, and resolves the repository first. */
+  /**
+   * Registers the same operation under several names. Each call first finds the project's repository on the
+   * forge.
+   */
   function on<Name extends CallableName>(
     names: readonly [Name, ...CallableName[]],
     work: (forge: ForgeReach, payload: ProcedurePayload<Name>) => Promise<ProcedureResult<Name>>,

@@ -15,7 +15,7 @@ import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
 import { readPushedNames } from '../pushedNames.ts'
 
-/** After this time, the agent starts without the rest of the setup. */
+/** The time limit of the setup script in a new worktree. After that, the agent starts anyway. */
 const SETUP_LIMIT_MS = 10 * 60_000
 /** A file in the worktree's Git folder that exists until the setup script has finished. */
 const SETUP_MARK = 'quorvane-setup'

@@ -177,8 +177,8 @@ export const hasGivenUpChecks = ({ checkFixes = 0 }: Pick<StoredWatch, 'checkFix
   checkFixes >= MAX_CHECK_FIXES
 
 /**
- * Returns how often agents have answered comments since the user last took part. Without a limit, two
- * people's agents would answer each other forever.
+ * Returns how many times agents have answered comments since the user last replied or pushed. Without a
+ * limit, two people's agents would answer each other forever.
  */
 export function countCommentFixes(
   { commentFixes = 0, ownReplies: known = {} }: Pick<StoredWatch, 'commentFixes' | 'ownReplies'>,
@@ -248,8 +248,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  // Open review threads prevent an automatic merge, so tell the user about them: no agent is started for
-  // those by bots, and people may forget to resolve theirs.
+  // Open review threads prevent an automatic merge, so tell the user about them: no agent answers threads
+  // that were started by bots, and people may forget to resolve theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined

@@ -159,7 +159,8 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
-      // Agents may only have been blocked by unpushed commits, so a new commit ends the delay.
+      // Agents may only have been blocked by unpushed commits, so a new commit ends the delay before the next
+      // attempt.
       const isRestOver = isOwnHead && last.rest !== undefined
       const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
@@ -199,7 +200,7 @@ export function createPrWatcher(
     if (isInUse) return void tell(isInUse === 'asks' ? ASKS : undefined)
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()
-      // Ignore a longer delay: it was calculated while the system clock was ahead.
+      // A delay longer than the maximum was calculated while the system clock was ahead, so ignore it.
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
       return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }

@@ -39,10 +39,10 @@ export type StoredWatch = {
    * passed or the user has pushed.
    */
   checkFixes?: number
-  /** How often agents have answered comments since the user last took part. */
+  /** How many times agents have answered comments since the user last replied or pushed. */
   commentFixes?: number
   /**
-   * After several agents in a row couldn't work, the time until which none is started. `isShown` is set once
+   * After several agents in a row couldn't work, no new one is started before `until`. `isShown` is set once
    * a failed thread is visible to the user.
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined

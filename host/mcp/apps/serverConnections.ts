@@ -55,8 +55,8 @@ export function createServerConnections(
         // Errors with a numeric code are answers of a server that works. Keep the connection then, because
         // the server may store the state of its apps in it.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
-        // After an error that doesn't come from a working server, end the connection. The next call connects
-        // again.
+        // End the connection after an error, unless it was the answer of a server that still works. The next
+        // call connects again.
         if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {

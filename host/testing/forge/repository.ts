@@ -24,7 +24,7 @@ export function createRepository(options: {
 }) {
   const { owner, name, folder, viewer, parent } = options
   let lastId = 0
-  // A fork has the same name as its parent.
+  // A fork has the same name as its parent, so its ids also contain the owner.
   const place = parent ? `${owner}_${name}` : name
   const nextId = (kind: string) => `${kind}_${place}_${++lastId}`
 
