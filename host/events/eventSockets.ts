@@ -168,7 +168,7 @@ function admittedQuery(request: IncomingMessage, names: HostNames): URLSearchPar
     const { pathname, searchParams } = requestUrl(request)
     return pathname === SOCKET_PATH ? searchParams : undefined
   } catch {
-    // A refused upgrade has no body that could carry the error.
+    // Ignore the error, because the response to a refused upgrade has no body that could contain it.
     return undefined
   }
 }

@@ -26,7 +26,8 @@ export async function findPaths(
       const asWritten: [string, string][] = [
         [folder, place],
         [root, place],
-        // macOS may store accented letters in decomposed form, while models write them composed.
+        // Also compare normalised paths: macOS may store accented letters in decomposed form, while models
+        // write them composed.
         [folder.normalize(), place.normalize()],
       ]
       const own = asWritten.find((pair) => isInside(...pair))

@@ -32,8 +32,8 @@ export function followMovedFolder(store: Store, dataDir: string): void {
 }
 
 /**
- * Finds the former folder in the messages, since earlier versions didn't store it. Only folders whose
- * attachments now exist in the current one count.
+ * Finds former locations of the data folder in the attachment paths of messages, since earlier versions
+ * didn't store them. Only counts locations whose attachments now exist in the current data folder.
  */
 function findFormer(store: Store, dataDir: string): string[] {
   const rows = store

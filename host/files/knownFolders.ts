@@ -32,7 +32,8 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
     const root = await realpath(folder).catch(() => undefined)
     return root !== undefined && isInside(root, real)
   }
-  // Check the likely project first: the others may be on a disk that is asleep or unreachable.
+  // Check the project that seems to contain the path first: other projects may be on a disk that is asleep or
+  // unreachable.
   for (const folder of all) if (isInside(folder, path) && (await holds(folder))) return true
   const found = await Promise.all(all.map(checkFolder))
   const projects = all.filter((_folder, index) => found[index] === 'there')

@@ -13,7 +13,7 @@ import { get, post, type Route } from '../http/route.ts'
 import { forgetLostNotes } from './formerNotes.ts'
 
 const SaveSchema = z.object({
-  /** Null if the client saw no notes yet. */
+  /** The revision of the notes that the client last saw. Null if it saw none yet. */
   baseRevision: textUnits(1, 128).nullable(),
   replacement: z.strictObject({ doc: z.json().nullable(), todos: z.array(ProjectTodoSchema) }),
   writer: NotesWriterSchema.optional(),

@@ -3,7 +3,7 @@ import { open } from 'node:fs/promises'
 
 /** More than any settings file needs. Callers that read other files pass their own limit. */
 const MAX_BYTES = 16 * 1024 * 1024
-/** Sleeping disks need some seconds to wake up. */
+/** How long to wait for a disk to respond. Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000
 
 /** Without `O_NONBLOCK`, opening a named pipe blocks a thread until another program writes to it. */

@@ -2,7 +2,7 @@ import { stat } from 'node:fs/promises'
 import { dirname } from 'node:path'
 import { HostError } from '../http/hostError.ts'
 
-/** Sleeping disks need some seconds to wake up. */
+/** How long to wait for a disk to respond. Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000
 
 type Found = 'there' | 'missing' | 'silent'

@@ -16,7 +16,7 @@ export const UTF_8: Encoding = {
  * decoding and encoding loses nothing.
  */
 const WESTERN: Encoding = {
-  // Node decodes this encoding as Latin-1, which differs in the range 0x80–0x9f.
+  // Decode as Latin-1, and replace the characters from 0x80 to 0x9f, which are the only ones that differ.
   decode: (bytes) =>
     bytes.toString('latin1').replace(/[\x80-\x9f]/g, (control) => WINDOWS_ONLY[control.charCodeAt(0) - 128]!),
   encode(text) {
@@ -56,7 +56,7 @@ export function decodeLines(bytes: Buffer): string {
   let text = ''
   for (let start = 0, end = 0; start < bytes.length; start = end) {
     while (end < bytes.length && bytes[end] !== 10 && bytes[end] !== 0) end += 1
-    // Include the line break, or the NUL that ends a file name.
+    // Decode each line together with its line break, or with the NUL that ends a file name.
     end += 1
     const line = bytes.subarray(start, end)
     text += isUtf8(line) ? line.toString('utf8') : WESTERN.decode(line)

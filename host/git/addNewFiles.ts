@@ -27,8 +27,8 @@ const underWay = new Map<string, Promise<unknown>>()
  */
 export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
   if (files.size === 0) return
-  // Run one at a time, so that later calls can use the results of the first. In parallel,
-  // each would take twice as long.
+  // Add files one call at a time, so that later calls can use the cached ids of the first. In parallel, each
+  // would take twice as long.
   const own = (underWay.get(folder) ?? Promise.resolve()).then(() => add(folder, files, env))
   const ended = own.catch(() => undefined)
   underWay.set(folder, ended)

@@ -334,7 +334,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     mine.git('pull', '--quiet')
     const status = () => call('getGitStatus', { projectLocation: mine.location })
-    // Commits that the fork lacks from the original aren't the user's own work.
+    // The original repository has a commit that the user's fork lacks. It isn't the user's own work, so it
+    // doesn't count.
     expect(await status()).toMatchObject({ ahead: 0 })
     commit(mine, { c: '1' })
     expect(await status()).toMatchObject({ ahead: 1 })
@@ -1072,8 +1073,8 @@ describe('worktrees', () => {
     lib.git('push', '--quiet', 'origin', 'HEAD:refs/heads/more')
     expect(await merge()).toEqual({ merged: true })
 
-    // Check out a commit of the library that was fetched alone, and add another one to the library's branch.
-    // No branch in the submodule then contains the first one.
+    // Check out a commit that was fetched without its branch, and is no longer the newest on the library's
+    // branch. It must still count as pushed.
     commit(library, { a: '2' })
     lib.git('fetch', '--quiet', '--depth=1', `file://${library.path}`, 'main')
     lib.git('switch', '--quiet', '--detach', 'FETCH_HEAD')

@@ -93,8 +93,8 @@ export async function runWithLocalOrRemoteBranch(
 
 /**
  * Returns the target branch of a pull request on all remotes of the same forge. Other remotes, such as a
- * deployment server, may use any branch as their main one. Branches that already contain the whole change are
- * left out, since they don't show where it started.
+ * deployment server, may use any branch as their main one. Target branches that already contain the pull
+ * request's commits are left out, since they don't show where its branch started.
  */
 export async function findPullRequestBases(
   folder: string,
@@ -187,7 +187,7 @@ export async function deleteBranch(
   if (remote !== undefined) return deleteRemoteBranch(folder, checkRemote(remote), branch)
   if (!(await hasBranch(folder, branch))) throw notFound(`Branch not found: ${branch}`)
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Git itself only checks whether the branch is merged into the one that is checked out.
+  // Look for the commits on all other branches. Git itself would only check the one that is checked out.
   const isOnlyHere = !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere && !force) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`

@@ -59,7 +59,8 @@ export class CheckoutReads {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
       const read = () => readStatus(folder, { tellIgnored: resolve })
       const status = answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
-      // Don't wait forever if there is no repository or Git fails.
+      // Continue without a list of ignored folders if the status never reports one, because there is no
+      // repository or Git fails.
       const giveUp = () => resolve(undefined)
       status.then(giveUp, giveUp)
     })

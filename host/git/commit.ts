@@ -31,7 +31,10 @@ import {
 type CommitOptions = {
   message: string
   addAll: boolean
-  /** The files that the user saw as the contents of the commit. Later changes stay as they are. */
+  /**
+   * Only commits these files, which the user saw as the contents of the commit. An agent may have changed
+   * others since then.
+   */
   shown?: readonly string[] | undefined
   /**
    * Commits exactly these changes, which were recorded earlier, whatever was staged or written after that.
@@ -111,8 +114,8 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // Contents that were frozen earlier and sent back by a client lack the user's index. But nothing was staged
-  // when they were frozen, so the index was the same as `base`.
+  // If a client has sent back the contents of the commit, the state of the index is missing. But nothing was
+  // staged when these contents were recorded, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents

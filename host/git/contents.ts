@@ -14,7 +14,10 @@ export type Contents = {
   /** The commit that was checked out, or the empty tree before the first one. */
   base: string
   tree: string
-  /** What was staged at that moment, as a Git tree. Missing in contents that a client has sent back. */
+  /**
+   * What was staged when these contents were recorded, as a Git tree. Missing in contents that a client has
+   * sent back.
+   */
   index?: string
 }
 

@@ -224,7 +224,8 @@ it("leaves alone what the user has saved in our editor while the agent worked, b
 })
 
 it('says which files remotes have as the agent left them', async () => {
-  // Git can't tell which of two commits is newer if both were made within the same second.
+  // Give the first commit an old date: Git can't tell which of two commits is newer if both were made within
+  // the same second.
   vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z')
   const remote = testRepository({ a: '1', b: '1' })
   vi.unstubAllEnvs()

@@ -51,7 +51,9 @@ const beginning = new Map<string, Beginning>()
 
 type Beginning = {
   made: Promise<FileCheckpoint>
-  /** Resolves when an agent has waited long enough for the checkpoint. */
+  /**
+   * Resolves when the checkpoint exists, has failed, or has taken so long that the agent starts without it.
+   */
   inTime: Promise<unknown>
 }
 
@@ -238,7 +240,8 @@ export class FileCheckpoints {
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
-    // An end that was recorded earlier belongs to the turn during which the message was sent.
+    // Nothing to do if this end is already recorded. A record from before `endedAt` belongs to the previous
+    // turn, during which the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
     await this.endTurn(folder, threadId)
     const { item_id: itemId, repository, tree: before } = message
@@ -271,7 +274,7 @@ export class FileCheckpoints {
       const { item_id: itemId, repository } = message
       const known = this.#find(threadId, 'edits', itemId)
       const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
-      // Reference the contents from a tree, so that Git doesn't delete them.
+      // Refer to the edited files' contents from a tree. Git would otherwise delete them as unused.
       const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
       blobs.delete(NO_FILE)
       const input = Array.from(blobs, (blob) => `100644 blob ${blob}\t${blob}\n`).join('')
@@ -363,8 +366,8 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    // Only count files that still differ. An earlier attempt, whose answer was lost, may
-    // already have restored some.
+    // Only report files that still differ. If the client repeats the request because it got no answer, the
+    // first attempt may already have restored some.
     const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
     const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return
@@ -393,7 +396,7 @@ export class FileCheckpoints {
   }
 
   async #forgetRows(repository: string, rows: readonly BriefRow[]): Promise<void> {
-    // If the repository was deleted, its refs are gone as well.
+    // If the repository was deleted, there are no refs left to delete.
     if (existsSync(join(repository, 'HEAD'))) {
       const references = rows.map((row) => reference(row.thread_id, row.moment, row.item_id))
       const input = references.map((name) => `delete ${name}\n`).join('')
@@ -566,12 +569,13 @@ export class FileCheckpoints {
 }
 
 /**
- * Creates a snapshot of the folder to which an agent has moved. The agent continues at once, so the files of
- * a worktree that it has just created aren't read one by one.
+ * Creates a snapshot of the folder to which an agent has moved. If the folder is a worktree that was just
+ * created, uses its commit instead of reading every file: the agent doesn't wait for the snapshot, and may
+ * soon change files.
  */
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
-  // Git writes this file only once, when it creates a worktree, so its time is that of the creation. Main
+  // Git only writes this file when it creates a worktree, so the file is as old as the worktree. Main
   // checkouts, which may contain uncommitted work, don't have it.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)

@@ -217,7 +217,7 @@ describe("a repository's own settings", () => {
     onTestFinished(() => rmSync(mark, { force: true }))
     for (const [key, value] of settings(`touch ${mark}`)) set('config', key!, value!)
     await expect(runGit(path, [command])).rejects.toMatchObject({ code: 'repository_programs_held' })
-    // Commands that don't start the program still work.
+    // Commands that don't start the program from the repository's settings still work.
     expect(await runGit(path, ['add', '--all'])).toMatchObject({ exitCode: 0 })
     expect(existsSync(mark)).toBe(false)
   })

@@ -78,8 +78,8 @@ const DISTRUST = [
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // With any other value of `diff.submodule`, Git would compare the files of submodules, using the settings
-  // of the submodules.
+  // With any other value of `diff.submodule`, Git would compare the files of submodules, using the
+  // submodules' own settings, which aren't trusted.
   '-c',
   'diff.submodule=short',
   // If the settings ask Git to show signatures, it runs a program to check them, which the settings name as
@@ -87,7 +87,7 @@ const DISTRUST = [
   '-c',
   'log.showSignature=false',
 ] as const
-/** Windows fetch automatically, which must not run the user's hooks. */
+/** Disables the user's hooks, which must not run when clients fetch automatically. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'] as const
 
 /**
@@ -131,8 +131,8 @@ export async function runGit(
 ): Promise<GitResult> {
   await requireReachableFolder(folder)
   const result = await runGuarded(folder, args, options)
-  // Windows fetch all the time. If Git printed nothing, there was nothing new, and the repository is
-  // unchanged.
+  // Clients fetch all the time. A fetch that printed nothing found nothing new, so it doesn't count as a
+  // change of the repository.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
   if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
   return result
@@ -156,7 +156,7 @@ let signIn: SignIn = () => Promise.resolve({})
 
 /**
  * Sets the function that returns the environment for signing in to a folder's remotes. `refusedBy` is the
- * host that has refused the user's own credentials, if any.
+ * hostname of the remote that has refused the user's own credentials, if any.
  */
 export function setGitSignIn(find: SignIn): void {
   signIn = find
@@ -193,8 +193,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
 }
 
 /**
- * The environment with which each repository last reached its remote. A checkout may need it to download
- * large files, and must not fail halfway.
+ * Keyed by repository: the environment with the credentials that its remote last accepted. A checkout may
+ * need these to download large files, and must not fail halfway.
  */
 const lent = new Map<string, Environment>()
 
@@ -213,7 +213,7 @@ async function runSignedIn(
   if (commonDir === undefined) return start()
   if (!isReaching) return start(lent.get(commonDir))
 
-  // Without credentials, Git itself explains what is missing.
+  // Ignore errors: if there are no credentials, Git itself explains what is missing.
   const lend = (refusedBy?: string) => signIn(folder, refusedBy).catch((): Environment => ({}))
   // Get the credentials anew each time, since the user may have new ones or have chosen another account.
   const env = await lend()

@@ -67,13 +67,14 @@ export function withDetails(sentence: string, details: string): string {
 /** Replaces messages of Git that don't tell the user what to do. */
 const KNOWN_REFUSALS: [RegExp, string][] = [
   [
-    // GitHub accepts no passwords, and without a credential helper, Git forgets what
+    // Suggest `gh`, because GitHub accepts no passwords, and without a credential helper, Git forgets what
     // the user types in a terminal.
     /(could not read (Username|Password)|Authentication failed) for '?https:\/\/([^\s/@']+@)?github\.com\b/,
     'Git could not sign in to GitHub. Install its command line from cli.github.com, run gh auth login in a terminal on this machine, then try again.',
   ],
   [
-    // Signing in from a terminal would fail as well, because the remote refuses the keys themselves.
+    // Don't suggest to sign in from a terminal. That would fail as well, because the remote refuses the keys
+    // themselves.
     /Permission denied \(publickey/,
     "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
   ],
@@ -83,7 +84,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
   ],
   [
-    // These errors are common behind the proxies of companies.
+    // These errors are common behind company proxies, so explain how to trust the proxy's certificate.
     /SSL certificate problem: .*(issuer certificate|self.signed)|server certificate verification failed/,
     "Git doesn't trust the certificate that it was shown. Behind a company's proxy, run git config --global http.sslCAInfo FILE with the company's own certificate, then try again.",
   ],
@@ -115,7 +116,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
-    // Git itself suggests `--quit`, which would leave the merge unfinished.
+    // Replace Git's own advice to use `--quit`, which would leave the merge unfinished.
     /cannot switch branch (while|in the middle of) /,
     'A merge is not finished here. Finish or abort it first.',
   ],
@@ -128,7 +129,8 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
-    // In a terminal, Git would ask for the passphrase with every commit, but not remember it.
+    // Suggest `ssh-add`. Committing in a terminal wouldn't help: Git would ask for the passphrase each time,
+    // but not remember it.
     /Load key .*incorrect passphrase|Couldn't sign message/,
     'Git could not sign the commit: your SSH key is locked. Add it with ssh-add in a terminal on this machine, then try again.',
   ],
@@ -191,7 +193,7 @@ function mainSentence(printed: string): string | undefined {
   return sentence[0]!.toUpperCase() + sentence.slice(1) + listed
 }
 
-/** If the sentence ends with a colon, Git lists one file per line below it. */
+/** Returns the files that Git lists below a sentence with a colon at its end, one per line. */
 function listFiles(lines: readonly string[]): string {
   const end = lines.findIndex((line) => !line.startsWith('\t'))
   const files = lines.slice(0, end < 0 ? undefined : end).map((line) => line.trim())

@@ -106,7 +106,8 @@ export function createGitModule(host: HostContext): HostModule {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {
       const thread = catalog.thread(id)
       const project = thread && catalog.project(thread.projectId)
-      // The thread may have continued while other threads were processed.
+      // Check again whether the turn was cut off: the thread may have continued while other threads were
+      // processed.
       if (!project || !thread.interruptedTurn || !thread.lastTurnEndedAt) continue
       const { location } = project
       const place = thread.worktreePath ? locationAtPath(location, thread.worktreePath) : location

@@ -100,7 +100,7 @@ it('asks git once for all who want to know the same, and never tells what is ove
     const { status } = await call('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
     return { ...status, commands: vi.mocked(git).mock.calls.length }
   }
-  // The file watcher may only just have started, in which case the host reads the status again.
+  // Wait until the status is cached: the host reads it again if the file watcher has only just started.
   await expect.poll(readSnapshot).toMatchObject({ commands: 0, unstaged: [] })
   folder.write({ a: '2\n' })
   await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)

@@ -112,7 +112,7 @@ export class GitStateFeed {
       }
       events.publish({ type: 'remote-git-state', patch })
     }
-    // After this event, windows of the desktop app read the details themselves.
+    // Notify the desktop app's windows, which then read the details themselves.
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })
     if (changes.has('files')) {

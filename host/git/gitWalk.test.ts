@@ -177,7 +177,8 @@ function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: 
   const listed = folder.git('status', '--porcelain', '-z', '--untracked-files=all', '--no-renames')
   const changed = listed.split('\0').flatMap((line) => line.slice(3) || [])
   const filePath = changed.length > 0 ? pick(changed) : 'a.txt'
-  // A file may have been replaced by a folder, and Git can't stage both.
+  // If a file was replaced by a folder, requests about a file in this folder also affect the former one,
+  // because Git can't stage both.
   const isFile = (path: string) => path === filePath || filePath.startsWith(`${path}/`)
   const shown = changed.filter(() => chance(0.5))
   const branch = folder.git('branch', '--show-current').trim()
@@ -302,8 +303,8 @@ function compare(
     paths.has(path) || (path.includes('/') && isBrought(dirname(path)))
   const tellChanges = (what: string, from: Files, to: Files) => {
     for (const path of new Set([...from.keys(), ...to.keys()])) {
-      // A rebase may pass commits that contain an ignored `.env`, and then replaces the user's file. Its
-      // text is in a safety copy.
+      // Skip `.env` files. A rebase may pass commits that contain one, and then replaces the user's ignored
+      // file, whose text is in a safety copy.
       if (path.endsWith('.env') || isBrought(path) || isAbout(path)) continue
       if (from.get(path) === to.get(path)) continue
       faults.push(`${what} ${path} was ${from.get(path) ?? 'not there'}, and is ${to.get(path) ?? 'gone'}.`)

@@ -1,8 +1,8 @@
 const MAX_KEPT_WORKTREES = 16
 
 /**
- * Tracks which folders are watched for which session. Windows open and close in any order, so
- * requests are counted per session.
+ * Tracks which folders are watched for which session. A session's windows open and close in any order, so
+ * their requests are counted.
  */
 export class GitWatches {
   readonly #projects = new Map<string, { folder: string; sessions: Map<string, Interest> }>()

@@ -19,9 +19,10 @@ export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the file watcher has started completely, and reports every change. Until then, an answer is only
-   * shared with callers that ask while it is being read. At the end of its start, the watcher reports the
-   * last change that it may have missed, and answers that were read after that change become valid.
+   * Whether the file watcher has started completely, and reports every change. Until then, Git's answer to a
+   * question is only shared with callers that ask while it is being read. Once the watcher has started, it
+   * reports the last change that it may have missed, and answers that were read after that change can be
+   * reused.
    */
   isWatched = false
   /**

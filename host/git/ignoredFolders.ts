@@ -24,7 +24,7 @@ export async function foldersToLeaveOut(folder: string, ignored?: readonly strin
   const parents = [...new Set(files?.map(dirname))]
   if (!ignored || parents.length > MAX_LOOKED_UP) return listIgnoredFolders(folder)
   if (parents.length === 0) return foldersAmong(ignored)
-  // If the index mentions a folder, Git tracks something inside.
+  // If the index mentions a folder, Git tracks something inside, so the folder isn't ignored as a whole.
   const index = await readForeignFile(join(repository.gitDir, 'index'), MAX_GIT_FILE_BYTES).catch(() =>
     Buffer.alloc(0),
   )

@@ -278,7 +278,8 @@ describe('an unfinished merge', () => {
     if (text === 'newer') {
       folder.git('stash', 'pop')
       folder.write({ new: text })
-      // A window whose list of changes is outdated commits the merge again, and asks for the stash again.
+      // A window with an outdated list of changes commits the merge again, and also asks to restore the stash
+      // again.
       const again = { projectLocation: worktreeLocation, message: 'm', addAll: true, reapplyStashCommit }
       expect(Object.keys(await call('gitCommit', again))).toEqual(['commit'])
     }

@@ -59,7 +59,8 @@ async function isReached(
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
   // A tag doesn't prove that a branch was pushed, since releases are often tagged before they are pushed.
   if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
-  // For the given commits, a tag is enough: if only a tag was cloned, no branch of the remote contains them.
+  // The given commits count as pushed even if only a tag contains them: if only a tag was cloned, no branch
+  // of the remote does.
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 

@@ -139,7 +139,8 @@ async function listUnpushedSubmodules(checkout: string, worktreeFolder: string, 
     const [, commit = '', path = ''] = change
     const commonDir = (await findCheckout(join(root, path)))?.commonDir
     if (commonDir === undefined || !isInside(gitDir, commonDir)) continue
-    // Git fails for a commit that was never fetched here. It must come from someone else, who has pushed it.
+    // If the commit was never fetched here, Git fails. Count it as pushed then, because someone else must
+    // have made and pushed it.
     if (!(await isPushed(join(root, path), commit).catch(() => true))) found.push(path)
   }
   return found

@@ -10,8 +10,8 @@ const MOVE = /^(checkout|merge|pull|rebase|reset)\b/
 const OWN_COMMIT = /^[^:]*\((pick|reword|edit|squash|fixup|continue)\)/
 
 /**
- * Returns the files that a pull, a rebase or a switch of branches brought to the folder in the given time,
- * and that were unchanged at its end. Neither the agent nor the user has written these.
+ * Returns the files that a pull, a rebase or a switch of branches brought to the folder between `since` and
+ * `until`, and that weren't changed after that. Neither the agent nor the user has written these.
  */
 export async function movedFiles(
   folder: string,

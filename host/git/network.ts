@@ -75,7 +75,7 @@ const isMirrored = async (folder: string, remote: string) =>
 type PullOptions = {
   rebase: boolean | 'merges'
   remote?: string | undefined
-  /** Stashes local changes first, and restores them afterwards. */
+  /** Stashes local changes before the pull, and restores them afterwards. */
   preserveLocalChanges?: boolean | undefined
   /** Stashes local changes only if Git would refuse to run otherwise, as a rebase does. */
   preserveForRebase?: boolean
@@ -178,8 +178,8 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
   // An empty repository, to which nothing has been pushed yet, has no former main branch.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
-  // The branch may also be missing because the repository was emptied, and only another branch was pushed
-  // since. The remote then has no main branch, or still the one with this name.
+  // The branch may also be missing because the remote repository was emptied, and only another branch was
+  // pushed afterwards. The remote then has no main branch, or its main branch still has this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
@@ -274,8 +274,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
-  // A branch that tracks a local one needs an upstream: otherwise, pushed commits would still count as
-  // ahead. A URL can't be tracked.
+  // A branch that tracks a local one needs an upstream on the remote: otherwise, pushed commits would still
+  // count as ahead. A URL can't be tracked.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
   // A branch may track a remote branch with another name, such as main. The user's settings then
@@ -396,8 +396,8 @@ const rewritten = (printed = '') =>
   )
 
 /**
- * Explains why the first push of a branch was rejected. Clients can only sync branches that track another
- * one. Happens with repositories that the forge has created with an initial file.
+ * Explains why the first push of a branch was rejected. This happens if the forge has created the repository
+ * with an initial file. Clients can't offer to sync, because the branch doesn't track a remote one yet.
  */
 async function explainFirstPush(
   folder: string,

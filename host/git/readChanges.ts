@@ -47,7 +47,8 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
   const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
   const found = parseChanges(await git(folder, command, { signal }), staged)
   if (canName || !among) return found
-  // Called without the paths, Git also lists other changes, such as submodules without anything to commit.
+  // Without the paths as arguments, Git also lists other changes, such as submodules without anything to
+  // commit. Leave these out.
   const wanted = new Set(paths)
   return { ...found, files: found.files.filter(({ path }) => wanted.has(path)) }
 }

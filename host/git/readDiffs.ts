@@ -114,7 +114,7 @@ function splitDiffs(output: string): DiffsByPath {
     const letter = fields[index]!.split(' ').at(-1)![0]
     // For renamed files, the old path comes first.
     if (letter === 'R') index += 1
-    // Unmerged files are only mentioned here. Their diff, if any, follows as a separate entry.
+    // This entry only says that the file has conflicts. Its diff, if any, follows as a separate entry.
     if (letter === 'U') {
       diffs.push([fields[index + 1]!, ''])
       continue

@@ -47,7 +47,8 @@ export async function countUnpushed(folder: string, { branch, tracking, ahead }:
   if (tracking === `${to}/${branch}`) return ahead
   const range = ['HEAD', '--not', '@{upstream}', `refs/remotes/${to}/${branch}`]
   const { exitCode, output } = await runGit(folder, ['rev-list', '--count', ...range, '--'])
-  // If Git fails, the branch was never pushed to this remote.
+  // If Git fails, the branch was never pushed to this remote. Then count the commits that the tracked branch
+  // lacks.
   return exitCode === 0 ? Number(output.toString('utf8')) : ahead
 }
 

@@ -23,8 +23,8 @@ type Options = {
   /** Called as soon as the ignored paths are known, which saves another call to Git. See `Summary`. */
   tellIgnored?: ((paths: string[]) => void) | undefined
   /**
-   * The previous status, if there is one. The lines of its files are counted in advance, because most of them
-   * are still changed.
+   * The previous status, if there is one. Most of its files are still changed, so their changed lines are
+   * counted while Git looks for the current changes.
    */
   earlier?: GitStatusEntry | undefined
 }
@@ -91,7 +91,8 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // Submodules with nothing to commit have no lines to count, and Git's diffs leave most of them out.
+  // Handle submodules without anything to commit separately: they have no lines to count, and Git's diffs
+  // would leave most of them out.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([
@@ -112,7 +113,8 @@ function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFil
     changes.map(async (change, index) => {
       if (index >= MAX_TIMED_FILES) return change
       const path = join(folder, change.path)
-      // A commit in a submodule doesn't change its folder, but its reflog.
+      // For a submodule, use the time of its reflog, because a commit in the submodule doesn't change its
+      // folder.
       const written = (change.isRepository && (await headReflogOf(path))) || path
       const found = await lstat(written).catch(() => undefined)
       if (!found) return change

@@ -149,7 +149,7 @@ async function withSubmodules(checkout: Checkout, run: RunGit, seen: Set<string>
   const inner = await Promise.all(
     (await submodulePaths(checkout, run)).map(async (path) => {
       const root = await realPath(join(checkout.root, path))
-      // A submodule that isn't checked out is an empty folder.
+      // Finds nothing if the submodule isn't checked out, because its folder is then empty.
       const found = root === undefined ? undefined : await findCheckout(root)
       return found ? withSubmodules(found, run, seen) : []
     }),
@@ -221,7 +221,8 @@ async function readPrograms(
   if (known?.stamp === stamp) return known.programs
   const texts = await Promise.all(files.map((file) => readForeignText(file).catch(unlessUnsafe)))
   const text = texts.join('\n')
-  // Hardly any repository names programs in its settings, and calling Git to list them takes much longer.
+  // Only let Git list the settings if their text may name programs. Hardly any repository's does, and
+  // starting Git takes much longer than searching the text.
   const programs = MAY_NAME_PROGRAMS.test(text)
     ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
     : []

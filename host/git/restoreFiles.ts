@@ -122,7 +122,7 @@ export function refuseToOverwrite(inTheWay: readonly (string | undefined)[]): vo
  */
 const FILES_AT_ONCE = 16
 
-/** Deletes files, and the folders that become empty, which Git doesn't track. */
+/** Deletes files, and also the folders that become empty, because Git doesn't track folders. */
 export async function removeFiles(folder: string, paths: readonly string[]): Promise<void> {
   let failure: unknown
   await forEachLimited(paths, FILES_AT_ONCE, (path) =>

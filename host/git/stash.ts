@@ -20,8 +20,8 @@ import { listConflicts, unfinishedCommand } from './unfinished.ts'
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
 /**
- * Names the stash by its commit: all worktrees share one list of stashes, and the
- * newest may be another agent's.
+ * Explains how to restore a stash. The command names the stash by its commit, because all worktrees share one
+ * list of stashes, and the newest may be another agent's.
  */
 export function stillInStash(stash: string): string {
   const command = `git stash apply ${stash}`
@@ -204,8 +204,8 @@ async function requireGone(root: string, base: string, tree: string): Promise<vo
 }
 
 /**
- * Restores what Git has removed before it failed. Files that it didn't remove, or that were written since,
- * stay as they are. Returns whether that succeeded.
+ * Restores the changes that Git has already removed from the folder when stashing fails. Files that Git
+ * didn't remove, or that were written since, stay as they are. Returns whether that succeeded.
  */
 async function giveBack(root: string, { base, staged, tree }: Recorded): Promise<boolean> {
   try {
@@ -347,7 +347,7 @@ export async function limitStashToFolder(folder: string, stash: string, part: st
     const stagedPart = (await git(folder, ofIndex, { env: OWN_IDENTITY })).trim()
     return commitStash(folder, { tree, base, staged: stagedPart, message })
   }
-  // Restore the other changes first, since somebody may be working on them.
+  // Restore the changes outside the folder first, since somebody may be working on them.
   if (!(await unstashChanges(folder, await take(others))).stashReapplied) return stash
   const wanted = await take([`:(top,literal)${part}`])
   await storeStash(folder, message, wanted)
@@ -355,7 +355,7 @@ export async function limitStashToFolder(folder: string, stash: string, part: st
   return wanted
 }
 
-/** Shown to users who expect that all of their changes are restored. */
+/** Tells the user that only some of the changes in a stash were restored. */
 export const leftInStashSentence = (files: readonly string[]) =>
   `These files have changed meanwhile, so your changes to them are in the stash. Everything else is back:\n${files.join('\n')}`
 
@@ -391,7 +391,10 @@ const stashStarts = (branch: string) =>
     ? ['On (no branch): ']
     : [`On ${branch}: `, `On ${branch.slice(branch.lastIndexOf('/') + 1)}: `]
 
-/** Finds a new stash of this branch. Worktrees are on different branches, but share the list of stashes. */
+/**
+ * Finds a stash of this branch that isn't in the earlier list `before`. Worktrees are on different branches,
+ * but share the list of stashes.
+ */
 export async function findNewStash(
   folder: string,
   { branch, before, message }: { branch: string; before: readonly string[]; message: RegExp },

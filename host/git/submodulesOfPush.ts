@@ -34,7 +34,8 @@ export async function findMissing(folder: string, links: ReadonlyMap<string, str
   const missing: string[] = []
   for (const [path, commit] of links) {
     const place = join(root, path)
-    // A commit that was never fetched here must come from someone else, who has pushed it.
+    // If the commit was never fetched here, Git fails. Count it as pushed then, because someone else must
+    // have made and pushed it.
     const isThere = !(await findCheckout(place)) || (await isCommitPushed(place, commit).catch(() => true))
     if (!isThere) missing.push(path)
   }

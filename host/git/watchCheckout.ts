@@ -34,12 +34,13 @@ type Options = {
 }
 
 export type CheckoutWatch = {
-  /** False if there was no repository when the watch started. */
+  /** Whether commits are reported. False if there was no repository when the watch started. */
   seesCommits: boolean
   /** If there are submodules, changes to their files aren't reported, nor are commits in nested ones. */
   readonly hasSubmodules: boolean
   /**
-   * Resolves when every change is reported. Before that, some may be missed. Takes long for a large folder.
+   * Resolves once the watcher reports every change. Before that, it may miss some. Takes long for a large
+   * folder.
    */
   complete: Promise<unknown>
   close(): Promise<void>
@@ -89,7 +90,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 
   const ignored = new Set(ignoredFolders)
-  // If the folder itself is moved, the system reports its name.
+  // The names of known files. Includes the folder's own name, which the system reports if the folder is
+  // moved.
   const names = new Set([foldPath(basename(folder))])
   const files = start(folder, 'files', (path, stats) => {
     if (relative(folder, path) === '') return false
@@ -172,7 +174,9 @@ async function listSubmoduleMoves(folder: string): Promise<string[]> {
   return moves.filter((path) => path !== undefined)
 }
 
-/** Checking more files takes longer than asking Git again. */
+/**
+ * Up to this number of files, comparing their timestamps is faster than reading everything from Git again.
+ */
 const MAX_DATED_FILES = 2_000
 /** The times of files may lag behind by one tick of the system's clock. */
 const TICK_MS = 20
@@ -183,7 +187,7 @@ const COARSE_TICK_MS = 2_000
 function lastChangeIn(watcher: FSWatcher, folder: string): number {
   const now = performance.now()
   const paths = Object.entries(watcher.getWatched()).flatMap(([parent, names]) =>
-    // The watcher also lists the parent folder, whose other entries don't matter here.
+    // Leave out the parent folder. The watcher lists it as well, but only changes inside `folder` matter.
     parent === dirname(folder) ? [] : [parent, ...names.map((name) => join(parent, name))],
   )
   if (paths.length > MAX_DATED_FILES || !existsSync(folder)) return now

@@ -37,7 +37,10 @@ export async function readFollowed(folder: string, branches: readonly string[]):
   })
 }
 
-/** Windows request this for every worktree, and reading the file is much faster than calling Git. */
+/**
+ * Reads the settings file directly, which is much faster than calling Git: clients need this for every
+ * worktree.
+ */
 const readSettings = ({ commonDir }: Repository) => readForeignText(join(commonDir, 'config')).catch(() => '')
 
 function findBranchSetting(settings: string, branch: string, name: string): string | undefined {

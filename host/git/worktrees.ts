@@ -81,8 +81,8 @@ function placesOf(listed: string, { prefix }: Repository): Pick<Checkout, 'root'
 async function readCheckouts(repository: Repository): Promise<Checkout[] | undefined> {
   const { commonDir } = repository
   const read = (...path: string[]) => readForeignText(join(...path)).catch(() => '')
-  // If the main checkout may be elsewhere, or may not exist, these files don't say so. The caller then asks
-  // Git.
+  // The repository's files don't always say where the main checkout is, or whether there is one. The caller
+  // then asks Git.
   if (basename(commonDir) !== '.git' || ELSEWHERE.test(await read(commonDir, 'config'))) return undefined
 
   const folder = join(commonDir, 'worktrees')
@@ -96,7 +96,7 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
   linked.sort((one, other) => (one.root < other.root ? -1 : 1))
   const main = { gitDir: commonDir, root: await realpath(dirname(commonDir)) }
   const all = [main, ...linked.filter(({ root }) => root !== '')]
-  // A worktree may be on another disk that is unreachable.
+  // Check the folders with a timeout, because a worktree may be on a disk that is unreachable.
   const found = await checkFolders(all.map(({ root }) => root))
   const present = all.filter(({ root }) => found.get(root) === 'there')
   const checkouts = await Promise.all(
@@ -293,7 +293,8 @@ export async function removeWorktree(
       remove,
     )()
   } catch (error) {
-    // Git may have removed the worktree from its list although some files couldn't be deleted.
+    // Ignore the error if Git has removed the worktree from its list, and only couldn't delete some of the
+    // files.
     if (await findWorktree(folder, worktree.root)) throw error
   }
   const repository = await findRepository(folder)
@@ -320,8 +321,8 @@ function worktreeFolder(folder: string, commonDir: string, options: NewWorktree)
   // Use the name of the main checkout, even if the request comes from another worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   const place = join(root, name)
-  // `place` may be a checkout itself, if the user keeps the repositories in this folder. Its tools would
-  // process every worktree inside, so use a folder next to it.
+  // If the user keeps repositories in this folder, `place` may be a checkout itself. Its development tools
+  // would then process every worktree inside it, so use a folder next to it.
   return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 
@@ -340,8 +341,8 @@ function freePath(parent: string, branch: string): string {
 }
 
 /**
- * Returns the commit at which a new branch starts. Clients leave out the remote in the name of a remote
- * branch, which Git only accepts where it may create a local branch.
+ * Returns the commit at which a new branch starts. Clients may name a remote branch without its remote, such
+ * as `main` for `origin/main`. Git doesn't accept that here, so this function finds the remote.
  */
 async function startCommit(folder: string, name: string): Promise<string> {
   // Check for a branch first: Git would prefer a tag with the same name, which many releases have.
@@ -363,11 +364,11 @@ async function isSameBranchOfRemote(folder: string, start: string, branch: strin
 const hasCommit = (folder: string, name: string) =>
   gitSucceeds(folder, ['rev-parse', '--verify', '--quiet', `${name}^{commit}`])
 
-/** Returns the local branch from which a new one starts, and into which it will be merged. */
+/** Returns the local branch on which a new branch is based, and into which the new branch will be merged. */
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
   if (startPoint === undefined) return (await currentBranch(folder)) || undefined
   if (await hasBranch(folder, startPoint)) return startPoint
-  // Only remove the name of a remote: the branch "feature/x" has nothing to do with our "x".
+  // Only remove the first part if it names a remote: the local branch "feature/x" has nothing to do with "x".
   const isRemote = await gitSucceeds(folder, [
     'show-ref',
     '--verify',
