@@ -43,8 +43,8 @@ export async function startAgentProgram(
     if (typeof sessionId !== 'string') return answer(owner)
     const known = bySession.get(sessionId)
     if (known) return answer(known)
-    // An unknown session is that of a sub-agent, or one that is just being opened. Its first updates may
-    // arrive before the answer with its id.
+    // An unknown session is that of a sub-agent, or one that is just being opened: its first updates may
+    // arrive before the answer with its id. So wait until all new sessions are open.
     if (opening.size > 0) {
       const settled = Promise.all([...opening].map(({ opened }) => opened))
       return settled.then(() => answer(bySession.get(sessionId) ?? owner))

@@ -163,7 +163,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   async function lookForAll(kinds: readonly string[] | 'all' | undefined): Promise<void> {
-    // Probe agents last that didn't answer before. They may take another minute.
+    // Agents that didn't answer the last time may take another minute, so probe them last.
     const all = definitions().toSorted((a, b) => Number(isSilent(a.kind)) - Number(isSilent(b.kind)))
     // Forget removed agents. If one with the same name is added later, it may use another account.
     for (const kind of known.keys()) if (!all.some((each) => each.kind === kind)) known.delete(kind)

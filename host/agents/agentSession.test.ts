@@ -293,8 +293,8 @@ it('tells it that also when it has ended in between', async () => {
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
 
 /**
- * An agent that refuses to resume a conversation for some attempts, as if it were in use elsewhere. After
- * that, its own program has ended, and it only answers again once the session was closed.
+ * An agent with two faults. First, it refuses to resume a conversation, `attempts` times. Then its prompts
+ * fail, as if its program had ended, until the host has closed the session.
  */
 const isHeld = (attempts: number, error: object = IN_USE) => `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

@@ -81,8 +81,8 @@ export type SessionListener = {
   /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
   /**
-   * Called with the background texts, such as memories, that were held back because the user's messages were
-   * commands.
+   * Called with the background texts, such as memories, that the agent still has to receive. They are held
+   * back while the user sends commands, because they would become arguments of the command.
    */
   onWithheld?(texts: string[]): void
 }
@@ -95,11 +95,9 @@ export type SessionStart = {
   userMcpServers?: OfferedMcpServers
   /** Added to the agent's own instructions. */
   instructions?: string
-  /**
-   * The id of an earlier session to resume. `withheld`: background texts, such as memories, that this session
-   * hasn't received yet.
-   */
+  /** The id of an earlier session to resume. */
   resume?: string
+  /** Background texts, such as memories, that the resumed session hasn't received yet. */
   withheld?: readonly string[]
   /** The host refuses to run commands for this agent. */
   runsNoCommands?: boolean
@@ -242,7 +240,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
       state.heldRemark = undefined
       if (words) listener.onUpdate(words)
     },
-    // Agents report this only once per process, so copy it from the session that already uses the process.
+    // Agents report only once per process whether the user is signed in, so copy that from the session that
+    // already uses the process.
     signIn: within?.session.signIn,
   }
   let isReplaying = false
@@ -462,8 +461,8 @@ type SessionState = {
   hasFailed: boolean
   failure: string
   /**
-   * A remark of the agent's program that explains why the turn has failed. If the turn hasn't failed, the
-   * remark is an ordinary message of the model.
+   * A message that is held back until the end of the turn. If the turn has failed, it's a remark of the
+   * agent's program that explains why. Otherwise, it's an ordinary message of the model.
    */
   heldRemark?: SessionUpdate | undefined
   passOnHeldRemark(): void
@@ -592,7 +591,7 @@ function describeSession(
     state.isChanging = true
     try {
       while (true) {
-        // Look this up again after each change, because another model may have other efforts.
+        // Look for the next change anew each time, because another model may have other efforts.
         const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
         if (!change) break
         const { choice, value } = change

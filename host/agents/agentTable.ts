@@ -14,7 +14,10 @@ export type AgentDefinition = {
   env?: Readonly<Record<string, string>>
   /** Only passed to the process. `env` is also sent to clients, for signing in through a terminal. */
   secretEnv?: Readonly<Record<string, string>>
-  /** The number of sign-ins and sign-outs so far. A running agent keeps the account of its start. */
+  /**
+   * How often the user has signed in or out so far. A running agent keeps the account of its start, so it's
+   * restarted when this number has changed.
+   */
   signIns?: number
   /** Set if this definition is for one of the user's profiles of an agent. */
   profile?: AgentProfile
@@ -29,8 +32,8 @@ export type AgentDefinition = {
   /** The id that clients use to install the agent. */
   registryId?: string
   /**
-   * Set if the command is an adapter for this program, which the user has installed. The variable
-   * tells the adapter where the program is.
+   * Set if the command is an adapter, which connects the host to this program. The user has installed the
+   * program, and the variable tells the adapter where it is.
    */
   adapts?: { program: string; variable: string }
   /** The program that shows the agent's own interface when it is run without arguments. */
@@ -41,18 +44,20 @@ export type AgentDefinition = {
   interactiveArgs?: readonly string[]
   /** The text with which the agent's own interface asks why the user has rejected a sub-agent's question. */
   interactiveAsksWhy?: string
-  /**
-   * How to start and resume a session in the agent's own interface. `begin`, `resume` and `folder` are its
-   * options for a new session's id, for a known one, and for the folder, so that it doesn't ask where to
-   * continue. `saysMissing` is what it prints if there is no such session, as opposed to other failures.
-   * `toldBy` is how it reports its current session. Without that, the host searches the records that Codex
-   * writes.
-   */
+  /** How to start and resume a session in the agent's own interface. */
   interactiveSessions?: {
+    /** The option for the id of a new session. */
     begin?: string
+    /** The option for the id of the session to resume. */
     resume: string
+    /** The option for the session's folder. Without it, the agent would ask where to continue. */
     folder?: string
+    /** What the agent prints if the session doesn't exist, as opposed to other failures. */
     saysMissing: string
+    /**
+     * How the agent reports its current session. If undefined, the host searches the records that Codex
+     * writes.
+     */
     toldBy?: 'hook' | 'plugin'
   }
   /**
@@ -102,7 +107,10 @@ export type AgentDefinition = {
   staysInFolder?: true
   /** The agent expects a command at the end of a message. Others expect it at the start. */
   readsCommandLast?: true
-  /** The agent takes every message that begins with a slash for a command, and silently drops others. */
+  /**
+   * The agent takes every message that begins with a slash for a command, and silently drops it if there is
+   * no such command.
+   */
   dropsUnknownCommands?: true
   /**
    * While the agent waits for the user's answer, it doesn't read messages. It

@@ -15,7 +15,7 @@ export type BackgroundCommands = {
   endTurn(): void
   /** Replaces the list of tasks that the agent runs by itself. */
   noteOwn(tasks: BackgroundTask[]): void
-  /** Runs an action that a task offers. */
+  /** Runs an action that a background task offers, such as stopping it. */
   act(actionId: string, payload: Record<string, unknown> | undefined): Record<string, unknown>
 }
 
@@ -24,7 +24,7 @@ const isWorkflow = ({ category }: BackgroundTask) => category === 'workflow'
 const STOP = 'background-task.stop.v1'
 const OUTPUT = 'background-task.output.v1'
 
-/** What users can do with a task. */
+/** What users can do with a background task. */
 export const taskActions = (taskId: string): Pick<BackgroundTask, 'stopAction' | 'outputAction'> => ({
   stopAction: { id: STOP, payload: { taskId } },
   outputAction: { id: OUTPUT, payload: { taskId } },
@@ -35,7 +35,7 @@ type TaskControls = {
   output(taskId: string): { output: string; truncated: boolean }
 }
 
-/** Runs an action of a task. Throws if the task has ended. */
+/** Stops a background task, or returns its output. Throws if the task has ended. */
 export function actOnTask(
   running: { has(taskId: string): boolean },
   controls: TaskControls,

@@ -52,7 +52,10 @@ function createdText(call: ToolCallState, diffs: readonly Diff[]): string | unde
   return isNew ? textIn(call.rawInput, 'content') : undefined
 }
 
-/** The kind of a change. Codex reports it, and sends an update without text for a file that it only moves. */
+/**
+ * Returns the kind of a change. Codex reports it, but also reports a moved file as an update, without any
+ * text.
+ */
 function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   const told = valueAtPath(_meta, ['kind'])
   if (told === 'delete') return 'delete'

@@ -5,19 +5,19 @@ type Running = { pid: number; parent: number; group: number; startedAt: string; 
 type Command = { shell: Running; agent: Running }
 
 /**
- * Matches the shells and sandboxes in which agents run commands. Other programs that they start, such as
- * their own updates, are meant to outlive them.
+ * Matches the shells and sandboxes in which agents run commands. Agents also start other programs, such as
+ * their own updates, which must keep running after the agent has ended.
  */
 const SHELL = /(?:^|\/)-?(?:(?:ba|da|fi|k|z)?sh|bwrap|codex-linux-san.*|sandbox-exec)$/
 
 /**
- * How long to wait after the agent's output before listing its commands. By then, it has started the command
- * that it reports.
+ * How long an agent must print nothing before the host lists its commands. By then, the agent has started the
+ * command that it has reported.
  */
 const QUIET_MS = 1000
 /**
- * How long to wait after the agent's exit before ending its commands. By then, it has ended all that it could
- * end itself.
+ * How long to wait after the agent's exit before ending its commands. By then, the agent has ended all
+ * commands that it could end itself.
  */
 const LEAVING_MS = 5000
 const POLITE_MS = 2000
@@ -78,7 +78,7 @@ function isPiped({ pid }: Running, stream: number): boolean {
   try {
     return /^(pipe|socket):/.test(readlinkSync(`/proc/${pid}/fd/${stream}`))
   } catch {
-    // Only Linux has the folder `/proc`.
+    // Only Linux has the folder `/proc`. Elsewhere, the streams of a process can't be checked.
     return false
   }
 }

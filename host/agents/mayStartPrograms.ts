@@ -2,7 +2,10 @@ import { existsSync } from 'node:fs'
 import { join } from 'node:path'
 import { findRepository } from '../git/repository.ts'
 
-/** Where agents look in a project for hooks, plugins and MCP servers, which most of them start at once. */
+/**
+ * Where agents look in a project for hooks, plugins and MCP servers. Most agents run these as soon as they
+ * start.
+ */
 const SETTINGS = [
   '.mcp.json',
   '.claude',
@@ -20,7 +23,10 @@ const SETTINGS = [
   'opencode.jsonc',
 ]
 
-/** Whether an agent that starts in this folder may start programs that came with it, as with a clone. */
+/**
+ * Whether an agent that starts in this folder may start programs that came with the folder, for instance in a
+ * cloned repository.
+ */
 export async function mayStartPrograms(folder: string): Promise<boolean> {
   const repository = await findRepository(folder)
   const folders = new Set([folder, repository?.root ?? folder])

@@ -16,7 +16,10 @@ export type ModelTrouble =
   | { kind: 'failure' }
   | { kind: 'none' }
 
-/** Returns the problem that an update from Codex reports. Codex adds the state of its conversation to it. */
+/**
+ * Returns the problem with the model's service that an update from Codex reports, either as an error or as
+ * the new state of the conversation.
+ */
 export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'session_info_update') return undefined
   const error = valueAtPath(update._meta, ['codex', 'error'])
@@ -44,7 +47,7 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
 
 /**
  * Recognizes Pi's remarks, which its adapter sends as messages of the model, each in one piece. The first one
- * lists what Pi has loaded, below the version, if the adapter can find that out.
+ * lists what Pi has loaded, below Pi's version, if the adapter could find out the version.
  */
 function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined

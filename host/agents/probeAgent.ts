@@ -88,8 +88,8 @@ export function describeAgent(
 }
 
 /**
- * The status of an agent whose adapter is missing. Users can choose it like any
- * other, and are then offered the adapter.
+ * The status of an installed agent without its adapter, the program that connects it to this host. Users can
+ * choose the agent like any other, and are then offered the adapter.
  */
 export function agentWithoutAdapter(definition: AgentDefinition, program: string): AgentStatus {
   return {
@@ -102,8 +102,8 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
 }
 
 /**
- * The status of an agent that isn't installed. It has no `update` command, because clients would offer that,
- * and this host updates its own copies.
+ * The status of an agent that isn't installed. It has no `update` command, which clients would offer to the
+ * user, because the host itself updates the agents that it installs.
  */
 export function absentAgent({ kind, label }: AgentDefinition): AgentStatus {
   return {

@@ -5,11 +5,15 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
  * the agent is stopped before that, it drops them, even those that it had accepted.
  */
 export type SteeredMessages = {
-  /** Call when a turn begins. Some agents report its first message in the same way as later ones. */
+  /**
+   * Call when a turn begins. Some agents also report what has happened to its first message, which mustn't be
+   * mistaken for a report on a later one.
+   */
   begin(): void
   hand(onRead?: () => void): Handed
   /**
-   * Call when the agent has accepted or refused the message. Updates before that don't show that it was read.
+   * Call when the agent has accepted or refused the message. Until then, no update counts as a sign that the
+   * model has read the message.
    */
   answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void

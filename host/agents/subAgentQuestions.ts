@@ -47,7 +47,10 @@ const EndedEvent = z.object({
   }),
 })
 
-/** Worded like OpenCode's own options. */
+/**
+ * The possible answers to a sub-agent's request for permission, worded like those that OpenCode itself
+ * offers.
+ */
 const OPTIONS: PermissionOption[] = [
   { optionId: 'once', kind: 'allow_once', name: 'Allow once' },
   { optionId: 'always', kind: 'allow_always', name: 'Always allow' },

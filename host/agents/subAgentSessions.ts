@@ -12,7 +12,10 @@ export type SubAgentSessions = {
   itemOf(sessionId: string | undefined): string | undefined
   isRunning(itemId: string | undefined): boolean
   readonly isAnyRunning: boolean
-  /** `shownAs`: the item that already shows the sub-agent, if any. */
+  /**
+   * Updates the sub-agent's timeline item. For a new sub-agent, that is `shownAs` if given, and otherwise a
+   * new item.
+   */
   change(update: SubagentUpdate, parentItemId: string | undefined, shownAs?: string): RuntimeEvent[]
   /** Shows a message to a sub-agent as its task, and a message from it as its result. */
   message(message: SessionMessage): RuntimeEvent[]

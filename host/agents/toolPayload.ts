@@ -126,8 +126,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  // Claude reports the task itself as the result until there is an answer. A sub-agent that was stopped never
-  // gives one.
+  // Until a sub-agent has answered, Claude reports its task as the result. Leave that out, because a
+  // sub-agent that was stopped never answers.
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),
@@ -238,7 +238,8 @@ function shownResult(call: ToolCallState): unknown {
 function withoutLineNumbers(text: string): string {
   const lines = text.split('\n')
   const first = Number.parseInt(lines[0]!, 10)
-  // In a numbered text, only the last line may have no number, if it says what was left out.
+  // Each line of a numbered text has the next number. Only the last line may have none, if it says what was
+  // left out.
   const isNumbered = lines.every((line, index) =>
     index > 0 && index === lines.length - 1 && line.startsWith('[')
       ? true

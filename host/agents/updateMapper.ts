@@ -35,7 +35,7 @@ import {
 export type UpdateMapper = {
   /** `subSessionId` is only set for updates of a sub-agent. */
   map(update: SessionUpdate, subSessionId?: string): RuntimeEvent[]
-  /** Updates a call from the agent's question to the user, which often has more details. */
+  /** Adds details to a tool call from the question that the agent asks the user about it. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
   /**
    * Completes a tool call with everything known about it. Some agents only send its id when they ask for
@@ -66,7 +66,7 @@ export type UpdateMapper = {
   endMessage(): RuntimeEvent[]
   /** Closes all texts, plans and tool calls that are still open. Calls without an end count as failed. */
   endTurn(outcome: Outcome): RuntimeEvent[]
-  /** Closes what the agent has sent after its turn was stopped. */
+  /** Completes the messages and tool calls that the agent has still sent after its turn was stopped. */
   endLastWords(): RuntimeEvent[]
 }
 
@@ -314,7 +314,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const payload = { steps }
     const planId = plans.get(speaker)
     if (planId) return [{ type: 'item.updated', threadId, itemId: planId, payload }]
-    // An empty plan only serves to replace one from an earlier turn. A sub-agent has no earlier turn.
+    // An empty plan only serves to replace one from an earlier turn. A sub-agent has no earlier turn, so
+    // ignore its empty plan.
     if (steps.length === 0 && speaker) return []
     const itemId = randomUUID()
     plans.set(speaker, itemId)
@@ -504,7 +505,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 }
 
-/** Whether the item is a retry notice. After the retry, it stays with an empty message. */
+/**
+ * Whether the item is a notice that the agent tries to reach its model's service again. Once the service
+ * answers, the notice gets an empty message, which hides it.
+ */
 export const isRetryNotice = ({ id, type }: { id: string; type: string }): boolean =>
   type === 'error' && id.startsWith(RETRY)
 
@@ -551,8 +555,8 @@ const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
   typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'
 
 /**
- * Returns what a command has printed since the last update, or all of it, from
- * agents that run commands themselves.
+ * Returns the output in an update from an agent that runs commands itself: either the new part, or everything
+ * that the command has printed.
  */
 function printedText({ _meta }: ToolCallUpdate, goesOn = false): string {
   const text =

@@ -162,8 +162,9 @@ const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
 ]
 
 /**
- * Handles what an agent reports before a thread takes it. Every callback is required, so that the compiler
- * reports a missing one. `onReplay` is left out, because only resumed sessions use it.
+ * Handles what an agent that was started in advance reports before a thread uses it. Every callback is
+ * required, so that the compiler reports a missing one. `onReplay` is left out, because only resumed sessions
+ * use it.
  */
 type HeldListener = Required<Omit<SessionListener, 'onReplay'>>
 

@@ -17,7 +17,10 @@ export function withSortedOptions<Listener extends Pick<SessionListener, 'onPerm
   }
 }
 
-/** Options of the same kind, such as the choices of a question, keep the agent's order. */
+/**
+ * Sorts options by kind, from "allow once" to "always reject". Options of the same kind, such as the choices
+ * of a question, keep the agent's order.
+ */
 export const sortOptions = (options: readonly PermissionOption[]): PermissionOption[] =>
   options.toSorted((one, other) => rank(one) - rank(other))
 

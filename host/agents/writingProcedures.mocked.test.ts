@@ -21,8 +21,8 @@ it.each([
   git('commit', '--quiet', '--allow-empty', '--message=Theirs')
   git('update-ref', `refs/remotes/${remotes.at(-1)}/main`, 'HEAD')
   git('commit', '--quiet', '--allow-empty', '--message=Mine')
-  // The main branches of these remotes also contain the user's commit, because the user has tried it out
-  // there.
+  // The user has already pushed the commit to the main branches of these remotes, to try it out. It must
+  // still be described as a part of the pull request.
   for (const [remote, url] of Object.entries({
     app: 'https://apps.example/team/shop.git',
     fork: '/nowhere',

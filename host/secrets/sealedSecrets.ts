@@ -3,7 +3,7 @@ import * as z from 'zod'
 
 /**
  * The format of the file of secrets when it is encrypted with a key from the system's key store. Earlier
- * versions can't read it, and don't change it.
+ * versions of the host can't read such a file, and don't change it.
  */
 export const SealedSchema = z.object({
   version: z.literal(2),

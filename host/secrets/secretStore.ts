@@ -61,7 +61,10 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     key = found
   }
 
-  /** Encrypts the file, but only after the key store has returned the new key. */
+  /**
+   * Encrypts the file with a new key. First checks that the key store returns this key, because the secrets
+   * would be lost without it.
+   */
   async function protect(known: KeyStore): Promise<boolean> {
     const made = newKey()
     await known.write(made.name, made.value)

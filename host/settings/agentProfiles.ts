@@ -66,15 +66,18 @@ export function setProfileEnvironment(host: HostContext, id: string, environment
   return storeWithEnvironment(host, profile, environment, host.secrets.read(profileSecretScope(id)))
 }
 
-/** Call before storing or deleting a profile's secrets, which is impossible while the key store is locked. */
+/**
+ * Throws if the profile has secrets that can't be read now, because they couldn't be changed or deleted
+ * either.
+ */
 export function requireSecretsOf({ secrets }: HostContext, { environment = {} }: AgentProfile): void {
   if (Object.values(environment).some(({ value }) => value === SECRET_MASK)) secrets.requireReadable()
 }
 
 /**
- * Returns the profiles after a window has saved the whole list. That way, windows can rename, configure and
- * remove profiles, but neither create them nor set variables, so that no secret gets into the settings
- * document.
+ * Returns the profiles to store after a window has saved the whole list. Windows can rename, configure and
+ * remove profiles this way, but neither create them nor set variables, so that no secret gets into the
+ * settings document.
  */
 export function acceptWrittenProfiles(written: Profiles, stored: Profiles): Profiles {
   return Object.fromEntries(

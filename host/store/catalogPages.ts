@@ -124,7 +124,7 @@ function readCursor<T>(
   try {
     decoded = decode(cursor)
   } catch {
-    // An undecodable cursor is handled like any invalid one: the client must start again.
+    // An undecodable cursor is handled like any invalid one: the client must start again at the first page.
     decoded = undefined
   }
   if (!decoded) throw invalidCursor(kind)

@@ -39,8 +39,8 @@ export const DAMAGED =
   "A part of the host's data file is damaged and can't be read. End Quorvane there, and put a backup of quorvane.sqlite in its place."
 
 /**
- * Returns the error to show for a disk failure, or undefined for other errors. The failed
- * request has changed nothing.
+ * Returns the error to show for a disk failure, or undefined for other errors. The user can repeat the failed
+ * request, because it has changed nothing.
  */
 export function explainDiskFailure(error: unknown): HostError | undefined {
   if (isDiskFull(error))

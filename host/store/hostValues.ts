@@ -1,6 +1,6 @@
 import type { Store } from './openStore.ts'
 
-/** Reads a value of the host as a whole, such as its id. */
+/** Reads a stored value that concerns the whole host, such as its id. */
 export function readHostValue<T>(store: Store, name: string): T | undefined {
   const row = store.prepare('SELECT value FROM host WHERE name = ?').get<{ value: string }>(name)
   return row && (JSON.parse(row.value) as T)

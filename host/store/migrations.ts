@@ -146,7 +146,8 @@ export const migrations: readonly string[] = [
     record ->> '$.tokens.cacheRead', record ->> '$.tokens.cacheWrite'
   ) WHERE kind = 'turn';
   `,
-  // Counts earlier prompts from the threads that still exist, dated by the start of their turn.
+  // The statistics now count prompts. Add the earlier ones from the threads that still exist, dated by the
+  // start of their turn.
   `
   INSERT INTO usage_events (at, kind, thread_id, record)
   SELECT cast(round(unixepoch(turn.started_at, 'subsec') * 1000) AS INTEGER), 'prompt', message.thread_id,

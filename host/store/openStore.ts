@@ -15,7 +15,7 @@ import { migrations } from './migrations.ts'
 
 export type SqlValue = string | number | null | Uint8Array
 
-/** Returns rows as plain records. The caller specifies their type. */
+/** A prepared SQL statement. Returns rows as plain records, whose type the caller specifies. */
 export type Statement = {
   run(...values: SqlValue[]): { changes: number | bigint }
   get<Row>(...values: SqlValue[]): Row | undefined
@@ -47,9 +47,12 @@ const WRITE_ANEW = 'VACUUM; PRAGMA wal_checkpoint(TRUNCATE)'
 const openFiles = new Set<string>()
 
 type StoreEvents = {
-  /** Called if the write-ahead log beside this file belonged to another database. It was moved to `path`. */
+  /**
+   * Called if the write-ahead log beside the database file belonged to another database. The log was moved to
+   * `path`.
+   */
   onForeignLog?: (path: string) => void
-  /** Called once, when a part of the file turns out to be damaged. */
+  /** Called once, when a part of the database file turns out to be damaged. */
   onDamage?: () => void
 }
 
@@ -169,9 +172,9 @@ function keepPrivate(file: string): void {
 }
 
 /**
- * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it
- * even to a backup that the user has put in the file's place. A database that was closed properly says in
- * its header that it has no log.
+ * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it even to
+ * a backup that the user has put in the file's place. The log is foreign if the file's header says that the
+ * database was closed properly, since it then has no log.
  */
 function setAsideForeignLog(file: string): string | undefined {
   const log = `${file}-wal`

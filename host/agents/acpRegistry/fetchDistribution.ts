@@ -29,7 +29,7 @@ export const REGISTRY_PLATFORM = [
   { x64: 'x86_64', arm64: 'aarch64' }[process.arch as string] ?? process.arch,
 ].join('-')
 
-/** Installs a listed agent into an empty folder, and returns how to start it. */
+/** Installs an agent from the protocol's registry into an empty folder, and returns how to start it. */
 export async function fetchDistribution(
   host: HostContext,
   agent: ListedAgent,

@@ -19,7 +19,7 @@ export const INSTALLABLE = AGENTS.filter(
 export const installable = (agentKind: string) =>
   INSTALLABLE.find(({ kind }) => `${agentKind}:`.startsWith(`${kind}:`))
 
-/** Installs the adapters that agents on this machine lack. */
+/** Installs adapters, the programs that connect some agents to the host, for the agents that lack them. */
 export type Adapters = {
   isMissing(agentKind: string): boolean
   /** Installs the agent's adapter if it is missing. Resolves once threads can start the agent. */
@@ -59,8 +59,8 @@ export function createAdapters(
 }
 
 /**
- * Stores the list of installed agents in the settings. Windows on this machine read it there, even if another
- * client has changed it.
+ * Stores the list of installed agents in the settings, where windows on this machine read it, also after
+ * another client has installed or removed an agent.
  */
 export async function noteInstalled(host: HostContext, agents: AgentRegistry, kind: string) {
   const installed = listInstalled(host)

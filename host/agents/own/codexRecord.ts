@@ -69,8 +69,9 @@ async function headOfRecord(
 }
 
 /**
- * Returns the sessions to which the user wrote last in any interface of Codex, the newest first. A resumed
- * one may be years old, or from a chat. Empty if the user has switched this history off.
+ * Returns the sessions to which the user wrote last in any interface of Codex, the newest first. They include
+ * resumed ones, which may have begun years ago or in another interface. Empty if the user has switched this
+ * history off.
  */
 async function lastSpokenTo(home: string): Promise<string[]> {
   const lines = await readLastLines(join(home, 'history.jsonl')).catch(() => [])

@@ -27,18 +27,20 @@ const LOOK_MS = 1000
 type Environment = Readonly<Record<string, string | undefined>>
 type Follower = { args: string[]; env: Record<string, string> }
 
-/** Each function prepares a folder in which an agent's own interface writes down its session. */
+/**
+ * Each function makes an agent's own interface write the id of its current session to a file in this folder.
+ */
 const FOLLOWERS = {
   /**
-   * Follows Claude through a hook. After `/clear`, `/resume` and some plans, Claude continues in another
-   * session, and only reports that to hooks.
+   * Learns Claude's current session through a hook. After `/clear`, `/resume` and some plans, Claude
+   * continues in another session, and only reports that to hooks.
    */
   hook(folder: string): Follower {
     const settings = join(folder, 'settings.json')
     writeFileSync(settings, JSON.stringify(CLAUDE_SETTINGS))
     return { args: ['--settings', settings], env: {} }
   },
-  /** Follows OpenCode through a plugin, because it reports nothing to its terminal. */
+  /** Learns OpenCode's current session through a plugin, because OpenCode reports nothing to its terminal. */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
     // OpenCode only reads one settings file for its terminal interface. If the user has set one, keep it.
     if (OPENCODE_TUI_CONFIG) return undefined

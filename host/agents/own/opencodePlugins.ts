@@ -87,5 +87,8 @@ function parseJsonc(text: string): unknown {
 }
 
 const listOf = (value: unknown): unknown[] => (Array.isArray(value) ? value : [])
-/** An entry is the plugin's name, or a list that begins with it, if the plugin has settings. */
+/**
+ * Returns the name of a plugin in OpenCode's configuration. An entry there is the name, or a list that begins
+ * with the name, if the plugin has settings.
+ */
 const nameOf = (entry: unknown) => [entry].flat().find((name) => typeof name === 'string')

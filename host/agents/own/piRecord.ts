@@ -19,14 +19,15 @@ export async function readFailureOfPi(sessionId: string, since: number): Promise
   const [at, end, reason] = ['timestamp', 'stopReason', 'errorMessage'].map((name) =>
     valueAtPath(last, [name]),
   )
-  // The adapter's own commands don't ask the model, so the last entry may be from an earlier turn.
+  // The last entry may be from an earlier turn, because the adapter's own commands don't ask the model. Then
+  // its error doesn't concern this turn.
   if (end !== 'error' || !(Number(at) >= since)) return undefined
   return typeof reason === 'string' && reason ? plainReason(reason) : 'Pi failed without saying why.'
 }
 
 /**
- * Returns the message in a reason. Some reasons are the raw response of the model's service, such as `400:
- * {"message": "…"}`.
+ * Returns the message in Pi's reason for a failure. Some reasons are the raw response of the model's service,
+ * such as `400: {"message": "…"}`.
  */
 function plainReason(reason: string): string {
   const answer = parseJson(/^\d{3}: (\{[\s\S]*)$/.exec(reason)?.[1] ?? '')

@@ -40,7 +40,8 @@ type Skill = {
   /** What the user can write after the skill's name. */
   hint?: string
   /**
-   * What must follow the skill's name. Anything else is a sentence that happens to begin with the same word.
+   * Matches the text after the skill's name. If it doesn't match, the message is a sentence that only happens
+   * to begin with this name.
    */
   takes?: RegExp
   /** Other words with which the user can ask for the skill. */
@@ -52,8 +53,8 @@ type Skill = {
 
 const NUMBER = /^\d/
 /**
- * Matches the name of a file, quoted or not. “Add a test for the parser” names no file, and only a real agent
- * could do it.
+ * Matches the name of a file, quoted or not. A request such as “Add a test for the parser” names no file, and
+ * only a real agent could do it.
  */
 const FILE = /^(?:(["'`]).*\1|\S+|.*\.\w+)$/
 const COMMAND = /^(?!(the|all|an?|my|our|this|of|for|is)\b)/i

@@ -19,41 +19,43 @@ export type ScriptStep =
   | { think: string }
   | { run: string }
   | { ask: string }
-  /** Sends these updates unchanged, for instance some that another agent once sent. */
+  /** The agent sends these updates unchanged, for instance some that another agent once sent. */
   | { updates: SessionUpdate[] }
-  /** Sends this many chunks as fast as possible. */
+  /** The agent sends this many chunks of text as fast as possible. */
   | { flood: number; text?: string }
-  /** Says this many words. Each is the time at which it was said, such as `t1700000000000.0`. */
+  /** The agent says this many words. Each is the time at which it was said, such as `t1700000000000.0`. */
   | { clock: number; everyMs: number }
-  /** Repeats everything in the prompt. */
+  /** The agent repeats everything in the prompt. */
   | { echo: true }
-  /** Says the values of these environment variables, as JSON. */
+  /** The agent says the values of these environment variables, as JSON. */
   | { variables: string[] }
   | { wait: number }
-  /** Accepts messages during the turn for this long, and then repeats them. */
+  /** The agent accepts messages during the turn for this many milliseconds, and then repeats them. */
   | { listen: number }
   /**
-   * After the end of the turn, says this by itself, if it isn't empty, and takes the steps. Then exits with
-   * the code `crash`, or reports the end of its work, unless `goesOn` is set.
+   * After the end of the turn, the agent says this text, if it isn't empty, and takes the steps. Then it
+   * exits with the code `crash`, or reports the end of its work, unless `goesOn` is set.
    */
   | { afterwards: string; steps?: ScriptStep[]; crash?: number; goesOn?: true }
-  /** Lets a sub-agent take these steps. */
+  /** The agent starts a sub-agent, which takes these steps. */
   | { delegate: string; steps: ScriptStep[] }
-  /** Calls a tool of `crossagents`, the host's MCP server for delegating work, and says the result. */
+  /**
+   * The agent calls a tool of `crossagents`, the host's MCP server for delegating work, and says the result.
+   */
   | { crossagents: string; input?: Record<string, unknown> }
-  /** Says which tools one of the user's MCP servers has, or calls one of them. */
+  /** The agent says which tools one of the user's MCP servers has, or calls one of them. */
   | { mcp: string; tool?: string; input?: Record<string, unknown> }
-  /** Reports what the session has cost so far, in dollars. */
+  /** The agent reports what the session has cost so far, in dollars. */
   | { cost: number }
   | { stop: StopReason; usage?: Usage }
   | { fail: string }
   | { signIn: true }
   | { crash: number }
-  /** Takes this long to save its session before it ends, however it's asked to. */
+  /** However the agent is asked to end, it first takes this many milliseconds to save its session. */
   | { saves: number }
   /** Simulates an adapter whose program has ended and has lost the conversation. */
   | { lose: string }
-  /** Never answers again, not even a request to stop. */
+  /** The agent never answers again, not even a request to stop. */
   | { silence: true }
 
 const SCRIPT = /(?:^|\n)script\s+(\[.*\])\s*$/s

@@ -3,7 +3,7 @@ import type { PracticeSession } from './turn.ts'
 
 export const CONTEXT_SIZE = 200_000
 
-/** The pause between two words, by model. */
+/** The practice agent's pause between two words, keyed by the model that the user has chosen. */
 export const PACE_MS: Readonly<Record<string, number>> = { steady: 12, quick: 0 }
 
 export function newSession(cwd: string): PracticeSession {

@@ -39,10 +39,10 @@ type Options = {
   client: AgentContext
   sessionId: string
   session: PracticeSession
-  /** Everything that came with the message. */
+  /** The whole message to the agent, including attachments and background texts. */
   prompt: readonly ContentBlock[]
   signal: AbortSignal
-  /** The pause between two words. */
+  /** The pause between two words of the agent's answer. */
   paceMs: number
 }
 

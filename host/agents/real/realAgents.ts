@@ -13,8 +13,9 @@ export type RealAgent = {
   run(command: string): Move
   write(path: string, content: string): Move
   /**
-   * Makes the model call `spawn_agent` of the host's crossagents server. Missing for Gemini, which starts no
-   * MCP server in an untrusted folder, and for Qwen, whose model must search for such a tool first.
+   * Makes the model call `spawn_agent` of `crossagents`, the host's MCP server for delegating work. Missing
+   * for Gemini, which starts no MCP server in an untrusted folder, and for Qwen, whose model must search for
+   * such a tool first.
    */
   spawn?(input: object): Move
   /** Makes the model call a tool of the host's browser server. */
@@ -24,7 +25,10 @@ export type RealAgent = {
   ask?(input: object): Move
   /** Makes the model start a workflow, a script that runs further agents. */
   workflow?(script: string): Move
-  /** The agent accepts messages while it works, and its maker's program runs behind an adapter. */
+  /**
+   * Set for agents that accept messages while they work, and whose program runs behind an adapter. Some tests
+   * need both.
+   */
   steers?: true
   /** Settings with which the agent may run commands without asking. */
   trusting?: Record<string, string | object>
@@ -57,7 +61,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       },
     }),
-    // Avoid Claude's automatic mode, in which it asks the model whether a call is safe.
+    // In its automatic mode, Claude would ask the model instead of the user whether a call is safe.
     config: { approvalPolicy: 'default' },
     spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
     browse: (tool, input) => ({ tool: `mcp__browser__${tool}`, input }),

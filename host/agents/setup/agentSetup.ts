@@ -21,7 +21,10 @@ export type Chosen = {
   ownFolder: string
 }
 
-/** How the user's choices reach the agent's process. Creating this throws if the profile is invalid. */
+/**
+ * What the user's settings, secrets and profile change in the definition of an agent. Creating this throws if
+ * the profile is invalid.
+ */
 export type AgentSetup = Pick<
   AgentDefinition,
   'env' | 'secretEnv' | 'sessionMeta' | 'interactiveArgs' | 'withoutTools' | 'home'

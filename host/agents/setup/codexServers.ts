@@ -8,8 +8,8 @@ import type { AgentDefinition } from '../agentTable.ts'
 import { codexHome } from './codexHome.ts'
 
 /**
- * The environment that disables some of Codex's own MCP servers, and the names that the
- * host's servers get instead of their own.
+ * Makes Codex use the host's MCP servers instead of its own with the same names. `env` disables Codex's, and
+ * `aliases` has other names for the host's, because Codex would merge two servers of one name.
  */
 export type ReplacedServers = { env: Record<string, string>; aliases: ReadonlyMap<string, string> }
 
@@ -39,8 +39,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // Codex rejects servers without a command or URL. Include it here, because the user may remove the server
-    // from Codex's own file before Codex reads that.
+    // Codex rejects servers without a command or URL. So include one of them here, because the user may
+    // remove the server from Codex's own file before Codex reads that file.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,

@@ -196,7 +196,8 @@ describe('profiles', () => {
     expect(await readdir((await variablesOf('codex:close', ['CODEX_HOME'])).CODEX_HOME!)).toEqual([
       'config.toml',
     ])
-    // Clients must know which agents only use a model on this machine.
+    // Clients must know which agents only use a model on this machine. `windows` lists all agents outside of
+    // WSL.
     const { windows } = await host.client.call<AgentStatuses>('refreshAgentStatuses', {
       wslDistros: [],
       scope: { agentKinds: ['claude:near', 'codex:close'] },
@@ -280,7 +281,7 @@ describe('while the key store is locked', () => {
     expect((await refused.history()).thread.errorMessage).toContain('Unlock it')
 
     isLocked = false
-    // This attempt still fails, but finds the key store unlocked for the next one.
+    // This start still fails, but it makes the host ask the key store again, so the next one succeeds.
     await (await begin()).until('error')
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })

@@ -50,8 +50,8 @@ export function withProfiles({ settings }: Host, agents: readonly AgentDefinitio
 }
 
 /**
- * Like `locateAgent`, but with the user's settings. `mark` also changes with the profile, and ends with the
- * profile's account.
+ * Like `locateAgent`, but with the user's settings. For a profile, `mark`, which identifies the installed
+ * programs, also contains the profile's config and, at its end, the profile's account.
  */
 export function locateSetUp(
   host: HostContext,
@@ -66,7 +66,10 @@ export function locateSetUp(
   return { ...located, mark: `${located.mark} ${JSON.stringify(profile.config)} ${accountOf(setUp)}` }
 }
 
-/** Whether the user has given the agent a key or another secret. The settings only contain a mask. */
+/**
+ * Whether the user has given the agent a key or another secret. The settings contain a mask in place of each
+ * secret, so it is enough to look for a mask.
+ */
 export function hasSecrets({ settings }: Host, { kind, profile }: AgentDefinition): boolean {
   const variables = Object.values(profile?.environment ?? {}).map(({ value }) => value)
   return [...Object.values(settings.read().agentSettings[kind] ?? {}), ...variables].includes(SECRET_MASK)

@@ -7,8 +7,8 @@ import { publishProviderUsage, readProviderUsage } from './providerUsage.ts'
 const MINUTE_MS = 60_000
 
 /**
- * Sends the usage of each provider to the clients, as often as the user wants. It changes even without new
- * turns, as old ones leave the last 30 days. Returns a function that stops this.
+ * Sends the usage of each provider to the clients, as often as the user wants. The usage covers the last 30
+ * days, so it changes even without new turns. Returns a function that stops the updates.
  */
 export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'events'>): () => void {
   const toldAt = new Map<string, number>()

@@ -80,7 +80,7 @@ const AllModelsSchema = z.object({
   }),
 })
 
-/** Returns the tokens of a turn including its sub-agents, which Claude adds to its answer by model. */
+/** Returns the tokens of a turn including its sub-agents. Claude's answer lists them for each model. */
 export function usageOfAllModels(meta: unknown): Usage | undefined {
   const rows = AllModelsSchema.safeParse(meta).data?.quota.model_usage.map((row) => row.token_count)
   const sumOf = (name: keyof NonNullable<typeof rows>[number]) =>

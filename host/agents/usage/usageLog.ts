@@ -22,11 +22,14 @@ export type SpentInTurn = Spent & {
   member?: string
   provider: string
   model: string | undefined
-  /** Needed because agents report the cost of the whole session, also of a resumed one. */
+  /**
+   * Agents only report what the whole session has cost so far. A turn's cost is the difference from the
+   * session's previous turn.
+   */
   sessionId: string
   /** Whether the session has earlier turns, whose cost may not be recorded here. */
   isResumed?: boolean
-  /** The duration of the whole turn. Only its last record has it. */
+  /** The turn's duration. If a turn has several records, only the last one has it. */
   durationMs?: number | undefined
 }
 

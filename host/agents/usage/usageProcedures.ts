@@ -9,8 +9,8 @@ export function createUsageProcedures(
   { store, settings }: Pick<HostContext, 'store' | 'settings'>,
   usage: UsageLog,
 ): Procedure[] {
-  // The host stores the usage itself, so this never comes from a cache. When the user enables a provider, the
-  // request names it, because it may arrive before the changed setting.
+  // The host stores the usage itself, so `fromCache` is always false. If the user has just enabled a
+  // provider, the request names that provider, because the changed setting may arrive after the request.
   const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
     snapshots: readProviderUsage(store).filter(({ providerId }) =>
       providerIds.length > 0

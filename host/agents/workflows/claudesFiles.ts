@@ -9,9 +9,9 @@ import { userEnvironment } from '../../terminals/userEnvironment.ts'
 import { resolveFromHome } from '../setup/homeFolder.ts'
 
 /**
- * Resolves a path that a client has named, and throws if it leads outside of Claude's records. Only clients
- * that may open any folder can read elsewhere. Network paths are refused without a look at them, since that
- * alone would sign in to the other machine.
+ * Resolves a path that a client has named. Throws if it leads outside of Claude's records, unless the client
+ * may open any folder. Network paths are refused without a look at them, since that alone would sign in to
+ * the other machine.
  */
 export async function requireClaudesFile(host: HostContext, session: Session, path: string): Promise<string> {
   const place = resolve(path)

@@ -20,8 +20,8 @@ const FOLDER = /[/\\]projects[/\\][^/\\]+[/\\][0-9a-f-]{36}[/\\]subagents[/\\]wo
 const PREVIEW_LENGTH = 2000
 
 /**
- * `livesSince` returns since when the session that has started the run is
- * active, or undefined if it has ended.
+ * `livesSince` returns when the session that has started the run became active, or undefined if that session
+ * has ended.
  */
 export async function readWorkflowRun(
   manifestPath: string,
@@ -117,8 +117,8 @@ async function runOfFolder(
   )
   const startTime = Math.min(...agents.flatMap(({ startedAt }) => startedAt ?? []))
   const last = Math.max(0, ...agents.flatMap(({ lastProgressAt }) => lastProgressAt ?? []))
-  // A run ends with its session, which then can't record the end. A
-  // resumed session continues without the run.
+  // A run ends with its session, which then can't record the end, and a resumed session doesn't continue the
+  // run. So the run is only live if its session has been active since before the latest progress.
   const isLive = livesSince !== undefined && livesSince <= Math.max(last, startTime)
   const stopped = agents.map((agent) => (agent.state === 'done' ? agent : { ...agent, state: 'cancelled' }))
   return {
