@@ -2,7 +2,10 @@ import { RawAnswer } from '../http/route.ts'
 
 export type ScaledImage = { bytes: Buffer; type: string }
 
-/** Images in a conversation are at most as wide as its column, on a screen with twice the pixel density. */
+/**
+ * The largest size of images in a conversation: the width of its column, on a screen with twice the pixel
+ * density.
+ */
 const CARD = { width: 1840, height: 1280, fit: 'inside' } as const
 const MAX_THUMBNAIL_PX = 1024
 
@@ -63,7 +66,7 @@ async function scale(source: string | Buffer, box: Box): Promise<ScaledImage | u
   }
 }
 
-/** The limit for all images that are scaled at once. A larger image is scaled alone. */
+/** Limits the memory for images that are scaled at the same time. A larger image is scaled alone. */
 const MAX_PIXELS = 50_000_000
 const waiting: { pixels: number; start: () => void }[] = []
 let pixelsTaken = 0

@@ -52,8 +52,8 @@ export class CheckoutReads {
   }
 
   /**
-   * Returns the ignored folders, which a new file watcher must leave out. Git lists them together with the
-   * status, which is needed at the same time as well.
+   * Returns the ignored folders, which a new file watcher must leave out. Takes them from the Git status,
+   * which is needed at the same time.
    */
   async ignoredFolders(folder: string, answers: HeldAnswers | undefined): Promise<string[]> {
     const ignored = await new Promise<string[] | undefined>((resolve) => {

@@ -273,7 +273,8 @@ it('leaves files as they are that are ignored or too large by now, and offers th
   const reverted = await checkpoints.revert(folder.path, 't8', 'm1')
   expect(reverted).toMatchObject({ files: ['.gitignore', 'code', 'old.log'], left: ['.env', 'data', 'kept'] })
   expect(read()).toEqual(['A=1\nKEY=mine\n', 'mine\n', 'one\n', 'one\n'])
-  // Files that were ignored stay excluded when the revert is undone, even if they no longer are.
+  // Files that were ignored during the revert stay as they are when it is undone, even if they are no longer
+  // ignored.
   folder.write({ '.env': 'A=2\n' })
   await checkpoints.restore(folder.path, 't8', reverted!.copyItemId!)
   expect(read()).toEqual(['A=2\n', 'mine\n', 'by the agent\n', undefined])

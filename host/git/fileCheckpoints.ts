@@ -130,7 +130,8 @@ export class FileCheckpoints {
    * message, and later ones to this message. The agent continues meanwhile.
    */
   async createDuringTurn(folder: string, threadId: string, itemId: string): Promise<void> {
-    // Two messages may arrive at once, and must keep their order.
+    // Wait for the checkpoint of the previous message: two messages may arrive at once, and must keep their
+    // order.
     const earlier = ending.get(threadId)
     const create = async () => {
       await earlier
@@ -236,7 +237,10 @@ export class FileCheckpoints {
     await this.#whileEnding(threadId, end)
   }
 
-  /** Records the end of a turn that was cut off, possibly before the host could take a snapshot. */
+  /**
+   * Records the end of a turn that was cut off when the host was killed. Files that have changed after
+   * `endedAt` are listed separately, because the agent hasn't written them.
+   */
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)

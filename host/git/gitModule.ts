@@ -75,9 +75,9 @@ export function createGitModule(host: HostContext): HostModule {
       if (!thread) return
       const folder = locationHostPath(location)
       void finish(checkpoints.endTurn(folder, threadId))
-      // Update the branch here, since perhaps no window is watching the thread's worktree.
+      // Update the thread's stored branch here, because there may be no window that watches its worktree.
       if (thread.worktreePath === undefined) return
-      // The worktree may have been deleted, or no longer be a repository.
+      // Ignore errors: the worktree may have been deleted, or no longer be a repository.
       const branch = currentBranch(folder).catch(() => '')
       void finish(branch.then((name) => noteBranch(host, folder, name)))
     }),

@@ -257,8 +257,8 @@ function look(folder: TestFolder): State {
   const index: Files = new Map()
   for (const entry of folder.git('ls-files', '--stage', '-z').split('\0')) {
     const [, mode, id, side, path] = /^(\d+) (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
-    // Files that were only announced with `git add -N` have an empty entry in the index. Ignore its mode, and
-    // ignore the whole entry if the file is gone.
+    // Files that were only announced with `git add -N` have an empty entry in the index. Ignore the mode of
+    // such an entry, and the whole entry if the file was deleted.
     const isVoid = id === EMPTY && !files.has(path ?? '')
     if (path !== undefined && side === '0' && !isVoid) index.set(path, `${id === EMPTY ? '' : mode} ${id}`)
   }

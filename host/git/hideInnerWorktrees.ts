@@ -17,7 +17,8 @@ export async function hideInnerWorktrees(
     const inner = await findRepository(place)
     if (inner?.commonDir !== repository.commonDir || inner.root === repository.root) continue
     hidden.add(path)
-    // Ignore errors: if the host can't hide the folder from Git, its own lists still leave it out.
+    // Ignore errors: if the host can't hide the worktree from Git, its own lists of changes still leave it
+    // out.
     await excludeFolder(repository, place).catch(() => undefined)
   }
   return hidden

@@ -13,8 +13,8 @@ import { withCopyKept } from './safetyCopies.ts'
  */
 export async function withOverwrittenKept<T>(folder: string, to: string, work: () => Promise<T>): Promise<T> {
   const { root } = await requireRepository(folder)
-  // Ignore errors: if there is no commit or no such target yet, Git reports that
-  // itself when the command runs.
+  // Ignore errors: if there is no commit yet, or `to` doesn't exist, Git reports that itself when the command
+  // runs.
   const brought = await changesBetween(root, 'HEAD', to).catch(() => [])
   if (brought.length === 0) return work()
   const tracked = new Map<string, boolean>()

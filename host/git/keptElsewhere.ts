@@ -64,7 +64,10 @@ async function isReached(
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 
-/** Returns the commits at which a shallow clone ends. The remote's branches may have moved on from there. */
+/**
+ * Returns the commits at which a shallow clone ends. They came from the remote, even if its branches have
+ * moved on since the clone.
+ */
 async function listShallow(folder: string): Promise<string[]> {
   const { commonDir } = await requireRepository(folder)
   const list = await readForeignText(join(commonDir, 'shallow')).catch(() => '')

@@ -79,7 +79,7 @@ type PullOptions = {
   preserveLocalChanges?: boolean | undefined
   /** Stashes local changes only if Git would refuse to run otherwise, as a rebase does. */
   preserveForRebase?: boolean
-  /** The branch for which `fetchForPull` has just fetched. */
+  /** The branch for which `fetchForPull` has just fetched, so that the pull usually needn't fetch again. */
   fetchedFor?: string | undefined
 }
 
@@ -285,8 +285,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
-    // A mirror would push all branches, and delete those of others. Git also refuses
-    // to push a single branch to it.
+    // If the remote is configured as a mirror, Git would push all branches, and delete those of others. It
+    // would also refuse to push a single branch.
     const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {

@@ -151,7 +151,7 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
   const [name = '', email = '', date = ''] = (await git(folder, args)).split('\0')
-  // Imported commits may lack a name, but Git requires one.
+  // Git requires a name, which imported commits may lack. Use the email address then.
   const author = name || email
   return author ? { GIT_AUTHOR_NAME: author, GIT_AUTHOR_EMAIL: email, GIT_AUTHOR_DATE: date } : {}
 }

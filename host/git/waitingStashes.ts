@@ -50,7 +50,7 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
       quietLooks = isOver ? quietLooks + 1 : 0
     }
     await inCheckoutQueue(folder, async () => {
-      // A client may have restored the changes while this was waiting.
+      // A client may have restored the stashed changes while this call was waiting.
       if (!isWaiting()) return
       write(folder, undefined)
       if (!(await isStashed(folder, stash))) return

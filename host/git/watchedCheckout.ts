@@ -9,8 +9,8 @@ import { watchCheckout, type CheckoutChange, type CheckoutWatch, type FileChange
 /** Builds and checkouts change many files at once, so the status is only read after a pause. */
 const QUIET_MS = 250
 /**
- * A status that is read before the file watcher has started may have to be read again, so the first one waits
- * a little.
+ * How long the first read of the status waits for the file watcher. A status that is read before the watcher
+ * has started may have to be read again.
  */
 const FIRST_LOOK_MS = 1_500
 /**
