@@ -203,8 +203,8 @@ export const AGENTS: readonly AgentDefinition[] = [
     npm: '@agentclientprotocol/codex-acp',
     registryId: 'codex-acp',
     adapts: { program: 'codex', variable: 'CODEX_PATH' },
-    // Without this, the first turn would begin before MCP servers that take a moment to start. Codex itself
-    // waits as long.
+    // Wait up to ten seconds for MCP servers, as Codex does by itself. Otherwise, the first turn would begin
+    // without the servers that take a moment to start.
     sessionMeta: { mcpStartupAwaitTimeoutMs: 10_000 },
     leavesCommandsRunning: true,
     permitsByTurn: true,

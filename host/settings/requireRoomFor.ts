@@ -12,7 +12,10 @@ const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> =
     `This machine runs as many writing helpers as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
 }
 
-/** Throws if the user's limit for something is reached. Zero means no limit. */
+/**
+ * Throws if as many agents, terminals or writing tasks are running as the user's settings allow. A limit of
+ * zero means no limit.
+ */
 export function requireRoomFor(
   { settings }: Pick<HostContext, 'settings'>,
   name: keyof HostResourceAdmission,

@@ -84,7 +84,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   await expect
     .poll(() => statusOf('claude'))
     .toMatchObject({ installed: true, requiredRegistryAgentId: 'claude-acp' })
-  // A message waits for the adapter, which npm can't find yet.
+  // The thread needs the adapter to answer, but npm can't find the adapter yet.
   expect(await runInThread('files')).toContain('npm failed')
   publishAdapter('1.0.0', {}, noteStart)
   const { threadId, history, until, lines } = conversations[0]!

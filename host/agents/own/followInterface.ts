@@ -75,7 +75,7 @@ export function createInterfaceFollower(dataDir: string) {
         args,
         env: { ...env, [SESSION_FILE_VARIABLE]: path },
         readId: async () => (await read())?.session_id,
-        /** Watches the agent's state, if the agent writes that down as well. */
+        /** Reports each change of the agent's state, if the agent writes its state to this file as well. */
         watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
           let last = ''
           async function tell() {
@@ -99,7 +99,8 @@ export function createInterfaceFollower(dataDir: string) {
         },
       }
     } catch {
-      // On a full disk, the agent still runs, but the host doesn't learn its state.
+      // If the disk is full, start the agent without these files. It still runs, but the host doesn't learn
+      // its state.
       return undefined
     }
   }

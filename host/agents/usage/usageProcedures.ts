@@ -37,7 +37,7 @@ export function sumByModel(turns: readonly TurnUsage[]) {
     const key = JSON.stringify([turn.member, turn.provider, turn.model])
     groups.set(key, [...(groups.get(key) ?? []), turn])
   }
-  // The main agent comes first, though its sub-agents end their turns before it.
+  // Put the main agent first. Its sub-agents were recorded before it, because they end their turns earlier.
   const leadFirst = [...groups.values()].sort(
     ([a], [b]) => Number(Boolean(a!.member)) - Number(Boolean(b!.member)),
   )
