@@ -266,7 +266,8 @@ export class CrossagentRun {
   #show(events: RuntimeEvent[]): void {
     if (!this.isRunning) return
     const shown = events.flatMap((event): RuntimeEvent | [] => {
-      // Leave out the helper's context and cost, because the thread only shows those of its own agent.
+      // Leave out the context and cost of the agent that does the delegated task, because the thread only
+      // shows those of its own agent.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
       // An agent withdraws an answer by replacing it with an empty one, so it no longer counts as work. A
       // command with empty output does count, because it has been run.

@@ -50,7 +50,7 @@ export function createLiveInput(write: (line: string) => void, size: ScreenSize,
     write(from === to && held < 500 ? `input tap ${to}` : `input swipe ${from} ${to} ${held}`)
   }
 
-  /** Combines the events of a wheel, which arrive much faster than the device can swipe. */
+  /** Combines the events of a mouse wheel, which arrive much faster than the device can swipe. */
   function scroll(at: Point, x: number, y: number): void {
     scrolled = { x: scrolled.x + x, y: scrolled.y + y }
     scrolling ??= setTimeout(() => {

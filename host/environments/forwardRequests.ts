@@ -36,7 +36,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
   /** Returns where to send the request, and removes this host's own tokens and cookies from it. */
   function admit(request: IncomingMessage): { id: string; target: string; sessionId: string } {
     const url = requestUrl(request)
-    // Use the raw path: a parsed address hides double encoding.
+    // Check the path as it was sent, because a parsed address hides some encoded dots, which could lead out
+    // of the allowed path.
     const asked = parseEnvironmentProxyPath(request.url ?? '')
     if (asked?.kind !== 'match') {
       throw new HostError(400, 'invalid_path', 'The address of this request cannot be read.')

@@ -66,7 +66,7 @@ const STATES: Partial<Record<string, string>> = {
   ssh_forwarding_refused: 'needs-repair',
   far_host_failed: 'needs-repair',
 }
-/** States that only the user can resolve, so there are no further attempts. */
+/** States that only the user can resolve, so the host stops trying to connect. */
 const FINAL_STATES = new Set(['hostkey-mismatch', 'identity-changed'])
 
 /** The machines that this host connects to for its clients, and keeps connected. */

@@ -27,7 +27,7 @@ const FIND_NODE = [
 export const RUN_NODE = `sh -c '${FIND_NODE.join(' ')}'`
 
 export type RemoteRequest = {
-  /** `prepare` doesn't touch the running host. */
+  /** `prepare` only checks whether the build is installed, and doesn't touch the running host. */
   action: 'start' | 'prepare' | 'install' | 'stop'
   /** The id of the build that this host would run on the remote machine. */
   build: string

@@ -108,8 +108,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
 }
 
 /**
- * Notes on a candidate's thread whether its agent was stopped before it had finished. The thread is idle in
- * both cases.
+ * Notes on the thread of a candidate, one of several agents with the same task, whether its agent was stopped
+ * before it had finished. The thread is idle in both cases.
  */
 function noteCandidateEnd({ store, catalog, events }: HostContext, threadId: string, end: string): void {
   const thread = catalog.thread(threadId)

@@ -243,8 +243,8 @@ async function remotesOfBranches(folder: string, only?: string): Promise<Map<str
     refs.flatMap(([ref = '', followed = '', theirs, to = '']) => {
       const branch = /^refs\/heads\/(.+)/.exec(ref)?.[1]
       if (branch === undefined) return []
-      // A branch that was created from another one may still track that one's remote, although it was pushed
-      // to a different remote. Prefer the remote to which it was pushed.
+      // A branch that was created from another one may still track the remote of that branch, although it was
+      // pushed to a different remote. Prefer the remote to which it was pushed.
       const isPushed = theirs !== ref && names.has(`refs/remotes/${to}/${branch}`)
       return [[branch, isPushed ? to : followed] as const]
     }),

@@ -15,8 +15,8 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
   let chunks: ContentChunk[] = []
 
   /**
-   * How the sub-agents ended. None of them still runs, but their end is reported after the conversation, if
-   * at all.
+   * How the sub-agents ended. Agents report this after the conversation, if at all. It is needed earlier, so
+   * that sub-agents don't appear to be still running.
    */
   const subAgentEnds = new Map<string, SubagentUpdate['state']>()
   for (const { update } of replayed) {

@@ -77,7 +77,7 @@ it('imports a session once, with its history, and goes on in it', async () => {
   const lines = await readConversation(client, threadId)
   expect([lines[0], lines.at(-1)]).toEqual(['user: Why is the oven cold?', 'agent: Nobody lit it.'])
   expect((await history()).runtimeItems.map(({ type }) => type)).toContain('command_execution')
-  // The composer must show the session's actual settings, even before the first message.
+  // The message field must show the session's actual settings, even before the first message.
   expect((await history()).thread.config).toMatchObject({ model: config.model, approvalPolicy: 'ask' })
 
   await expect(importAs(threadId, 'oven')).rejects.toMatchObject({ code: 'thread_already_exists' })

@@ -15,7 +15,7 @@ const MIN_CHUNK_BYTES = 256
 
 /**
  * Splits the initial output of a terminal into chunks. Each contains whole characters, printed while the
- * terminal had the same width. If the window can resume, only includes what it lacks.
+ * terminal had the same width. If the window already has the older output, only includes the rest.
  */
 export function cutBaseline(
   snapshot: TerminalSnapshot,
@@ -24,8 +24,8 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
-  // A window can only resume within the original output. A truncated snapshot starts with the terminal's
-  // modes instead, so skip these.
+  // A window can only continue from a position in the original output. A truncated snapshot begins with codes
+  // that restore the terminal's modes, so skip these.
   const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
     resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor

@@ -4,7 +4,7 @@ const TRIES = 50
 
 /**
  * Removes a folder. Retries, because a program that the test has started may still write to it. The retries
- * of Node itself don't cover files that are added meanwhile.
+ * of Node itself don't cover files that are added during the removal.
  */
 export function clearFolder(path: string): void {
   for (let tries = 1; ; tries += 1) {

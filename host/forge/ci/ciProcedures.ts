@@ -121,7 +121,7 @@ function restOf({ repository, rest }: ForgeReach) {
   }
 }
 
-/* The forge returns null for whatever hasn't happened yet. */
+/* The forge returns null for whatever hasn't happened yet, such as the outcome of a running job. */
 
 const word = z
   .string()

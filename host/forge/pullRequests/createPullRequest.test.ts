@@ -54,7 +54,8 @@ describe.skipIf(!hasGh)('a new pull request', () => {
       expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
       expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
       expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
-      // Requests that don't name the branch also recognise the pull request as the user's own.
+      // Requests that contain only the pull request's number, or nothing, also recognise it as the user's
+      // own.
       const pr = { isCrossRepository: false, source: { remote: 'mine' } }
       expect(await call('ghGetPrDetails', { prNumber: 1 })).toMatchObject({ pr })
       expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])

@@ -144,7 +144,9 @@ function setUp(order: Partial<PrWatch> = {}) {
     merged,
     /** The threads that the watcher marked as done. */
     putAway,
-    /** The errors shown while the forge was asked for a merge that it then refused. */
+    /**
+     * The errors that the watch showed while the forge was being asked for a merge, which it then refused.
+     */
     toldMeanwhile,
     watch: () => watcher.find('p', 7),
     switchOffAndOn() {

@@ -44,8 +44,8 @@ const AnythingSchema = z.looseObject({})
 
 export function createMcpApps(connections: ServerConnections): McpApps {
   /**
-   * The tools of each server. Looking for apps starts a second copy of the server, so each is asked only once
-   * an hour.
+   * The tools of each server. To look for a tool's app (its user interface), the host starts a second copy of
+   * the server, so it only does so once an hour.
    */
   const toolLists = new Map<string, Promise<readonly Tool[]>>()
   const running = new Map<string, AbortController>()

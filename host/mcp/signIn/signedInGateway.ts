@@ -29,8 +29,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
   async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
     // A server may refer agents to its other addresses. They then request the same paths from this gateway.
     const url = new URL(request.url ?? '', server.url)
-    // The agent's library takes "//elsewhere/" for a path, but here it is another host, which would get the
-    // token.
+    // The agent's library takes "//elsewhere/" for a path, but `URL` takes it for another host, which would
+    // get the token.
     if (url.origin !== new URL(server.url).origin) return new Response(null, { status: 404 })
     const headers = new Headers(server.headers)
     for (const [name, value] of Object.entries(request.headers))
