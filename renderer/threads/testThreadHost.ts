@@ -1,3 +1,4 @@
+import type { ThreadRuntimeUpdate } from '../contracts/records/hosts/hostEvent.ts'
 import type { RuntimeEvent, RuntimeItemType } from '../contracts/records/threads/runtimeEvent.ts'
 import type { Thread } from '../contracts/records/threads/thread.ts'
 import type { ThreadSnapshot } from '../contracts/records/threads/threadSnapshot.ts'
@@ -16,7 +17,8 @@ import type { HistoryResumeProvider, LoadThreadHistoryFromHost, ThreadPorts } fr
 import { intakeSupervisorEvent } from './events/intakeSupervisorEvent.ts'
 import { reduceRuntimeEventBatches, type ReducedState } from '../state/conversation/items/reduce.ts'
 import { emptyRuntimeState } from '../state/conversation/items/runtimeSlice.ts'
-import type { RuntimeItem } from '../state/conversation/items/types.ts'
+import { recordReportedTurn } from '../state/conversation/items/turns.ts'
+import type { CompletedTurn, RuntimeItem } from '../state/conversation/items/types.ts'
 
 /*
  * A test host with one thread. Like a real host, it builds the thread's items from its own events, numbers
@@ -78,9 +80,22 @@ export class TestThreadHost {
   }
 
   /** Changes the thread's status and reports it. */
-  report(status: Thread['status']): void {
+  report(status: Thread['status'], more: Partial<ThreadRuntimeUpdate> = {}): void {
     this.thread = { ...this.thread, status }
-    this.#send({ type: 'thread-state', status, attention: 'none', canResumeWithConfig: true })
+    this.#send({ type: 'thread-state', status, attention: 'none', canResumeWithConfig: true, ...more })
+  }
+
+  /** Ends the agent's turn and reports it. */
+  endTurn(): void {
+    const { id } = this.thread
+    const [startedAt, endedAt] = [new Date().toISOString(), new Date(Date.now() + 1).toISOString()]
+    const completedTurn = { startedAt, endedAt, anchorItemId: this.items.at(-1)?.id ?? null }
+    Object.assign(this.#state, recordReportedTurn(this.#state, id, completedTurn))
+    this.report('idle', { completedTurn })
+  }
+
+  get turns(): CompletedTurn[] {
+    return this.#state.runtimeCompletedTurnsByThread[this.thread.id] ?? []
   }
 
   /** Sends the event with which a host reports that it has reset a thread. The thread's history stays. */
@@ -109,7 +124,7 @@ export class TestThreadHost {
       thread: this.thread,
       runtimeItems: this.items.slice(first) as ThreadSnapshot['runtimeItems'],
       runtimeNextCursor: first || null,
-      completedTurns: writeCompletedTurns(this.#state.runtimeCompletedTurnsByThread[this.thread.id] ?? []),
+      completedTurns: writeCompletedTurns(this.turns),
       completedTurnsNextCursor: null,
       contextUsage: null,
       snapshotSeq: this.seq,

@@ -17,10 +17,13 @@ type SeenSequences = Partial<Record<EventSpace, number>>
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
   reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
-  /** Clears the thread right before a new history is installed. Returning false prevents the installation. */
-  clearThread: (threadId: string) => boolean
+  /**
+   * Called when a recovery begins. The returned function clears the thread right before a new history is
+   * installed. Returning false prevents the installation.
+   */
+  prepareClear: (threadId: string) => () => boolean
 }) {
-  const { getArbitration, reloadThreadHistory, clearThread } = options
+  const { getArbitration, reloadThreadHistory, prepareClear } = options
   const lastSeen = new Map<string, SeenSequences>()
   /**
    * Incremented when the connection is replaced. A recovery that began before must not count as successful.
@@ -30,6 +33,7 @@ export function createSequenceResumeTracker(options: {
   async function resumeThread(threadId: string): Promise<boolean> {
     const startedIn = generation
     const isCurrent = () => generation === startedIn
+    const clearThread = prepareClear(threadId)
     const answer = await ports.historyResumeProvider?.resume(
       { id: threadId },
       {
@@ -46,7 +50,7 @@ export function createSequenceResumeTracker(options: {
       const seenBefore = { ...lastSeen.get(threadId) }
       const isInstalled = await reloadThreadHistory(threadId, {
         ...(historyPage && { historyPage }),
-        beforeInstall: () => isCurrent() && clearThread(threadId),
+        beforeInstall: () => isCurrent() && clearThread(),
       })
       if (!isInstalled || !isCurrent()) return false
       const covered = coveredSequences(threadId, seenBefore)

@@ -24,7 +24,7 @@ export const runtimeEventPipelineHooks: RuntimeEventPipelineHooks = {}
 export const sequenceResumeTracker = createSequenceResumeTracker({
   getArbitration: () => getRuntimeEventPipeline().arbitration,
   reloadThreadHistory,
-  clearThread: makeRoomForHistory,
+  prepareClear: prepareRoomForHistory,
 })
 
 let pipeline: RuntimeEventPipeline | undefined
@@ -61,15 +61,24 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
 appNotices.threadForgotten.listen((threadId) => pipeline?.discardQueued(threadId))
 
 /**
- * Clears a thread for its new history. Returns false if the thread is being moved to another agent: the
- * history would be refused, and the thread left empty.
+ * Returns a function that clears a thread for its new history. It keeps the turns whose end was reported since
+ * this call: the history may be from before that, and the host doesn't report them again.
  */
-function makeRoomForHistory(threadId: string): boolean {
-  const { pendingLaunchProviderSwitches, clearThreadRuntimeEvents } = useAppStore.getState()
-  if (pendingLaunchProviderSwitches[threadId]) return false
-  keepUnconfirmedMessages(threadId, () => {
-    clearThreadRuntimeEvents(threadId, { keepOpenRequests: true, keepPromptIndex: true })
-    forgetThreadRuntimeCaches(threadId)
-  })
-  return true
+function prepareRoomForHistory(threadId: string): () => boolean {
+  const turns = () => useAppStore.getState().runtimeCompletedTurnsByThread[threadId] ?? []
+  const earlier = new Set(turns().map(({ endedAt }) => endedAt))
+  return () => {
+    const { pendingLaunchProviderSwitches, clearThreadRuntimeEvents, hydrateThreadCompletedTurns } =
+      useAppStore.getState()
+    // While the thread is being moved to another agent, the history would be refused, and the thread left
+    // empty.
+    if (pendingLaunchProviderSwitches[threadId]) return false
+    const reported = turns().filter(({ endedAt, isEstimated }) => !isEstimated && !earlier.has(endedAt))
+    keepUnconfirmedMessages(threadId, () => {
+      clearThreadRuntimeEvents(threadId, { keepOpenRequests: true, keepPromptIndex: true })
+      forgetThreadRuntimeCaches(threadId)
+    })
+    hydrateThreadCompletedTurns(threadId, reported)
+    return true
+  }
 }

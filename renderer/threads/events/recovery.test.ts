@@ -6,6 +6,7 @@ import { completed, said, shownItems, started, TestThreadHost, transcript } from
 import { closeTestWindow, openTestWindow, settle } from '../testWindow.ts'
 import { getRuntimeEventPipeline, runtimeEventPipelineHooks } from './getRuntimeEventPipeline.ts'
 
+const shownTurns = () => useAppStore.getState().runtimeCompletedTurnsByThread.t1
 const hydration = () => useAppStore.getState().runtimeHydrationStatus.t1
 const word = (text: string) => said('a1', `${text} `)
 
@@ -141,6 +142,32 @@ describe('a thread whose agent goes on writing', () => {
     getRuntimeEventPipeline().recoverRuntimeHistory('t1')
     await settle()
     expectInStep()
+  })
+
+  it('keeps a turn that ends while the thread is read, even if the next one begins at once', async () => {
+    host.endTurn()
+    host.report('working')
+    await settle()
+    getRuntimeEventPipeline().recoverRuntimeHistory('t1')
+    await settle(host.answerDelayMs * 0.75)
+    host.emit(word('end'), completed('a1'))
+    host.endTurn()
+    host.report('working')
+    await settle()
+    expect(shownTurns()).toEqual(host.turns)
+    expect(host.turns).toHaveLength(2)
+  })
+
+  it('drops a turn that the user has undone, even if the agent begins another during the read', async () => {
+    host.emit(started('a2'))
+    host.endTurn()
+    await settle()
+    host.record({ type: 'runtime.truncated', itemId: 'a1', removedCompletedTurnAnchors: ['a2'] })
+    getRuntimeEventPipeline().recoverRuntimeHistory('t1')
+    await settle(host.answerDelayMs * 0.75)
+    host.report('working')
+    await settle()
+    expect(shownTurns()).toEqual([])
   })
 
   it('keeps a message of the user that the host does not have yet', async () => {
