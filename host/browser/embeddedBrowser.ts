@@ -391,7 +391,8 @@ export function createEmbeddedBrowser({
       await livePage(tabId)
       return
     }
-    // Don't wait: a server may never answer, and the user must be able to go elsewhere meanwhile.
+    // Only wait for the page to start, not to load the address: a server may never answer, and the user must
+    // be able to go elsewhere meanwhile.
     const page = await livePage(tabId)
     ignoreFailure(page.navigate(address))
   }

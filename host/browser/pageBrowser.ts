@@ -9,9 +9,9 @@ import type { PipeClient, Relay } from '../chromium/pipeClient.ts'
 import { plainUserAgent } from '../chromium/plainUserAgent.ts'
 
 /**
- * The connection to one page, whose top frame has the page's id. A new page is paused until it is told to
- * run. Commands that a page refuses between two documents, as for pictures, history and reloading, are
- * retried in the next document.
+ * The connection to one page. Its id is also that of the page's top frame. A new page is paused until it is
+ * told to run. Between two documents, a page refuses some commands, such as reloading. These are retried in
+ * the next document.
  */
 export type PageTarget = PipeClient & {
   id: string
@@ -75,8 +75,8 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       '--no-startup-window',
       '--disable-search-engine-choice-screen',
       TAKES_EXTENSIONS,
-      // Nobody would see the system's file picker. Without this API, pages offer a download or an upload
-      // instead.
+      // The browser has no windows, so nobody would see the system's file picker. Without this API, pages
+      // offer a download or an upload instead.
       '--disable-blink-features=FileSystemAccessLocal',
       ...(userAgent ? [`--user-agent=${userAgent}`] : []),
     ],

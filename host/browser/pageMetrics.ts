@@ -4,9 +4,11 @@ import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 /** The size of a page until a client shows it. */
 export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio: 1 }
 
-/** With more pixels, the page would scroll too slowly. */
+/** The maximum size of a page's picture. With more pixels, the page would scroll too slowly. */
 const MOST_PIXELS = 2_000_000
-/** Lower than for this machine's own windows, because sending over a network takes longer than drawing. */
+/**
+ * The maximum size if a remote client shows the page, too. Lower, because sending takes longer than drawing.
+ */
 const MOST_MIRRORED_PIXELS = 1_000_000
 
 type Look = {

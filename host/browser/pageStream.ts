@@ -29,9 +29,9 @@ export type PageStream = {
 }
 
 /**
- * Sends pictures of a page for as long as it has viewers. The browser draws at most two before the first is
- * acknowledged. That happens only when a viewer can take more, so that pictures never delay the events of
- * threads.
+ * Sends pictures of a page for as long as it has viewers. Pictures never delay the events of threads: the
+ * browser draws at most two that aren't acknowledged, and they are only acknowledged when a viewer can take
+ * more.
  */
 export function streamPage(page: PageTarget): PageStream {
   const viewers = new Set<PictureViewer>()

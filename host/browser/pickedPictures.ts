@@ -16,8 +16,8 @@ export async function keepPickedPicture(dataDir: string, store: Store, picture: 
 }
 
 /**
- * Cleans up the folder in which earlier versions stored the pictures of picked elements. Messages may still
- * refer to some.
+ * Deletes old pictures of picked elements from the folder in which earlier versions stored them, except those
+ * that messages still refer to.
  */
 async function removeUnused(folder: string, store: Store): Promise<void> {
   const names = await readdir(folder).catch(() => [])

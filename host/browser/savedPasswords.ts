@@ -34,7 +34,7 @@ export type SavedPasswords = ReturnType<typeof createSavedPasswords>
  */
 export function createSavedPasswords(secrets: SecretStore, onChange: () => void) {
   function read(): Map<string, Saved> {
-    // While the key store is locked, an empty list would wrongly say that there are no passwords.
+    // Throw while the key store is locked: an empty list would wrongly say that there are no passwords.
     secrets.requireReadable()
     const texts = Object.entries(secrets.read(SCOPE))
     return new Map(texts.map(([id, text]) => [id, SavedSchema.parse(parseJson(text))]))
@@ -85,7 +85,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
       const all = read()
       const known = id ? find(id) : undefined
       const origin = siteOf(fields.origin)
-      // A site has only one password for each user name.
+      // A site has only one password for each user name, so find the one that this would replace.
       const same = [...all].find(
         ([other, saved]) => other !== id && saved.origin === origin && saved.username === fields.username,
       )

@@ -25,7 +25,7 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
     bookmarkBarVisible: records.isBarVisible(),
   })
 
-  /** Pages report changes in bursts, so listeners are called only once for each. */
+  /** Calls the listeners. Pages report changes in bursts, so there is only one call for each burst. */
   function changed() {
     if (!isTold || isClosed) return
     isTold = false
@@ -84,7 +84,7 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
       isExtracted = value
       changed()
     },
-    /** Saves the tabs. What closing pages still report is ignored from now on. */
+    /** Saves the tabs, and ignores all changes that pages report while they close. */
     close() {
       save()
       isClosed = true

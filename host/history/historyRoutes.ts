@@ -173,8 +173,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      // After a reset, send a new snapshot. The events below don't include the reset, and if a conversation
-      // was reset to its very beginning, no later event shows it either.
+      // If a part of the conversation was removed, send a new snapshot. The events below don't include the
+      // removal, and if everything was removed, no later event shows it either.
       const isReset = missed?.some(
         ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
       )

@@ -22,7 +22,7 @@ export type ItemStore = {
   /** Copies complete items up to a position. */
   copy(fromThreadId: string, toThreadId: string, throughPosition: number): void
   get(threadId: string, itemId: string): PlacedItem | undefined
-  /** Newest first. */
+  /** Returns the items before this position, or all items, newest first. */
   backwards(threadId: string, before?: number): Iterable<PlacedItem>
   newest(threadId: string): string | undefined
   /** Returns the newest item of this type, except those of sub-agents. */

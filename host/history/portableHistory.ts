@@ -23,8 +23,9 @@ const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.stri
 const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
 
 /**
- * `rewrite` gets the contents of each item as JSON. Returns separately how long each turn has waited for the
- * user, because earlier versions refuse rows with additional values.
+ * Writes a conversation to a file. `rewrite` may change the contents of each item, which it gets as JSON. The
+ * time that each turn has waited for the user is returned instead of written, because earlier versions refuse
+ * rows with additional values.
  */
 export async function writeHistoryFile(
   store: Store,

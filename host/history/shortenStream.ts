@@ -1,6 +1,6 @@
 const KEPT_HEAD = 100_000
 const KEPT_TAIL = 900_000
-/** The length at which a growing text is shortened again, which copies all of it. */
+/** A growing text is only shortened when it reaches this length, because shortening copies all of it. */
 export const STREAM_LIMIT = 2 * (KEPT_HEAD + KEPT_TAIL)
 
 const MARK = /\n\[\.\.\. (\d+) characters left out \.\.\.\]\n/y

@@ -11,7 +11,10 @@ import type { Store } from '../store/openStore.ts'
 /** The state of a conversation, apart from its messages and other timeline items. */
 export type ThreadState = {
   openTurnStartedAt?: string
-  /** The host's newest event when the latest message was added. */
+  /**
+   * The host's newest event when the latest message was added. Shows whether a client had seen that message
+   * when it sent a command.
+   */
   writtenAt?: { epoch: string; seq: number }
   contextUsage?: ContextUsage
   backgroundTasks?: BackgroundTask[]
@@ -21,10 +24,11 @@ export type ThreadState = {
   pendingSteer?: FollowUp
   /** Messages in the history that no agent has received. The key has this name in existing databases. */
   unheard?: UndeliveredMessage[]
-  /** Instructions that the agent should have had from the start, and still has to be given. */
+  /** Instructions that the agent should have got at its start, but hasn't received yet. */
   withheld?: string[]
   /**
-   * Files that an agent in a terminal was told to read. Such a conversation has no messages that name them.
+   * Attached files that an agent in a terminal was told to read. No message in the history names them, so
+   * without this list they would be deleted as unused.
    */
   typedFiles?: string[]
   /** The worktree that still has to be created before an agent can work. */
@@ -52,7 +56,10 @@ export type ThreadStateStore = {
   withUndelivered(): string[]
 }
 
-/** A random number. A counter would reach the same numbers again after a backup was restored. */
+/**
+ * A random number. After a backup was restored, a counter would reach the same numbers again, and clients
+ * would take stale copies for current ones.
+ */
 const NEW_REVISION = `random() & ${Number.MAX_SAFE_INTEGER}`
 
 export function createThreadStateStore(store: Store): ThreadStateStore {

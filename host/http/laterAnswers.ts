@@ -62,8 +62,8 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     const operation = operations.get(keyOf(session, operationId))
     if (operation) return answerNow(operation, operationId)
     const sentMsAgo = query.get('sentMsAgo')
-    // The client asks what became of a request that got no answer. Report whether it never arrived, instead
-    // of an error.
+    // The client asks what became of a request that got no answer. Say whether the request never arrived,
+    // instead of failing.
     if (sentMsAgo !== null) {
       const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
       if (query.has('judges')) return { knownForMs }

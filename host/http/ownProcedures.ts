@@ -7,7 +7,7 @@ import type { Session } from './session.ts'
 /** Calls the host's procedures from within its own process. */
 export type OwnProcedures = {
   has(name: string): boolean
-  /** Validates the payload like that of a request. */
+  /** Calls a procedure, and validates the payload like that of a client's request. */
   call(name: string, payload: unknown, signal?: AbortSignal): Promise<unknown>
 }
 

@@ -23,7 +23,10 @@ export type HostNames = {
 }
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
-/** Headers that proxies add. Many proxies on this machine forward remote requests with `Host: localhost`. */
+/**
+ * Headers that proxies add. They reveal remote requests, which many proxies on this machine forward with
+ * `Host: localhost`.
+ */
 export const PROXY_HEADERS = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
 
 export function createHostNames(): HostNames {

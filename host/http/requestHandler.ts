@@ -112,7 +112,7 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   const gone = new AbortController()
   const laterName = route.body && session !== NOBODY && request.headers[HEADERS.answersLater]
   const isLater = typeof laterName === 'string'
-  // A client that can fetch the result later still wants it after a disconnect.
+  // When the client disconnects, abort the work, unless the client can still fetch the result later.
   if (!isLater) response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]

@@ -55,7 +55,7 @@ export type Sessions = {
   pair(credential: string, wanted: readonly Scope[], client: PairingClient, proof?: string): TokenGrant
   refresh(refreshToken: string): TokenGrant
   authenticate(accessToken: string): Session | undefined
-  /** Excludes this machine's desktop windows. Newest first. */
+  /** Returns the paired devices, newest first, without this machine's desktop windows. */
   listDevices(): PairedDevice[]
   /** Invalidates the session's tokens immediately. Returns false if the session doesn't exist. */
   revoke(sessionId: string): boolean

@@ -1,6 +1,6 @@
 /** Keeps a count per client, and drops clients whose count reaches zero. */
 export type Tally = {
-  /** Returns the new count. */
+  /** Adds to the client's count, and returns the new count. */
   add(clientId: string, amount: number): number
 }
 

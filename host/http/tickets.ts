@@ -15,7 +15,7 @@ export function createTickets<Grant>(options: { lifetimeMs: number; once: boolea
   return {
     issue(grant) {
       const now = Date.now()
-      // The map is in order of issue, so the oldest tickets come first.
+      // The map is in order of issue, so this deletes the oldest tickets, and stops at the first one to keep.
       for (const [ticket, { expiresAt }] of issued) {
         if (expiresAt > now && issued.size < MAX_ISSUED) break
         issued.delete(ticket)

@@ -256,7 +256,7 @@ async function walk(seed: number): Promise<string | undefined> {
     const name = names[Math.floor(random() * names.length)]!
     if ((await steps[name]!()) === false) continue
     log.push(name)
-    // Sometimes the next thing happens in the same moment.
+    // Usually let time pass before the next step, but sometimes take both in the same moment.
     if (random() < 0.7) await pass(0)
     if (promptsAfterEnd > 0) return fault('A prompt for an agent that is gone')
   }

@@ -20,9 +20,10 @@ type Inner = ThreadSupervisor & TerminalThreads
 type Launch = { input: LaunchInput; ending: AbortController; setUp?: RunningSetUp | undefined }
 
 /**
- * Starts new threads without the help of a client: creates the worktree, sets it up, installs a missing
- * adapter, and sends the first message to the agent. Messages that arrive in the meantime are queued. If the
- * host ends halfway, the message is shown as unsent, and sending it again continues from there.
+ * Starts new threads without the help of a client: creates the worktree, sets it up, installs the program
+ * that connects the agent if it is missing, and sends the first message. Messages that arrive in the meantime
+ * are queued. If the host ends halfway, the message is shown as unsent, and sending it again continues from
+ * there.
  */
 export function withFirstMessages(
   threads: Inner,
@@ -156,7 +157,7 @@ export function withFirstMessages(
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
-    // Only the user ends a program in a terminal.
+    // Don't end an agent that runs in a terminal. Only the user does that.
     if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
     // Don't use `close()`, which would give up the message that is about to restore the worktree.
     threads.unload(threadId)
@@ -207,8 +208,8 @@ export function withFirstMessages(
     },
     send(input) {
       if (queue(input)) return
-      // If the worktree was deleted, this ends the agent. `send` then throws, and the message arrives again
-      // through `launch`.
+      // If the worktree was deleted, end the agent. `send` then throws, and the client sends the message
+      // again through `launch`, which restores the worktree.
       leaveLostWorktree(input.threadId)
       threads.send(input)
     },

@@ -8,7 +8,7 @@ import { isTooDeep } from '../isTooDeep.ts'
 
 /** Clients accept frames of 8 million characters. The rest is left for the data around the content. */
 export const MAX_FRAME_CONTENT = 7_500_000
-/** More output of a command than anyone can read at once. */
+/** The most output of a command that is sent at once. Nobody can read more, so the rest is left out. */
 const MAX_OUTPUT_AT_ONCE = 64_000
 
 /** Converts an agent's events into a form that can be stored and sent. */

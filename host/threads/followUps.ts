@@ -104,8 +104,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   }
 
   /**
-   * Pauses the queue. Messages that the user has sent go before those that were only queued, and behind sent
-   * ones that were returned to the queue earlier.
+   * Pauses the queue. Messages that the user has sent directly go before those that were only queued, and
+   * behind those that an earlier pause has put back.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)

@@ -161,8 +161,8 @@ export class InteractiveAgent {
       // message, a rejection would end the program.
       if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
       await this.#whenNothingIsAsked()
-      // A program that is still starting may have the previous message in
-      // its field. Separate this one from it.
+      // A program that is still starting may have the previous message in its input field, so put a blank
+      // line between the two.
       const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
       this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
       if (!submit) return
@@ -198,7 +198,7 @@ export class InteractiveAgent {
   async #whenNothingIsAsked(): Promise<void> {
     if (this.#state !== 'blocked') return
     const state = await this.#nextState()
-    // After an answer, some programs restart before they take a message.
+    // After an answer, some programs restart before they take a message. So wait for their next state, too.
     if (state === 'clear')
       await Promise.race([this.#nextState(), wait(LONGEST_START_MS, null, { ref: false })])
     await settle()
@@ -221,8 +221,8 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // If the program has drawn all over the screen, print the messages below that. If not, keep the first
-    // lines in view, which often say why the program has ended.
+    // If the program has drawn all over the screen, print the unread messages below that. If not, keep the
+    // first lines in view, which often say why the program has ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
@@ -240,7 +240,10 @@ export class InteractiveAgent {
     return this.#usedAt
   }
 
-  /** Whether the program is running a command. Some show nothing new while one runs in the background. */
+  /**
+   * Whether the program is running a command. While one runs in the background, some programs print nothing,
+   * and only seem idle.
+   */
   async runsCommand(): Promise<boolean> {
     return this.#terminal !== undefined && (await runsCommand(this.#terminal.pid))
   }

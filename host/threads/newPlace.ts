@@ -152,8 +152,8 @@ export async function makePlace(
   }
 
   /**
-   * Whether the worktree of an attempt that was cut off is in use. Git may have finished without the host,
-   * and the user may have begun to work there.
+   * Whether somebody already uses a worktree whose creation was cut off. Git may have finished it after the
+   * host had ended, and the user may have begun to work there.
    */
   async function isInUse(root: string): Promise<boolean> {
     const { gitDir } = await requireRepository(root)

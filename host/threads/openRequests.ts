@@ -102,7 +102,7 @@ export function createOpenRequests(
     const payload = asker
       ? { ...asked, summary: [asker.name, asked.summary].filter(Boolean).join(': '), asker: asker.name }
       : asked
-    // The question is too large to be shown, so the user can't answer it.
+    // The question is too large to be sent to clients. Cancel it, because the user can't answer it.
     if (!fitsFrame(payload)) {
       report(leftOutNotice(threadId))
       return Promise.resolve(cancelled)
@@ -252,7 +252,10 @@ export function createOpenRequests(
   }
 }
 
-/** Returns how the timeline records a question and its answer. Choices and forms only keep the question. */
+/**
+ * Returns how the timeline records a question and its answer. Choices and forms only stay in the timeline if
+ * they weren't answered.
+ */
 function recordOf(
   status: Waiting['status'],
   summary: string | undefined,

@@ -21,9 +21,9 @@ export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
 
 /** The result once the thread has its worktree. The setup script may still have to run. */
 export type PlaceTaken = {
-  /** False if uncommitted changes should have moved along, but couldn't. */
+  /** False if the user's uncommitted changes should have been moved to the worktree, but couldn't. */
   changesTransferred?: boolean
-  /** Submodules whose changes stayed behind, since a new worktree has no submodules checked out. */
+  /** Submodules whose changes weren't moved, since a new worktree has no submodules checked out. */
   submodulesLeft?: string[]
 }
 

@@ -74,8 +74,8 @@ export function toPromptBlocks(
 }
 
 /**
- * Whether the message is a slash command. Until `arrangeCommand` has put
- * it in order, the command comes first.
+ * Whether the message is a slash command. Call this before `arrangeCommand`, which may move the command to
+ * the end.
  */
 export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [ContentBlock, ...ContentBlock[]] {
   const [first] = blocks
@@ -112,14 +112,16 @@ function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], a
   const paths = others
     .filter(isMeant)
     .flatMap((block) => ('uri' in block && block.uri?.startsWith('file:') ? fileURLToPath(block.uri) : []))
-    // The paths may reach a shell as words of the command, and file names are untrusted.
+    // The command may pass these paths to a shell. File names are untrusted, so replace the characters that
+    // have a meaning there.
     .map((path) => (areWords ? path.replaceAll(/[`$;&|<>\n\r]/g, '?') : path))
   return paths.length > 0 ? `The user attached these files:\n${paths.join('\n')}` : ''
 }
 
 /**
- * Moves a command before the attachments, which clients put first. Agents read a command from one text block,
- * and some drop the others, so a file that it names is both in the text and a link.
+ * Moves a command before the attachments, which clients put first. Files that the command names are added
+ * twice, as text and as links: agents read a command from a single text block, and some drop all other
+ * blocks.
  */
 function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegment[] {
   const written = segments.filter(({ kind }) => kind !== 'attachment')

@@ -85,7 +85,10 @@ async function deleteWithWorktrees(
   commit(() => deleteThreads(host, threadIds))
 }
 
-/** Returns the threads that lose their folder with the worktree. Throws if others use it, too. */
+/**
+ * Returns the threads that lose their folder with the worktree. Throws if a project, or a thread that isn't
+ * being removed, uses it as well.
+ */
 async function requireOwnWorktree(
   host: HostContext,
   worktree: Worktree,

@@ -81,7 +81,7 @@ export function truncateConversation(
     const thread = catalog.thread(threadId)
     if (thread) {
       noteDeletedSessions(store, [thread])
-      // An error or interruption in the thread's row belongs to the removed turns.
+      // An error or interruption in the thread's row belongs to the removed turns, so remove it, too.
       const { sessionRef: _forgotten, errorMessage: _failure, interruptedTurn: _break, ...rest } = thread
       const hasFailed = rest.status === 'error'
       catalog.saveThread({ ...rest, ...(hasFailed && { status: 'inactive', attention: 'none' }) })

@@ -150,8 +150,8 @@ export function withTerminalThreads(
           },
         },
       )
-      // Only follow the states that plugins report. Hooks only report the session, and programs with hooks
-      // report their state through the terminal.
+      // Only plugins are watched for the program's state. Hooks report nothing but the session, and programs
+      // with hooks report their state through the terminal.
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
@@ -233,8 +233,8 @@ export function withTerminalThreads(
   }
 
   /**
-   * Ends the program, and shows the messages that it hasn't read with the thread. They are in no history, and
-   * may have waited for hours until the user trusts the folder.
+   * Ends the program. The thread's error then contains the messages that the program hasn't read, because no
+   * history has them. They may have waited for hours until the user trusts the folder.
    */
   function end(threadId: string, reason: string): void {
     const unread = running.get(threadId)?.unread
@@ -247,8 +247,8 @@ export function withTerminalThreads(
     const agent = running.get(threadId)
     const isIdle = () => {
       const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
-      // Many of these programs don't report when they work, so their output counts as well. Without a stored
-      // session, the next start would lose the conversation.
+      // Many of these programs don't report when they work, so recent output counts as work. Don't stop a
+      // program without a stored session, because its next start would lose the conversation.
       return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
     }
     if (!isIdle() || (await agent!.runsCommand())) return

@@ -8,7 +8,7 @@ import { ThreadSession } from './threadSession.ts'
 type Options = ConstructorParameters<typeof ThreadSession>[0]
 type Told = { type: string; state?: string; itemId?: string; payload?: { [name: string]: unknown } }
 
-/** Creates a thread's session with an agent that the test plays, and records what the session reports. */
+/** Creates a thread's session with a simulated agent, and records what the session reports. */
 export function testSession(
   agent: Partial<AgentSession>,
   definition: Partial<AgentDefinition> = {},

@@ -76,7 +76,7 @@ export function applyThreadCommand(host: HostContext, command: RowCommand): void
       return change({ worktreePath, ...(worktreeBranch && { worktreeBranch }), updatedAt: now })
     }
     case 'prepare-worktree':
-      // Change nothing here, because the client creates the worktree with a separate procedure.
+      // The client creates the worktree with a separate procedure, so this command changes nothing.
       return undefined
     case 'set-group':
       if (command.groupId !== requireThread(host, threadId).groupId) stayInExperiment()
@@ -187,7 +187,7 @@ export function refuseOvertakenPermissions(
 ): void {
   const { title, config } = requireThread(host, threadId)
   const held = permissionsOf(config)
-  // A client that got no answer repeats the command. The thread then has these permissions already.
+  // Accept permissions that the thread already has: a client that got no answer repeats the command.
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
   // Names the thread, as the user may be looking at another one by now.
   const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice was left out.`

@@ -45,7 +45,7 @@ export type ThreadFeed = {
   recordNow(threadId: string, events: readonly RuntimeEvent[]): void
   /** Stores and sends the batched events. */
   flush(): void
-  /** Updates a thread's row. On a full disk the change waits, behind the events before it. */
+  /** Updates a thread's row. If the disk is full, the change is stored later, after the events before it. */
   update(threadId: string, change: RuntimeChange): void
   /** Updates a thread's row in the open transaction. */
   updateNow(threadId: string, change: RuntimeChange): void
@@ -146,8 +146,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         // Only send `interruptedTurn` if there is one. Clients remove it themselves when work begins, and
         // would take a null for an interruption.
         ...(interruptedTurn && { interruptedTurn }),
-        // `completedTurn` contains the host's times. Otherwise, clients would count
-        // from when they got the event.
+        // `completedTurn` has the turn's times as the host measured them. Without it, clients would use the
+        // time at which they got the event.
         ...(completedTurn && { completedTurn }),
         status: change.status ?? thread.status,
         attention: change.attention ?? thread.attention,
@@ -280,7 +280,7 @@ function changedThread(
     next.lastTurnStartedAt = thread.activeTurnStartedAt ?? now
     next.lastTurnEndedAt = now
     delete next.activeTurnStartedAt
-    // Stays `finished` until a client has shown the thread to the user and acknowledges it.
+    // The thread stays `finished` until a client has shown it to the user and acknowledges that.
     if (next.status === 'idle') next.status = 'finished'
   }
   return next

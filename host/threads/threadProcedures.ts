@@ -47,7 +47,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('queueThreadFollowUp', (input) => {
       const { threadId, userMessageItemId: itemId } = input
       const { interruptedTurn } = requireChat(threadId)
-      // A client that got no answer sends the message again.
+      // Ignore a message that has already arrived: a client that got no answer sends it again.
       if (itemId && (histories.items.get(threadId, itemId) || followUps.holds(threadId, itemId))) return
       const isLive = threads.isLive(threadId)
       if (!isLive && !interruptedTurn && !followUps.queue(threadId)) {
@@ -57,7 +57,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       refuseOverlongMessage(input)
       host.store.transaction(() => {
         followUps.add(withHeldPermissions(host, threadId, input))
-        // The turn before this message wasn't finished, so the queue stays paused.
+        // No agent is running, so the previous turn was cut off. The queue stays paused until the user
+        // resumes it.
         if (!isLive) followUps.pauseIncludingSteering(threadId)
       })
       threads.wake(threadId)

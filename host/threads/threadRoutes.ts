@@ -38,8 +38,8 @@ import {
 import type { ThreadParts } from './threadParts.ts'
 
 /**
- * The event about these commands contains the command, because other windows have to apply it themselves.
- * After all others, they only reload the list of threads.
+ * Commands that are sent to the other windows, which have to apply them themselves. After all other commands,
+ * the windows only reload the list of threads.
  */
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
@@ -76,7 +76,7 @@ const AnswerSchema = z.object({ requestId: nonEmpty, method: nonEmpty, response:
 export function createThreadRoutes(parts: ThreadParts): Route[] {
   const { host, histories, feed, threads } = parts
   const { events } = host
-  /** Stores earlier events of agents first, so that they aren't rolled back with a command that fails. */
+  /** Stores agents' pending events before a command runs, so that they aren't rolled back if it fails. */
   const apart = (commit: Commit): Commit => {
     feed.flush()
     return commit
@@ -173,8 +173,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params: { threadId }, body: { answers, ...message }, session }) => {
         if (answers) requireScope(session, 'requests:resolve')
         await threads.steer({ ...withHeldPermissions(host, threadId, message), threadId })
-        // Answer the agent's question after sending the message: for some agents a rejection ends the turn,
-        // and the waiting message is next.
+        // Answer the agent's question only after sending the message. For some agents a rejection ends the
+        // turn, and the next turn then begins with this message.
         answerAlong(parts, threadId, answers)
       },
     ),
@@ -204,7 +204,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
         await requireReachableThreadFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
-        // Only the agent can change its goal, and may have been ended because it was idle.
+        // Only the agent can change its goal. If it was ended because it was idle, start it again.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })
         await threads.changeGoal(change)
       },

@@ -512,8 +512,8 @@ export class ThreadSession {
     const agent = this.#agent
     const turn = this.#turn
     if (!agent || !turn || turn.isOver) return
-    // Some agents leave commands running that only stop when the process ends. For a turn that a message
-    // started, #workOn ends the process.
+    // Some agents leave commands running that only stop when the agent's process ends, so end it. In a turn
+    // that a message started, #workOn does that.
     if (!turn.isStartedByMessage && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
@@ -570,7 +570,7 @@ export class ThreadSession {
       // The user stopped the turn before there was a prompt to cancel. If it were
       // sent now, the agent would work on it.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
-      // The message is then shown as unsent, and the user can send it again.
+      // Throw, so that the message is shown as unsent and the user can send it again.
       else if (this.isEnding) throw new Error('The agent is gone.')
       else {
         this.#isFirstTurn = false
@@ -752,9 +752,8 @@ export class ThreadSession {
   }
 
   /**
-   * Before a message, updates the warnings that the agent still has earlier permissions. Except for commands,
-   * a message applies the current permissions to the agent. Agents that work for it may still have earlier
-   * ones.
+   * Call before a message. Updates the warnings about agents that still have earlier permissions: unless the
+   * message is a command, it applies the current ones to this agent, but not to all agents that work for it.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
@@ -851,15 +850,16 @@ export class ThreadSession {
     const earlier = this.#turn
     if (earlier?.isOver) this.#letGo(earlier)
     else if (earlier) {
-      // A message has arrived while the agent works by itself. That work continues in the
-      // new turn, and its time so far counts.
+      // A message has arrived while the agent works by itself. That work continues in the new turn, so record
+      // the time that it has taken so far.
       this.#recordSpent(this.#clock.workedMs)
       earlier.end({ kind: 'completed' })
       feed.record(threadId, this.#mapper.endMessage())
     }
     this.#turn = turn
     this.#clock.begin()
-    // A sub-agent's question from an earlier turn may still be open.
+    // A sub-agent's question from an earlier turn may still be open. If so, show that the thread waits for
+    // the user.
     const asks = this.#requests.status
     this.#clock.wait(asks !== undefined)
     feed.record(threadId, [{ type: 'turn.started', threadId }])
@@ -1009,7 +1009,7 @@ export class ThreadSession {
     void this.#closeTools()
     // If a message started the turn, wait until the end of that turn is recorded.
     await this.#turnRecorded
-    // Sub-agents in the background end with their agent.
+    // Sub-agents in the background end with their agent, so record them as failed.
     const left = this.#mapper.endTurn({ kind: 'failed', message: '' })
     feed.record(threadId, [...left, { type: 'session.exited', threadId }])
     onGone()

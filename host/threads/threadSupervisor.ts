@@ -62,7 +62,7 @@ export function createThreadSupervisor(
   const reverting = new Set<string>()
   /** Sessions whose thread already warns that they keep their earlier MCP servers and sign-ins. */
   const toldOfDelay = new WeakSet<ThreadSession>()
-  /** Worktrees that are being deleted, with one entry per deletion. */
+  /** Worktrees that are being deleted. One is listed twice if two requests are deleting it. */
   const leaving: string[] = []
   const memories = createMemories(store)
   const checkpoints = new FileCheckpoints(store)
@@ -162,8 +162,8 @@ export function createThreadSupervisor(
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // An agent that is answering a message does no other work that could get lost, unless it also pursues a
-    // goal.
+    // An agent at work either answers a message, which doesn't count here, or works by itself. If it pursues
+    // a goal, it may do both.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }
@@ -217,7 +217,7 @@ export function createThreadSupervisor(
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
-        // Check before writing, because a write fails on a full disk.
+        // If no message is waiting, don't begin a write, which would fail on a full disk.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
         return inOneWrite(() => {
           const next = followUps.next(thread.id)
@@ -298,7 +298,8 @@ export function createThreadSupervisor(
   function adoptTitle(threadId: string, title: string): void {
     const thread = catalog.thread(threadId)
     if (!thread || thread.isTitleChosen || thread.title === title) return
-    // In an experiment, several agents get the same prompt, and would all choose the same title.
+    // In an experiment, several agents get the same prompt, and would all choose the same title. So their
+    // threads keep the titles that they have.
     if (isCandidate(store, thread)) return
     const [, ...later] = histories.items.allOf(threadId, 'user_message')
     if (later.some(({ item }) => isNamedAfter(item, title))) return
@@ -401,7 +402,7 @@ export function createThreadSupervisor(
     })
     const { userMessageItemId: itemId } = input
     const isAtHome = isHomeProjectId(catalog.thread(threadId)?.projectId ?? '')
-    // If the checkpoint can't be created, a revert to this message restores no files, and says so.
+    // Ignore errors: without this checkpoint, a revert to the message restores no files, and says so.
     if (itemId && !isAtHome) ignoreFailure(checkpoints.createDuringTurn(session.cwd, threadId, itemId))
     steerNext(session, threadId)
   }
@@ -513,8 +514,8 @@ export function createThreadSupervisor(
       const session = live(input.threadId)
       if (session.isEnding) return inOneWrite(() => deliver(session, input))
       if (followUps.steering(input.threadId)) {
-        // An earlier message for the running turn is still pending, since many agents take none during a
-        // turn. It goes first.
+        // The agent hasn't taken an earlier message for the running turn yet, since many agents take none
+        // during a turn. Queue the new message behind that one.
         followUps.addSent(input, { steers: true })
         return session.wake()
       }

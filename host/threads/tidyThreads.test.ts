@@ -195,8 +195,8 @@ it('deletes uploaded files that no message has named for a month', async () => {
     await thread.until('finished')
     const inTerminal = await driveThread(own.client, 'And this', { ...IN_TERMINAL, ...attach(typed) })
     await expect.poll(async () => (await inTerminal.history()).thread.sessionRef).toBeDefined()
-    // Upload this only now. On a busy machine the turns take so long that the host would
-    // already have searched for unused files.
+    // Upload this file only after the turns above. They may take so long that the host searches for unused
+    // files in the meantime.
     const forgotten = upload('draft-c')
     const goOn = (days: number) => {
       vi.setSystemTime(Date.now() + days * 24 * HOUR_MS)

@@ -26,7 +26,10 @@ const TOLD_BESIDE = [
  * characters of such a text are enough for a match. Fewer than this could be the user's own words.
  */
 const SHORTEST_REST = 12
-/** A file link as Claude's adapter writes it into the text. The title may be cut off within its path. */
+/**
+ * A link to a file, as the program that connects Claude writes it into the message. A title may end within
+ * the link's path.
+ */
 const FILE_LINK = /\[@[^\]\n]+\]\(file:(?:[^()\s]|\([^()\s]*\))*(?:\)|$)/g
 
 /**
@@ -70,7 +73,10 @@ function toldText(part: MessageContentPart): string {
   return part.kind === 'skill' ? part.invocation : messageText([part])
 }
 
-/** Letters and digits only, for comparing. Titles lack Markdown, and some have links in place of files. */
+/**
+ * Removes everything but letters and digits, to compare titles with messages. Titles lack the messages'
+ * Markdown, and some have links in place of files.
+ */
 const wordsAlone = (text: string) =>
   plainWords(text)
     .replace(/\[?@\S+/g, '')

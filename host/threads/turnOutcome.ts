@@ -1,6 +1,6 @@
 import type { TurnState } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
-/** Stopped by the user, or by the end of the host. */
+/** Whether a turn was stopped by the user (`cancelled`) or by the end of the host (`interrupted`). */
 export type StoppedAs = 'cancelled' | 'interrupted'
 
 /** How a turn ended. */

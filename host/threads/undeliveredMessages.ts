@@ -33,7 +33,9 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
     find: (threadId: string, itemId: string | undefined) =>
       itemId === undefined ? undefined : read(threadId).find((message) => message.itemId === itemId),
 
-    /** Call before a message is sent to an agent. */
+    /**
+     * Stores a message that is about to be sent to an agent. It counts as undelivered until `markDelivered`.
+     */
     add(threadId: string, itemId: string, input: LaunchInput): RuntimeEvent[] {
       const [earlier, others] = partition(read(threadId), (message) => message.itemId === itemId)
       write(threadId, [...others, { itemId, input }])

@@ -37,7 +37,7 @@ export function userQuestions(request: RequestPermissionRequest): Question[] | u
 const WORK: ReadonlySet<unknown> = new Set(['execute', 'edit', 'delete', 'move', 'fetch'])
 
 /**
- * Whether the request is about a tool call that needs permission. Its input may contain questions as well,
+ * Whether the request asks for permission for a tool call. The call's input may contain questions as well,
  * such as those of a survey, and answering these must not allow the call.
  */
 function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
@@ -55,7 +55,7 @@ export function questionsOfForm(request: CreateElicitationRequest): Question[] |
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])
   if (!isRecord(fields)) return undefined
   const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
-  // If there is only one question, it is in the form's message, and its field only has a short name.
+  // A form with a single question has the question in its message, and only a short name in its field.
   const onlyQuestion = (asked.length === 1 && request.message) || undefined
   const questions = asked.flatMap(([id, field]): Question | [] => {
     const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])

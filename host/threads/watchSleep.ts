@@ -1,5 +1,5 @@
 const LOOK_MS = 10_000
-/** A busy machine may delay a timer, but not for this long. */
+/** If a timer is late by this much, the computer has slept. A busy machine delays timers by less. */
 const SHORTEST_SLEEP_MS = 30_000
 
 /** Calls `onWake` after the computer has slept. Returns a function that ends the watch. */

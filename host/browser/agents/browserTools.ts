@@ -47,7 +47,7 @@ export type BrowserTool = {
   run(browser: AgentBrowser, input: never, gone: AbortSignal): Promise<ToolAnswer> | ToolAnswer
 }
 
-/** Agents give up on a tool after a minute. */
+/** The longest time for which a tool may wait. Agents give up on a tool after a minute. */
 const MOST_SECONDS = 50
 const MOST_LETTERS = 25_000
 const MOST_ELEMENTS = 30
@@ -162,7 +162,7 @@ async function waitUntil(
   isSo: () => Promise<boolean>,
 ): Promise<ToolAnswer | void> {
   const end = Date.now() + (limit ?? 10) * 1000
-  // The check throws while the page switches to another document.
+  // The check throws while the page switches to another document. Count that as not fulfilled yet.
   while (!(await isSo().catch(() => false))) {
     if (Date.now() > end) throw new Error('That did not happen in time.')
     await wait(LOOK_MS)

@@ -115,8 +115,8 @@ export const DESCRIBE = `function () {
 }`
 
 /**
- * Returns the addresses that the page gave its frames. The current address is known only for frames of the
- * same site.
+ * Returns the `src` of each frame in the page. Scripts can't read where a frame of another site has navigated
+ * since.
  */
 export const FRAME_ADDRESSES = `() => [...document.querySelectorAll('iframe[src]')].map(({ src }) => src)`
 
