@@ -182,7 +182,7 @@ journey(
     await press(page.getByRole('button', { name: 'All projects' }))
     await page.keyboard.press('Escape')
     await press(page.getByRole('button', { name: 'Collapse sidebar' }))
-    // Views of Quorvane that open later and fill the window must cover the web page, too.
+    // If a view of Quorvane fills the window while a web page is shown, the view must cover the web page.
     await press(page.getByRole('button', { name: 'Open in full window' }))
     await page.getByRole('button', { name: 'Back to the panel' }).waitFor()
     await page.keyboard.press('Control+Comma')

@@ -6,7 +6,7 @@ journey(
   "chats in a browser's side panel with the host for which its extension vouches",
   { on: ['browser'] },
   async ({ page, pairingLink, world, press }) => {
-    // Extensions have their own storage, so use a separate context.
+    // The side panel belongs to a browser extension, which has its own storage. So use a separate context.
     const context = await page
       .context()
       .browser()!
@@ -42,7 +42,7 @@ journey(
     await panel.getByText('That was the tour.').waitFor()
     // Reading the thread in the side panel must mark it as read, so that other devices show no notification.
     await expect.poll(async () => (await world.readThread(world.threads.finished)).status).toBe('idle')
-    // These buttons open screens that the side panel doesn't have.
+    // The side panel must not show these buttons, because it lacks the screens that they open.
     const leadsElsewhere = panel.getByRole('button', { name: /^(Fork from here|Review changes|README\.md)/ })
     // Check this before and after the Markdown code has loaded. Before, messages are shown as plain text.
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
@@ -51,7 +51,8 @@ journey(
     expect(await leadsElsewhere.allInnerTexts()).toEqual([])
     await press(panel.getByRole('button', { name: 'New chat', exact: true }))
     await panel.getByRole('heading', { name: 'Quorvane' }).waitFor()
-    // The side panel must not offer to switch projects: the text would move to a draft that it never shows.
+    // The side panel must not offer to switch projects, because the text would move to the other project's
+    // draft, which the side panel never shows.
     expect(await panel.getByRole('button', { name: /^Switch project/ }).count()).toBe(0)
     const prompt = scripted('Hello from the side', {
       delegate: 'Look around',

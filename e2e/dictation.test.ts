@@ -74,7 +74,8 @@ journey(
       await page.keyboard.press('Escape')
       await openThread({ title: 'Explain the cart' })
       await openDraft('bakery')
-      // The composer may take the focus just after the popover has opened, which closes the popover.
+      // Reopen the popover with the failure if necessary: the composer may take the focus just after the
+      // popover has opened, and thereby close it.
       const button = page.getByRole('button', { name: 'Dictation failed' })
       const isLasting = async () => {
         if (!(await failure.isVisible())) await button.click()

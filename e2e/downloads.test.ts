@@ -8,7 +8,10 @@ import { openBrowser } from './steps/browser.ts'
 
 const SIZE = 6_000_000
 
-/** Sends the file slowly enough to be paused in time, until `mayEnd` returns true. */
+/**
+ * Sends the file slowly, so that a test can pause the download before it ends. Once `mayEnd` returns true,
+ * sends the rest quickly.
+ */
 async function sendSlowly(response: ServerResponse, mayEnd: () => boolean) {
   response.writeHead(200, {
     'content-type': 'application/octet-stream',

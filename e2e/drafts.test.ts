@@ -365,7 +365,8 @@ journey(
     await editorOf(quick).blur()
     await page.keyboard.press('Control+Shift+Space')
     await expect.poll(hasFocus).toBe(true)
-    // The text must still be there, although the main window may have moved it to the other project.
+    // The quick composer must contain the text, even if the main window had moved it to another project's
+    // draft.
     await expect.poll(() => editorOf(quick).innerText()).toBe('!')
     await editorOf(quick).fill('')
     await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')
@@ -444,7 +445,8 @@ journey(
     await expect.poll(() => received.count()).toBe(2)
     expect(await editorOf(app).innerText()).toBe('')
 
-    // The upload only finishes after the user has left the thread.
+    // Paste a file whose upload only finishes after the user has left the thread. The draft must still
+    // contain the file when the user returns.
     await editorOf(app).evaluate((editor) => {
       const clipboardData = new DataTransfer()
       clipboardData.items.add(new File(['1 egg'], 'recipe.txt', { type: 'text/plain' }))

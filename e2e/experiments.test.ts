@@ -34,7 +34,8 @@ journey(
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
-    // Cancel must have the focus, so that Enter doesn't discard the other solutions.
+    // Merging one agent's solution discards those of the others. "Cancel" must have the focus, so that Enter
+    // doesn't do this by accident.
     await page.locator('button:focus', { hasText: 'Cancel' }).waitFor()
     await press(button(app, 'Merge'))
     await page.getByText('This experiment is done.').waitFor()

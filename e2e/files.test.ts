@@ -83,8 +83,8 @@ journey(
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 
-    // Opening a thread of another project switches the panel's folder, but not while that would lose unsaved
-    // text.
+    // Close the editor first. While it has unsaved text, opening a thread of another project doesn't switch
+    // the panel to that project's folder.
     await press(page.getByRole('button', { name: 'Close editor' }))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close editor' }))
     await app.openThread(world.threads.failed)

@@ -41,7 +41,7 @@ journey(
     await press(button(app, 'Discard'))
     await fileRow(app, 'Changes', 'src/discounts.ts.old').waitFor({ state: 'detached' })
     await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
-    // Wait until the file has moved, which shifts the next row away from the pointer.
+    // Wait until the file has moved to the staged ones, because that shifts the row which is pressed next.
     await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
     await actOnFile(app, 'Staged', 'src/products.ts', 'Unstage')
     await expect.poll(() => bakery.git('diff', '--cached', '--name-only')).toBe('src/discounts.ts\n')
@@ -59,7 +59,7 @@ journey(
       .toBe('Give a discount\n\nsrc/discounts.ts\n')
     await page.getByText('Pushed “Give a discount”').waitFor()
     await page.getByRole('region', { name: 'Staged' }).waitFor({ state: 'detached' })
-    // The form may be cleared a moment after the list has been updated.
+    // The commit message may be cleared a moment after the list of files has been updated.
     await expect.poll(() => messageField(app).inputValue()).toBe('')
   },
 )
@@ -77,7 +77,7 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
     .poll(async () => {
       await line.tap({ position: { x: 150, y: 8 } })
       await addComment.tap({ timeout: 2000 }).catch(() => undefined)
-      // Give the form a moment, because a second tap on the line would take the focus from it.
+      // Give the form a moment to open, because a second tap on the line would take the focus from it.
       return button(app, 'Add to prompt')
         .waitFor({ timeout: 2000 })
         .then(
@@ -164,7 +164,7 @@ journey(
 
     rmSync(join(tides.path, '.git/index'))
     tides.git('reset')
-    // The message may disappear before the button is pressed, because the window also refreshes by itself.
+    // The error may disappear before "Try again" is pressed, because the window also refreshes by itself.
     const isGone = damage.waitFor({ state: 'detached' })
     await Promise.race([press(button(app, 'Try again')), isGone])
     await isGone

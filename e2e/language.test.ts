@@ -3,7 +3,7 @@ import { SUPPORTED_LOCALES } from '../renderer/contracts/settings/locales.ts'
 import { journey } from './harness/journey.ts'
 import { chooseSetting, goToSetting } from './steps/settings.ts'
 
-// Not on a phone, where the settings replace the thread's page.
+// This test doesn't run on a phone, because the settings replace the thread's page there.
 journey('changes the language under an open window', { on: ['browser'] }, async (app) => {
   const { page, openThread, enterComposer } = app
   await openThread({ title: 'Explain the cart' })

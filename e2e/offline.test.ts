@@ -159,8 +159,8 @@ journey(
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
       await press(page.getByRole('button', { name: /^New thread/ }).first())
-      // Make all requests fail. The window hasn't noticed yet that the host is gone, and
-      // retries until the user leaves.
+      // Make all requests fail. The window hasn't noticed yet that it can't reach the host, and retries until
+      // the user leaves the page.
       await page.route('**/api/threads/**', (route) => route.abort())
       const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
       await send(prompt)
@@ -231,7 +231,7 @@ journey(
   async ({ world, pairingLink }) => {
     const user = await openOwnBrowser(join(world.folder, 'own-browser'), await pairingLink())
     try {
-      // The service worker has stored the whole client, and serves the page.
+      // Wait until the service worker has stored the whole client, and serves the page.
       await user.sees(() => navigator.serviceWorker.controller !== null)
       let former = await user.evaluate(buildOfPage)
       for (const next of ['feedfacefeedface', 'beefbeefbeefbeef']) {
@@ -360,8 +360,8 @@ async function pushService(context: BrowserContext, page: Page, origin: string) 
 }
 
 /**
- * Simulates a click on a notification, since headless browsers show none. Scripts may neither extend such an
- * event nor bring a page to the front, so these errors are ignored.
+ * Simulates a click on a notification, since headless browsers show none. `waitUntil` and bringing a page to
+ * the front only work for real clicks, so their errors are ignored.
  */
 const clickNotification = (worker: Worker) =>
   worker.evaluate(async () => {
@@ -382,7 +382,7 @@ const keepsClient = (page: Page) =>
     return navigator.serviceWorker.controller !== null && (await caches.keys()).length === 1
   })
 
-/** Waits until the browser has stored its view with this thread open. */
+/** Waits until the browser has stored that this thread is open, so that a reload opens it again. */
 const keepsView = (page: Page, { id }: { id: string }) =>
   expect
     .poll(async () => {

@@ -43,7 +43,8 @@ journey(
     await page.keyboard.press('Escape')
     await page.keyboard.press('Control+F')
     await focusedFind.waitFor()
-    // Escape must only close the palette, which returns the focus to the search field of the conversation.
+    // Escape must close only the palette. The conversation's own search stays open, and its field gets the
+    // focus back.
     await search(page, '')
     await page.keyboard.press('Escape')
     await focusedFind.waitFor()

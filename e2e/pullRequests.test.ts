@@ -70,7 +70,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await merge()
       await expect.poll(() => created.state).toBe('MERGED')
       await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })
-      // The user's own branch is updated, and the thread is marked as done.
+      // Merging must also update the user's own branch, and mark the thread as done.
       await expect
         .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
         .toContain('Sell gift cards (#1205)')
@@ -87,7 +87,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await openPullRequest(app, 'Load one font less')
       await page.getByText('There are no comments yet.').waitFor()
       await page.getByRole('button', { name: 'Merge', exact: true, disabled: false }).waitFor()
-      // Stop the automatic refresh, which would show the user the new commit.
+      // Stop the automatic refresh, so that the user doesn't see the next commit before merging.
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
       )

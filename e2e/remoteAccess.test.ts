@@ -54,7 +54,8 @@ journey(
     }
     await press(page.getByRole('tab', { name: 'Work', exact: true }))
     const wayBack = await scanPairingCode(app)
-    // Leave the page first. Otherwise only the address would change, without loading the page again.
+    // Leave the page first. Otherwise, only the part of the address after the `#` would change, and the
+    // browser would not load the page again.
     await phone.page.goto('about:blank')
     await phone.page.goto(wayBack)
     await phone.openThread(question)

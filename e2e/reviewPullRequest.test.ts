@@ -106,7 +106,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await openPullRequest(app)
       await showTab(app, 'Changes')
       await shownFile(app, 'src/pickUp.ts').waitFor()
-      // Stop the automatic refresh, which would show the user the new commit.
+      // Stop the automatic refresh, so that the user doesn't see the next commit before approving.
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
       )

@@ -42,7 +42,7 @@ journey(
         const rows = await page.locator('[data-settings-anchor]').allTextContents()
         return titles.filter((title) => !rows.some((row) => row.includes(title)))
       }
-      // All shortcuts share a single entry in the palette.
+      // Skip the shortcuts: they share a single entry in the palette, which isn't the title of a setting.
       if (section !== 'Shortcuts') await expect.poll(missing, { message: section }).toEqual([])
     }
   },
@@ -134,8 +134,8 @@ journey(
     await record('Alt+S')
     await press(row.getByRole('button', { name: 'Save shortcut' }))
     await expect.poll(() => readFileSync(shortcutsFile(world), 'utf8')).toMatch(/"mine"[^]*"alt\+s"/)
-    // The repaired file had no keys for this row, so its button disappeared and the search field got the
-    // focus. Focus the new button, because Escape in the search field would not close the settings.
+    // The repaired file had no shortcut for this row, so the row's button disappeared and the search field
+    // got the focus. Focus the new button, because Escape in the search field would not close the settings.
     await row.getByRole('button', { name: 'Alt+S', exact: true }).focus()
     await page.keyboard.press('Escape')
     await settings.waitFor({ state: 'hidden' })

@@ -125,7 +125,8 @@ journey(
     await sendAndKill(other, SENDS, 'undelivered')
     await app.reload()
     await open(app)
-    // If the tab was killed before it had cleared the draft, the text is still in the composer.
+    // If the tab was killed before it had cleared the draft, the text is still in the composer. Otherwise, a
+    // notice offers to restore the text.
     const restore = noticeOf(app).getByRole('button', { name: 'Restore' })
     await restore.or(editorOf(app).getByText('Rest')).first().waitFor()
     if (await restore.isVisible()) await app.press(restore)

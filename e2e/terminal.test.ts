@@ -195,7 +195,8 @@ journey(
     await page.getByText('Added to the message').waitFor()
     expect(await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).count()).toBe(0)
 
-    // The path is relative to the shell's current folder.
+    // Clicking a file name must open the file in the shell's current folder, not the one with the same name
+    // in the project's folder.
     world.projects.bakery.write({ 'rye.txt': 'none\nof this\n', 'part/rye.txt': 'flour\nwater\n' })
     await run('; clear; cd part; echo rye.txt:2')
     const reference = await pointAt(/^rye\.txt:2/)

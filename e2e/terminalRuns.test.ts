@@ -297,7 +297,7 @@ journey(
       const withWords = buttons.filter({ hasText: 'Sign in' })
       // A phone first shows a button with only an icon.
       if (app.windowKind === 'phone' && (await withWords.count()) === 0) await app.press(buttons)
-      // A press misses the button while its notice is still opening.
+      // Repeat the press, because it misses the button while the notice with the button is still opening.
       await pressUntil(app, withWords.first(), page.getByRole('dialog', { name: 'Goose sign-in' }))
       await expect.poll(screen).toContain('The word?')
     }
@@ -307,7 +307,7 @@ journey(
     await app.press(page.getByRole('button', { name: 'Close the sign-in' }))
     await page.getByRole('dialog').waitFor({ state: 'detached' })
     await begin()
-    // Phones may reload Quorvane while the user is on the service's page.
+    // Phones may reload Quorvane while the user signs in on a website.
     await app.reload()
     await page.getByRole('dialog', { name: 'Goose sign-in' }).waitFor()
     await expect.poll(screen).toContain('The word?')

@@ -136,8 +136,8 @@ journey(
       await expect
         .poll(async () => {
           await page.mouse.wheel(0, deltaY)
-          // Check the position, too: rows near the view are rendered as well, and a busy
-          // machine may scroll two steps at once.
+          // Check that the answer is really in view. Answers just outside the view are rendered as well, and
+          // a busy machine may scroll two steps at once.
           return answer(turn).evaluateAll(([found]) => {
             const { top = 0, bottom = 0 } = found?.getBoundingClientRect() ?? {}
             return top > 60 && bottom < 660
@@ -267,7 +267,7 @@ journey(
     const tops = (await stop()).flatMap(({ top }) => top ?? [])
     const arrived = tops.findIndex((top) => Math.abs(top - 16) <= 1)
     expect(arrived).toBeGreaterThanOrEqual(0)
-    // Once the row has reached the top, it may only move up as the text grows.
+    // Once the sent message has reached the top of the view, it may only move up while the answer grows.
     expect(tops.slice(arrived).filter((top, index, all) => top > (all[index - 1] ?? top) + 1)).toEqual([])
   },
 )

@@ -176,7 +176,8 @@ function withoutPointer(app: App): App {
         return 'ArrowDown'
       }
       const controls = 'a, button, input, textarea, summary, [contenteditable], [tabindex]'
-      // The keyboard reaches a row through the button in it, and a label through its control.
+      // Rows and labels can't get the focus themselves, so focus the first control in the row, or the label's
+      // control.
       const control = element.matches('[role=group], li:not([tabindex])')
         ? element.querySelector<HTMLElement>(controls)
         : (element.closest('label')?.control ?? element.closest<HTMLElement>(controls))

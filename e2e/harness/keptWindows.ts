@@ -128,7 +128,8 @@ export async function beginAnew(window: OpenWindow, { isNew, viewport = WIDE }: 
 async function goHome({ page, press }: App): Promise<void> {
   page.setDefaultTimeout(WALKING_ON_MS)
   const title = page.getByRole('button', { name: 'Quorvane', exact: true }).first()
-  // Dialogs, menus and settings may cover the title, several at a time.
+  // Dialogs, menus and settings may cover the title, several at a time, so press Escape until they are
+  // closed.
   for (let left = MOST_ESCAPES; left > 0 && !(await isInReach(title)); left -= 1) {
     await page.keyboard.press('Escape')
     await nextFrames(page)

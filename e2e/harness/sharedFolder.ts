@@ -42,7 +42,7 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
   }
 }
 
-/** Returns the newest version of a shared folder, even if its sources have changed since. */
+/** Returns the newest version of a shared folder, even if its sources have changed since it was made. */
 export function newestSharedFolder(shelf: string): string | undefined {
   const [newest] = finished(shelf)
   return newest && markAsUsed(shelf, newest)

@@ -72,7 +72,8 @@ async function compile(name: string, folder: string): Promise<void> {
   // and so share prepared test data.
   if (name !== 'host') return
   writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
-  // The code that determines how an agent's work is stored in a thread's history.
+  // Also store the version of the code that determines how an agent's work is stored in a thread's history.
+  // When it changes, the test data has to be prepared again.
   const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
   writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }

@@ -47,7 +47,8 @@ function countSigns(): number {
 
   for (const event of ['scroll', 'copy', 'input']) document.addEventListener(event, add, { capture: true })
   document.addEventListener('focusin', ({ target }) => {
-    // Pressing a button always focuses it, so only count the focus of text fields.
+    // Pressing a button always focuses it, so only a newly focused text field counts as an effect of the
+    // press.
     if ((target as Element).matches('input, textarea, [contenteditable=true]')) add()
   })
   return counting.signs

@@ -80,7 +80,10 @@ export type App = AppWindow & {
    * are left at the end.
    */
   takeProblems(expectedErrors?: RegExp[]): string[]
-  /** Stops the host, waits for `meanwhile`, and starts it again at the same address. Not on the desktop. */
+  /**
+   * Stops the host, waits for `meanwhile`, and starts it again at the same address. Doesn't work on the
+   * desktop.
+   */
   restartHost(meanwhile?: () => unknown, signal?: NodeJS.Signals): Promise<void>
 }
 

@@ -33,7 +33,10 @@ export async function expireAccessToken({ page }: Pick<AppWindow, 'page'>): Prom
   })
 }
 
-/** Lets the host handle the next request with this text, but drops its answer. Not in a desktop window. */
+/**
+ * Lets the host handle the next request with this text, but drops its answer. Doesn't work in a desktop
+ * window.
+ */
 export async function loseAnswerTo({ page }: Pick<AppWindow, 'page'>, text: string): Promise<void> {
   let isLost = false
   await page.route('**/api/**', async (route) => {

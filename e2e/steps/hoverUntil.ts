@@ -7,7 +7,7 @@ type Options = Parameters<Locator['hover']>[0]
 export const hoverUntil = (place: Locator, shown: Locator, options?: Options): Promise<void> =>
   repeatUntil((patience) => place.hover({ ...options, ...patience }), shown)
 
-/** Like `hoverUntil`, with presses: taps on a phone or tablet, clicks elsewhere. */
+/** Presses `place` until `shown` appears. Taps on a phone or tablet, clicks elsewhere. */
 export const pressUntil = (
   { press }: Pick<AppWindow, 'press'>,
   place: Locator,

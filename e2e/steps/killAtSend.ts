@@ -137,8 +137,8 @@ export async function startWork({ world }: App, word: string, road: LaterRoad, w
 }
 
 /**
- * Returns a function that sends the message. Like a window, it retries until the host answers, and starts the
- * agent if it isn't running any more.
+ * Returns a function that sends a message to a working agent, in the way that `road` names. Like a window, it
+ * retries until the host answers, and starts the agent if it isn't running any more.
  */
 export async function prepareLater(
   { world: { client, readThread } }: App,
@@ -185,8 +185,9 @@ export async function prepareLater(
 }
 
 /**
- * Waits until the thread is at rest, and returns what became of the message. A message that is still queued
- * or was not sent is then sent as its button would do, and must arrive exactly once.
+ * Waits until the thread is at rest, and returns what became of the message. If the message is still queued
+ * or was not sent, this then sends it like the thread's button for that, and checks that it arrives exactly
+ * once.
  */
 export async function laterFateOf(app: App, { id, title: word }: ThreadName): Promise<Fate | 'waiting'> {
   const { client, home } = app.world

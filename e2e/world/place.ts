@@ -9,7 +9,10 @@ export type Place = {
   folder: string
   home: string
   dataDir: string
-  /** First on the host's PATH, and the only folder where the host looks for agents. */
+  /**
+   * The folder for the test's own programs. It comes first on the host's PATH, and is the only one in which
+   * the host looks for agents.
+   */
   bin: string
   env: NodeJS.ProcessEnv
 }

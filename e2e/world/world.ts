@@ -40,7 +40,7 @@ const THREADS = {
   archived: named(7, 'Tidy the release notes'),
   rough: named(12, 'Why does <Button> want an Array<string>?'),
   long: named(13, 'Move src/**/*.js to TypeScript, module by module'),
-  // These exist only with the option `live`.
+  // The following threads exist only with the option `live`.
   idle: named(8, 'List the chapters'),
   working: named(9, 'Speed up the checkout'),
   needsApproval: named(10, 'Update the opening hours'),

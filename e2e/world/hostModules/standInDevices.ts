@@ -116,7 +116,7 @@ export const createStandInDevices: CreateHostModule = () => {
     const records = channel === 'ios' || hasFault('silent') ? [] : recordsOf(join(folder, 'video.bin'))
     if (hasFault('nonsense')) records.unshift(Buffer.from([0, 0, 0, 2, 9, 9]))
     if (hasFault('foreign')) {
-      // Overwrite the bytes that name the codec profile.
+      // Replace the bytes that name the video's codec profile, so that no browser can play it.
       for (const record of records) if (record[4] === PREVIEW_TAGS.format) record.fill(0xee, 6, 9)
     }
     const loopStart = records.findIndex((record) => record[4] === PREVIEW_TAGS.keyFrame)
