@@ -168,8 +168,8 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
 }
 
 /**
- * Lets other devices connect to the running host, without restarting it. A host from before an update doesn't
- * support this, and returns another link. Returns false if no host is running.
+ * Lets other devices connect to the running host, without restarting it. Returns false if no host is running.
+ * A running host of an earlier version doesn't support this, and returns a link for this machine instead.
  */
 async function openRunningToNetwork(dataDir: string): Promise<boolean> {
   const reply = await askRunning(dataDir, 'network')

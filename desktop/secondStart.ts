@@ -33,7 +33,10 @@ export type Wish = 'window' | 'quick' | 'link' | 'attach' | 'network'
 
 export type Reply =
   | { kind: 'shown' }
-  /** The answer to `link`, `attach` and `network`, and to all requests if the host has no windows. */
+  /**
+   * The answer to the requests `link`, `attach` and `network`. A host without windows answers all requests
+   * like this.
+   */
   | { kind: 'link'; pairingUrl: string; ownerGeneration: string }
   | { kind: 'failed'; reason: string }
 
@@ -96,8 +99,8 @@ export function runsSinceBefore(file: string, dataDir: string): boolean {
 
 /**
  * Answers later starts of Quorvane, and returns a function that stops this. Only call it while this process
- * has locked the folder's database, because it removes what a killed process has left. Requests over SSH can
- * also contain `scopes`, which limit the rights that the returned link grants.
+ * has locked the database in the data folder: it deletes the socket of the previous process, which must have
+ * ended. Requests over SSH can also contain `scopes`, which limit the rights that the returned link grants.
  */
 export async function answerSecondStarts(
   dataDir: string,

@@ -7,8 +7,8 @@ import { hashSecret, newSecret } from '../../host/http/secrets.ts'
 export type LinkServer = {
   address: string
   /**
-   * Creates a secret for one window. Every connection with this secret counts as that window, until it is
-   * revoked.
+   * Creates a secret for one window. Every connection with this secret counts as that window, until the
+   * secret is revoked.
    */
   admit(onLink: (socket: WebSocket) => void, who?: 'client' | 'developer-tools'): Pass
   close(): Promise<void>

@@ -25,7 +25,8 @@ export const pageFunctions = {
     const { browser } = shell.host.context
     if (!viewsOfLink.has(link)) {
       viewsOfLink.set(link, new Set())
-      // Hide the page's views when its connection closes, because a page that reloads can't request that.
+      // Stop showing web pages in a window when its connection closes, because a window that reloads can't
+      // request that.
       void link.closed.then(() => {
         for (const viewId of viewsOfLink.get(link) ?? []) browser.views.hide(viewId)
       })

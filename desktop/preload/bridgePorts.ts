@@ -10,7 +10,7 @@ export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHtt
   link.onFrame = (data) => ports.get(data.requestId)?.(new MessageEvent('message', { data }))
   link.onLost = () => ports.forEach((deliver) => deliver(new Event('close')))
 
-  /** Creates an object like a `MessagePort`. Real ones don't report that the other side is gone. */
+  /** Creates an object like a `MessagePort`. Real ones don't report that the other side has closed. */
   function createPort(requestId: string): HttpBridgePort {
     const target = new EventTarget()
     let early: Event[] | undefined = []

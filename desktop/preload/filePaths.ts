@@ -2,7 +2,10 @@ import type { FilePickerOptions } from '../../renderer/contracts/procedures/grou
 import type { WindowLink } from './openLink.ts'
 import { HELD_FILES } from './preloadValues.ts'
 
-/** Opens the system's file dialog. The browser supports neither a title nor a start folder. */
+/**
+ * Opens the system's file dialog. Ignores the requested title and start folder, because browsers support
+ * neither.
+ */
 export async function pickFiles(
   link: WindowLink,
   { filters = [] }: FilePickerOptions,

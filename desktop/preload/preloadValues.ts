@@ -27,8 +27,8 @@ export type PreloadValues = {
 export const HELD_FILES = 'quorvane.heldFiles'
 
 /**
- * Returns the script with its values. They are passed as an argument, so that the page's scripts can't read
- * the secret.
+ * Returns the preload script with its values. They are passed as an argument instead of a global variable, so
+ * that the page's scripts can't read the secret among them.
  */
 export function preloadScript(bundle: string, values: PreloadValues): string {
   return `((preloadValues) => {'use strict';\n${bundle}\n})(${JSON.stringify(values)})`

@@ -18,8 +18,8 @@ type Login = {
   home: string
   configHome?: string | undefined
   /**
-   * The desktop doesn't have the variables that a shell's startup file sets. Without them, agents and the
-   * browser wouldn't be found.
+   * Environment variables for Quorvane. Programs that the desktop starts lack those from the shell's startup
+   * files, and without them, Quorvane wouldn't find agents and the browser.
    */
   variables: Record<string, string>
   command: readonly string[]
@@ -76,7 +76,7 @@ function ownCommand(more: readonly string[]): string[] {
   return [process.execPath, process.argv[1]!, ...args, ...more]
 }
 
-/** Makes Quorvane start at login, for systems without a switch in the settings. */
+/** Turns the start at login on or off, on systems where Quorvane's settings have no switch for that. */
 export function startAtLogin(isWanted: boolean): void {
   const { path, content } = loginFile(process.platform, {
     home: homedir(),

@@ -101,7 +101,8 @@ const windows: SystemCommands = {
   openAddress: openOnWindows,
   openFolder: (path) => openOnWindows(win32.join(path, '\\')),
   openFile: openOnWindows,
-  // Explorer splits its arguments at commas, and would open the part after one.
+  // Explorer splits its arguments at commas, and would open the part after one. So if the path contains a
+  // comma, only open its folder.
   reveal: (path) =>
     path.includes(',') ? windows.openFolder(win32.dirname(path)) : command('explorer', '/select,', path),
   pickFolder: (start) => [{ ...powershell(WINDOWS_FOLDER_DIALOG), env: { QUORVANE_START_FOLDER: start } }],

@@ -14,7 +14,7 @@ import type { Command } from '../system/systemCommands.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
 import { HEADLESS_FLAGS } from './showHeadlessDesktop.ts'
 
-/** The host object, which only exists in the stand-in page. */
+/** The host object, which only exists in the page that replaces the client in these tests. */
 declare const shell: ShellHost
 
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>

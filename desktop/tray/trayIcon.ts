@@ -14,7 +14,7 @@ type Options = {
 export type TrayIcon = { isShown(): boolean; close(): void }
 
 const SIZES = [24, 48]
-/** The colour of the dot, which means that an agent is waiting. */
+/** The colour of the dot, which means that an agent is waiting for the user. */
 const DOT = '#ef7722'
 
 /**

@@ -234,8 +234,8 @@ async function loadClient(engine: Engine, id: string, origin: string, source: st
 }
 
 /**
- * Waits until the blank page has loaded. A target already reports the requested address while it still shows
- * an empty page.
+ * Waits until the window has loaded our blank page. Reads the address of the page's frame, because the window
+ * itself reports the requested address even before the page has loaded.
  */
 function blankPageShown(target: Target, origin: string): Promise<void> {
   type Shown = { frame: { url: string } }

@@ -27,7 +27,8 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
 
   function tellChords() {
     const chords = isSuspended ? [] : toggleChords(bindings)
-    // `chords` is empty while the user records a shortcut, because the settings page needs all keys for that.
+    // While the user records a shortcut, `chords` is empty, which releases the shortcut for the whole system.
+    // The settings page then gets all keys.
     ignoreFailure(takeEverywhere(chords[0]))
     for (const { link } of windows().all()) link?.send('quickComposerChords', chords)
   }

@@ -34,6 +34,7 @@ export function saveSideChats(file: string, { entries, shownId, disposing }: Sid
     writeFileSync(`${file}.new`, JSON.stringify({ entries, shownId, disposing }), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
-    // Ignore errors, as from a full disk: the side chats only lose their place at the next start.
+    // Ignore errors, as from a full disk: after the next start, the side chats then only appear as ordinary
+    // threads.
   }
 }

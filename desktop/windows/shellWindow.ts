@@ -120,7 +120,10 @@ export class ShellWindow {
     await this.#send('Page.reload')
   }
 
-  /** Closes the window without asking the page, which still gets its last events. */
+  /**
+   * Closes the window without letting the page ask for confirmation. The page can still save its last
+   * changes.
+   */
   async close(): Promise<void> {
     await this.#send('Target.closeTarget', { targetId: (await this.#target).id })
   }

@@ -19,8 +19,8 @@ export type SideChatTable = {
 export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disposing: [] }
 
 /**
- * The maximum length of `disposing`. The main window doesn't report that it has deleted a side chat's thread,
- * and may miss the request while it reloads, so the newest ones always stay in the list.
+ * The maximum number of closed side chats in `disposing`. The main window deletes their threads, but doesn't
+ * report that, and may miss the request while it reloads. So the newest ones always stay in the list.
  */
 const MAX_DISPOSING = 50
 
@@ -46,7 +46,10 @@ export function placeSideChat(
   }
 }
 
-/** Stores a side chat's draft and, once it exists, its thread. A closed side chat stays closed. */
+/**
+ * Stores a side chat's draft and, once the side chat has a thread, the thread's id. Doesn't reopen a closed
+ * side chat.
+ */
 export function bindSideChat(
   table: SideChatTable,
   id: string | undefined,

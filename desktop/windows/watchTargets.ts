@@ -26,7 +26,8 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
   const expected = new Map<string, (targetId: string) => void>()
   const decided = new Map<string, { closed: Promise<void>; onClosed(): void }>()
   /**
-   * Windows whose content is written by one of our pages. They may stay as long as they show nothing else.
+   * Ids of windows that one of our pages has opened and fills itself. They stay open until they load another
+   * page.
    */
   const filled = new Set<string>()
   let watching: Promise<unknown> | undefined
