@@ -12,7 +12,7 @@ import { fillCatalog } from '../host/testing/fillCatalog.ts'
 const PROJECTS = 50
 const THREADS = 2000
 const BURST = 50_000
-/** Five agents that write ten words a second. */
+/** The number of words that five agents write in an hour, at ten words a second each. */
 const WORDS_OF_AN_HOUR = 5 * 10 * 3600
 
 const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-bench-'))
