@@ -115,7 +115,8 @@ export async function buildHost(build) {
       outDir: 'dist/host',
       emptyOutDir: true,
       rollupOptions: {
-        // Shared chunks must be in the same folder as the programs that they start.
+        // The host looks for the programs that it starts in the folder of its own code, so don't put shared
+        // chunks into a subfolder.
         output: { chunkFileNames: '[name]-[hash].js' },
         input: {
           main: join(root, 'desktop/main.ts'),

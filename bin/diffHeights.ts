@@ -1,8 +1,8 @@
 import type { Plugin } from 'vite'
 
 /**
- * Matches the start of the diff view's function that measures a pair of lines. The groups are the reset of
- * both heights, the measuring, and the code after it.
+ * Matches the start of the diff view's function that measures a pair of lines. Its groups capture the code
+ * that resets both heights, the code that measures them, and what follows.
  */
 const MEASURING =
   /const cb = \(\) => \{(\s*ele1\.style\.height = "auto";\s*ele2\.style\.height = "auto";)([^]*?)(const maxHeight = )/

@@ -39,8 +39,8 @@ function write() {
 }
 
 /**
- * Merges a language's files into one, without translations whose English is gone or has changed. Changes no
- * other language, since other translators may be working on theirs.
+ * Merges a language's files into one, and drops translations whose English text was removed or changed.
+ * Changes no other language, since other translators may be working on theirs.
  */
 function tidy(language) {
   if (!translatedLanguages().includes(language)) fail('Usage: npm run messages -- tidy <language>')
@@ -56,7 +56,7 @@ function tidy(language) {
   reportProblems(messages, [], [language])
 }
 
-/** Prints the texts as lines of a catalog, grouped by the file that shows them. */
+/** Prints the untranslated texts as lines of a catalog, grouped by the file that shows them. */
 function listOpen(language, folders) {
   if (!language) fail('Usage: npm run messages -- open <language> [folder…]')
   const translations = readTranslations(language)

@@ -16,8 +16,8 @@ const fromRenderer = (path: string) =>
   normalizePath(fileURLToPath(new URL(`../renderer/${path}`, import.meta.url)))
 
 /**
- * Writes the build's version into its page, and adds the service worker that stores the
- * client for use without a connection.
+ * Writes the build's version into the client's page, and adds the service worker that stores the client for
+ * use without a connection.
  */
 export function offlineClient(): Plugin {
   return {

@@ -51,7 +51,7 @@ function takePlace(address) {
     if (isPrepared) socket.end('prepared')
     else waiting.add(socket)
   })
-  // Don't keep the process alive. The host decides when it ends.
+  // This server must not keep the process alive, because the host decides when the process ends.
   server.unref()
   const place = {
     tellPrepared() {

@@ -8,7 +8,8 @@ import { normalizePath, type Rolldown } from 'vite'
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
-  // Must not import any store: stores read the runtime when they load, and this module installs it.
+  // This module installs the access to the host, which stores read when they load. So it must not import any
+  // store.
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',

@@ -17,7 +17,7 @@ const MESSAGE_LENGTH = 1500
 const LOGS = mkdtempSync(join(tmpdir(), 'quorvane-test-'))
 process.once('exit', () => rmSync(LOGS, { recursive: true, force: true }))
 const totals = { passed: 0, failed: 0 }
-/** Printed again at the end, because some logs only keep the last lines. */
+/** Failures are printed again at the end, because some logs only keep the last lines. */
 const failures = []
 /** Tests that failed first, and passed at the second try. */
 const triedAgain = []
