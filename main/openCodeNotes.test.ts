@@ -31,7 +31,7 @@ it('writes down the conversation in sight, also while one of its sub-agents is, 
     return note()
   }
   expect(told('first', 'busy')).toEqual({ session_id: 'first', state: 'working' })
-  // OpenCode approves the first request itself.
+  // OpenCode approves the first request itself, so the session isn't waiting for the user.
   tell('permission.asked', { id: 'one', sessionID: 'first' })
   expect(note()).toEqual({ session_id: 'first', state: 'working' })
   questions.push({ id: 'two' })

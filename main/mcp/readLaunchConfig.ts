@@ -10,7 +10,10 @@ import {
   type McpToolFilterConfig,
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 
-/* Reads a worker's launch configuration. Throws if any part of it is invalid. */
+/*
+ * Reads the configuration with which an MCP worker was started: a process that connects an agent to an MCP
+ * server. Throws if any part of it is invalid.
+ */
 
 type Environment = Readonly<Record<string, string | undefined>>
 

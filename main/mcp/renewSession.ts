@@ -8,7 +8,10 @@ const SESSION = 'mcp-session-id'
  */
 export function renewSession(ask: FetchLike): FetchLike {
   let beginning: Parameters<FetchLike> | undefined
-  /** The current session. The library still uses the id of the first one. */
+  /**
+   * The id of the current session. The library keeps sending the id of the first one, which is then replaced
+   * by this.
+   */
   let current: string | undefined
   let renewal: Promise<void> | undefined
 

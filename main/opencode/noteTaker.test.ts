@@ -24,7 +24,7 @@ it("tells the session of the user's last message, and what OpenCode does with it
   enter('helper')
   const asked = () => read({ type: 'permission.asked', properties: { id: 'one', sessionID: 'helper' } })
   expect(since(() => (turn('helper', 'busy'), turn('helper', 'idle'), asked()))).toEqual(['first blocked'])
-  // OpenCode sends no event for the question of a turn that the user has stopped.
+  // When the user stops a turn, its question must be forgotten, although OpenCode sends no event for that.
   expect(since(() => (turn('first', 'idle'), turn('first', 'busy')))).toEqual(['first done', 'first working'])
   enter('second')
   expect(since(() => (turn('second', 'busy'), turn('first', 'busy'), turn('first', 'idle')))).toEqual([

@@ -54,7 +54,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
           working.add(sessionID)
           hasFailed = false
         }
-        // OpenCode sends no event for the questions of a turn that the user has stopped.
+        // When the user stops a turn, OpenCode sends no event for its open questions, so forget them here.
         if (working.size === 0) questions.clear()
       } else if (type === 'session.error' && sessionID === session) {
         // OpenCode also reports an error when the user stops a turn, which isn't a failure.
