@@ -132,7 +132,7 @@ export default defineConfig({
           // Each step has its own timeout. At six times the load that a machine can handle, the longest
           // end-to-end tests take five minutes.
           testTimeout: 600_000,
-          // As long as the end-to-end tests wait for an element on a page.
+          // `expect.poll` waits as long as the end-to-end tests wait for an element on a page.
           expect: { poll: { timeout: 60_000 } },
           maxWorkers: workersWithPrograms,
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
