@@ -236,7 +236,8 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
-  // Wait until the todo has been saved, because on a slow machine, an earlier request may save only the text.
+  // Wait for the request that saves the todo. On a slow machine, an earlier request may save only the text of
+  // the notes.
   const saved = app.page.waitForResponse(
     (response) =>
       response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),

@@ -22,8 +22,8 @@ async function askToMove(app: App, title: string) {
 
 journey(
   'moves a thread to another host with its work, and loses none when that host is gone',
-  // One host ends, and the other refuses the moved thread's first message, because its agent isn't running
-  // yet.
+  // This test stops one host. The other host refuses the moved thread's first message, because the thread's
+  // agent isn't running yet.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {
     const { page, press, world } = app

@@ -84,7 +84,8 @@ journey(
     await phone.openThread({ title: 'Own interface' })
     await run('before')
     await expect.poll(onPhone.screen).toContain('heard before')
-    // Test this with and without a reload: a page that stays open still considers the agent to be running.
+    // The agent's interface must return after a restart of the host, with and without a reload: a page that
+    // stays open still considers the agent to be running.
     for (const isLoadedAnew of [false, true]) {
       await app.restartHost()
       if (isLoadedAnew) await app.reload()

@@ -53,7 +53,7 @@ type I18n = {
  * own modules, and switches its language.
  */
 async function activate({ language, messages }: { language: string; messages: Record<string, unknown> }) {
-  // Some packages export a proxy that has a function for every name, so check `locale`, too.
+  // Some packages export a proxy that has a function for every name, so also check that `locale` is a text.
   const isI18n = (value: unknown): value is I18n => {
     const { loadAndActivate, locale } = (value ?? {}) as Partial<I18n>
     return typeof loadAndActivate === 'function' && typeof locale === 'string'

@@ -25,7 +25,10 @@ const GUIDE = {
   ],
 }
 
-/** Adds a forge, and an agent that answers every prompt with a guide to the first pull request of bakery. */
+/**
+ * Adds a fake code forge, and an agent that answers every prompt with a guide to the first pull request of
+ * bakery.
+ */
 export const installForgeWithGuide = {
   async prepare(place) {
     installStandInAgent(place, 'opencode', { models: { one: 'One' }, says: JSON.stringify(GUIDE) })
