@@ -17,7 +17,10 @@ import { invokeProcedure } from './invokeProcedure.ts'
 import { pageFunctions } from './pageFunctions.ts'
 
 type Call = Caller & { shell: Shell }
-/** The desktop shell has no updater: the user updates its folder and restarts it. */
+/**
+ * Functions that the desktop shell lacks, because it has no updater: users update Quorvane's folder
+ * themselves.
+ */
 type UpdaterMembers = 'checkForUpdate' | 'installUpdate'
 type Members = Omit<ShellHost, keyof HostValues | keyof WindowMembers | UpdaterMembers>
 type EventName = Extract<keyof Members, `on${string}`>

@@ -47,7 +47,8 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     async toggle(pressedIn?: ShellWindow) {
       const press = (presses += 1)
       const window = windows().find('quickComposer')
-      // Whether the user is in another window, which may hide the quick composer.
+      // Whether the user is in another window. The quick composer may then be behind that, so bring it to the
+      // front.
       const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')
