@@ -59,7 +59,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
     await count(() => editor.fill('')),
   )
 
-  // Check that the answer has been streaming all the time. Otherwise, there would be no such button.
+  // Check that the answer is still streaming, because only then is there a "Stop" button.
   await page.getByRole('button', { name: 'Stop', exact: true }).click()
   const timings = []
   for (let run = 0; run < SWITCHES + 2; run += 1) {
