@@ -95,7 +95,7 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
       names.push(name)
     }
     if (names.length > MAX_TOOLS) throw new Error('Invalid tools/list result: too many tools')
-    // Some servers end their list with an empty cursor.
+    // At the end of their list of tools, some servers send an empty cursor instead of none.
     if (!nextCursor) return names
     if (cursors.has(nextCursor)) throw new Error('Invalid tools/list result: repeated cursor')
     cursors.add(nextCursor)

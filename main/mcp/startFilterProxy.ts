@@ -10,7 +10,7 @@ const CONNECT_LIMIT_MS = 60_000
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
-  // Some servers end their list with an empty cursor.
+  // At the end of their list of tools, some servers send an empty cursor instead of none.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
