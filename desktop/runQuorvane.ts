@@ -143,7 +143,7 @@ async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
 
 /**
  * Opens windows for a host that runs without any. These windows pair with it as a remote host, and a second
- * host, with no agents and a data folder of its own, stores the pairing. Otherwise, the running host would
+ * host, which has its own data folder and no agents, stores the pairing. Otherwise, the running host would
  * later appear in its own list of paired hosts.
  */
 async function runAttached(options: RunOptions, origin: string): Promise<Running | undefined> {

@@ -48,7 +48,10 @@ const MAX_SOCKET_PATH = 100
 
 const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
 
-/** Whether a process uses this data folder and answers later starts, or was killed while it did. */
+/**
+ * Whether Quorvane is running with this data folder. Also true if it was killed, because its address file
+ * then remains.
+ */
 export const isDataFolderInUse = (dataDir: string) => existsSync(addressFile(dataDir))
 
 /**

@@ -46,8 +46,8 @@ export function decodeLinkMessage<Message extends WindowMessage | ShellMessage>(
     for (const [index, key] of path.entries()) {
       if (!Object.hasOwn(holder, key)) throw new Error('The message has no place for its bytes.')
       if (index < path.length - 1) holder = holder[key] as Record<string, unknown>
-      // Copy the bytes. Otherwise, they would share a buffer with the whole message, and callers pass on the
-      // buffer.
+      // Copy the bytes, because callers pass on the array's whole buffer, which would otherwise contain the
+      // entire message.
       else holder[key] = new Uint8Array(encoded.subarray(offset, offset + length))
     }
     offset += length

@@ -26,8 +26,8 @@ const DEVELOPER_TOOLS = 'devtools://devtools'
 export async function listenForLinks(origin: string): Promise<LinkServer> {
   const windows = new Map<string, (socket: WebSocket) => void>()
   const keyOf = (secret: string, who: string) => `${who} ${hashSecret(secret)}`
-  // The client sends its secret as a subprotocol, because addresses may be logged. Developer tools can
-  // only send it in the address.
+  // The client sends its secret as a WebSocket subprotocol, because addresses may be logged. Developer tools
+  // can only send it in the address.
   function keyShown({ headers, url = '' }: IncomingMessage) {
     if (headers.origin === DEVELOPER_TOOLS) return keyOf(url.slice(1), 'developer-tools')
     return headers.origin === origin ? keyOf(String(headers['sec-websocket-protocol']), 'client') : ''

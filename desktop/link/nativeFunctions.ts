@@ -33,7 +33,7 @@ type Rows = {
 }
 
 /**
- * The functions of the desktop shell that a page can call. Each becomes a method of the page's host object.
+ * The functions of the desktop shell that a page can call. Each becomes a method of `window.quorvaneHost`.
  */
 export const nativeFunctions: Rows = {
   getStandaloneAttachInfo: (_, { shell }) => shell.attachInfo?.() ?? null,
@@ -82,7 +82,7 @@ async function showInMainWindow(request: ThreadOpenRequest, shell: Shell): Promi
   await main.focus()
 }
 
-/** The events of the desktop shell for which a page can listen through its host object. */
+/** The events of the desktop shell for which a page can listen. */
 export const NATIVE_EVENTS = [
   ...WINDOW_NOTICES,
   'onUpdateStatus',

@@ -13,7 +13,10 @@ import type { Link } from './serveLink.ts'
 
 type Call = { shell: Shell; link: Link }
 
-/** The amount of unsent data above which a web page's next picture has to wait. */
+/**
+ * The desktop shell sends web pages to a window as pictures. The next one waits while more data than this is
+ * unsent.
+ */
 const BUSY_BYTES = 64 * 1024
 
 const viewsOfLink = new WeakMap<Link, Set<number>>()

@@ -3,7 +3,10 @@ import type { WindowLink } from './openLink.ts'
 
 type PortListener = Parameters<HttpBridgeFacade['onRemoteHttpBridgePort']>[0]
 
-/** Gives the client a port for each HTTP request, and passes the port's messages on to the desktop shell. */
+/**
+ * Gives the client a message port for each HTTP request, and passes its messages on to the desktop shell,
+ * which sends the request.
+ */
 export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHttpBridgeVersion'> {
   const ports = new Map<string, (event: Event) => void>()
   const listeners = new Set<PortListener>()

@@ -9,8 +9,8 @@ import type { PreloadValues } from './preloadValues.ts'
 import { windowProcedures } from './windowProcedures.ts'
 
 /**
- * Members of the host object that the window implements itself. All others are functions of the
- * desktop shell, called by name.
+ * Members of `window.quorvaneHost` that the window implements itself. All others are functions of the desktop
+ * shell, called by name.
  */
 export type WindowMembers = Pick<
   ShellHost,

@@ -29,8 +29,9 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
       const letter = /^\p{ASCII}+$/u.test(event.key) ? event.key : event.code.replace('Key', '')
       const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
       if (!isBrowsers && event.key !== 'F5') return
-      // Prevent the default only after the client has handled the key, because the client ignores prevented
-      // events. Controls may stop the event from bubbling, so listen at each target.
+      // Block the browser's shortcut only after the client has handled the key, because the client ignores
+      // events whose default action was prevented. Controls may stop the event from bubbling, so listen at
+      // each target.
       const done = new AbortController()
       for (const target of event.composedPath()) {
         target.addEventListener(

@@ -1,6 +1,6 @@
 import type { ShellHost } from '../../renderer/contracts/shell/shellHost.ts'
 
-/** The members of the host object that aren't functions. */
+/** The members of `window.quorvaneHost`, the page's access to the desktop shell, that aren't functions. */
 export type HostValues = {
   [
     Name in keyof ShellHost as NonNullable<ShellHost[Name]> extends (...args: never[]) => unknown
@@ -17,7 +17,7 @@ export type PreloadValues = {
   values: HostValues
   /**
    * The names of the desktop shell's functions and events. The preload script adds a member to
-   * the host object for each.
+   * `window.quorvaneHost` for each.
    */
   functions: readonly string[]
   events: readonly string[]

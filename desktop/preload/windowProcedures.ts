@@ -8,7 +8,9 @@ type Rows = {
 
 declare function showSaveFilePicker(options: { suggestedName: string }): Promise<FileSystemFileHandle>
 
-/** Procedures that only a page can carry out. */
+/**
+ * Procedures that the page handles itself, because only pages can use the browser's dialogs and clipboard.
+ */
 export const windowProcedures = {
   pickFiles: (options, link) => pickFiles(link, options),
 

@@ -56,7 +56,7 @@ export const commandRunner: CommandRunner = {
       stdio: ['pipe', 'ignore', 'ignore'],
       windowsHide: true,
     })
-    // Ignore errors: if the program is missing, there is nothing to keep running.
+    // Ignore errors: the program may not be installed, which mustn't stop Quorvane.
     for (const each of [child, child.stdin]) each.on('error', () => undefined)
     return () => void child.stdin.end()
   },

@@ -8,8 +8,8 @@ import type { CommandRunner } from './runCommand.ts'
 import type { Command } from './systemCommands.ts'
 
 /**
- * The switches of the command line that turn the start at login on and off. On Windows, this is a setting
- * instead.
+ * The command-line options that turn the start at login on and off. Windows needs none, because Quorvane's
+ * settings have a switch for it there.
  */
 export const LOGIN_SWITCHES: readonly string[] =
   process.platform === 'win32' ? [] : ['autostart', 'no-autostart']

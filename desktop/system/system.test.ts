@@ -24,7 +24,7 @@ describe.each([
   it('keeps a hostile name out of every script', () => {
     const { openFile, openFolder, reveal, pickFolder } = systemCommands(platform)
     const path = folder + HOSTILE
-    // Windows opens a path with a backslash at its end as a folder, so the path must stay as it is.
+    // The path must stay exactly as it is: with an added backslash, Windows would open it as a folder.
     expect(openFile(path).args.at(-1)).toBe(path)
     for (const { program, args, env = {} } of [
       openFile(path),

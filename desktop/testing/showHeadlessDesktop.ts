@@ -20,8 +20,8 @@ export const HEADLESS_FLAGS = [
 type Options = Pick<DesktopOptions, 'host' | 'dataDir' | 'appVersion'> & {
   program: string
   /**
-   * The only folder in which the system's programs are searched, so that a test opens nothing on the real
-   * desktop.
+   * A folder with replacements for the system's programs. Only these are run, so that a test opens nothing on
+   * the real desktop.
    */
   standIns: string
 }

@@ -14,12 +14,15 @@ import type { Command } from '../system/systemCommands.ts'
 import { connectToDesktop } from './connectToDesktop.ts'
 import { HEADLESS_FLAGS } from './showHeadlessDesktop.ts'
 
-/** The host object, which only exists in the page that replaces the client in these tests. */
+/**
+ * The page's access to the desktop shell. Only the page that replaces the client in these tests has this
+ * variable.
+ */
 declare const shell: ShellHost
 
 export type TestDesktop = Awaited<ReturnType<typeof startTestDesktop>>
 
-/** A page that replaces the client. Its first script stores the host object as `shell`. */
+/** A page that replaces the client. Its first script stores its access to the desktop shell as `shell`. */
 const STAND_IN = `<!doctype html>
 <script>
   window.shell = window.quorvaneHost

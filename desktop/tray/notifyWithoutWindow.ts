@@ -51,8 +51,8 @@ export async function notifyWithoutWindow({ host, hasWindow, open }: Options): P
   })
   bus.addMatch(`type='signal',interface='${SERVICE}',member='ActionInvoked'`, () => undefined)
   /**
-   * Closes a notification that the user has handled elsewhere, as on a phone. A question that was only read
-   * stays.
+   * Closes a thread's notification when the user has handled it elsewhere, as on a phone. If the agent has
+   * asked a question, the notification stays until that is answered, even if the user has read it.
    */
   function withdraw(threadId: string, status: ThreadStatus | undefined): void {
     const told = shown.get(threadId)

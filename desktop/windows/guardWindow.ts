@@ -7,7 +7,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { parseUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
-/** The connection to one window. Its top frame has the target's id. */
+/** The connection to one window. `id` is also the id of the window's top frame. */
 export type Target = { id: string } & PipeClient
 
 type PausedRequest = { requestId: string; frameId: string; resourceType: string; request: { url: string } }

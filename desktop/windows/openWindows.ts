@@ -68,7 +68,7 @@ const LAST_WORDS_MS = 2000
 const STEP = 32
 const BROWSER_PAGE_SIZE = { width: 1100, height: 760 }
 
-/** Starts the browser. `main.opened()` resolves when the main window is open. */
+/** Starts the browser that displays our windows. `main.opened()` resolves when the main window is open. */
 export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const { origin, links, bounds } = options
   const firstAddress = newBlankAddress(origin)

@@ -66,7 +66,7 @@ export class ShellWindow {
   }
 
   async minimize(): Promise<void> {
-    // Wait until the window has been moved to its place, because moving a minimized window would restore it.
+    // Minimize the window only after it has been moved to its place, because moving would restore it.
     await this.placed
     await this.#setBounds({ windowState: 'minimized' })
   }
@@ -89,8 +89,8 @@ export class ShellWindow {
 
   /** Moves the window. `aside` is an offset to the right and down, if another window has the same place. */
   async place({ isMaximized, left, top, ...size }: Bounds, aside = 0): Promise<void> {
-    // Make the window normal first, because the browser changes the size only in that state, and may have
-    // restored another one.
+    // First make the window normal, neither maximized nor minimized: the browser changes the size only then,
+    // and may have opened it in another state.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds({
       ...size,

@@ -12,7 +12,7 @@ export type SideChatTable = {
   readonly detachedIds: readonly string[]
   /** The side chat in the main window's panel. */
   readonly shownId?: string
-  /** Closed side chats with a thread, which the main window still has to delete. */
+  /** Closed side chats whose threads the main window still has to delete. */
   readonly disposing: readonly KeptSideChat[]
 }
 
@@ -24,7 +24,9 @@ export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disp
  */
 const MAX_DISPOSING = 50
 
-/** Opens a side chat, or moves it. This closes any other side chat of the same thread. */
+/**
+ * Opens a side chat in the panel or a window, or moves it there. Closes any other side chat of its thread.
+ */
 export function placeSideChat(
   table: SideChatTable,
   entry: KeptSideChat,

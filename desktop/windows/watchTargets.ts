@@ -3,7 +3,7 @@ import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts
 import { DEVICE_WINDOW_ADDRESS } from '../../renderer/contracts/shell/windows.ts'
 import type { PipeClient } from '../../host/chromium/pipeClient.ts'
 
-/** The page that can set a shortcut for every program. It is opened hidden. */
+/** The browser's page for extensions. Only there can a shortcut be set that works in every program. */
 export const EXTENSIONS_PAGE = 'chrome://extensions'
 
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
@@ -21,7 +21,10 @@ const OPEN_LIMIT_MS = 30_000
 /** Creates a unique address, by which the desktop shell recognizes its own window. */
 export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank.html?${randomUUID()}`
 
-/** Finds our own windows, and closes all others. Starts with the first call of `expect`. */
+/**
+ * Finds the windows that the desktop shell has opened, and closes all others of its browser. Starts with the
+ * first call of `expect`.
+ */
 export function watchTargets(engine: PipeClient, onForeign: (address: string) => void): Targets {
   const expected = new Map<string, (targetId: string) => void>()
   const decided = new Map<string, { closed: Promise<void>; onClosed(): void }>()
@@ -53,7 +56,7 @@ export function watchTargets(engine: PipeClient, onForeign: (address: string) =>
 
   function look({ targetInfo: { targetId, type, subtype, url } }: { targetInfo: TargetInfo }) {
     if (type !== 'page' || subtype || decided.has(targetId)) return
-    // Ignore pages of the browser itself that we have opened.
+    // Ignore developer tools and the page for extensions: the desktop shell has opened these itself.
     if (url.startsWith('devtools:') || url.startsWith(EXTENSIONS_PAGE)) return
     filled.delete(targetId)
     const adopt = expected.get(url)

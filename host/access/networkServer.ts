@@ -46,7 +46,7 @@ export async function openNetworkServer(options: {
     maxHeaderSize: MAX_HEADER_SIZE,
   })
   serve(server)
-  /** All connections. The server itself stops tracking those that are upgraded to event sockets. */
+  /** All connections. The server itself stops tracking those that become WebSockets. */
   const connections = new Set<Socket>()
   const perAddress = createTally()
   server.on('connection', (connection: Socket) => {

@@ -9,7 +9,7 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 export type Tailscale = {
   status(): Promise<TailscaleStatus>
   start(): Promise<{ ok: boolean; message?: string }>
-  /** Serves the host over HTTPS in the user's Tailscale network. Throws with the program's error message. */
+  /** Serves the host over HTTPS in the user's Tailscale network. Throws Tailscale's own error message. */
   serve(): Promise<void>
   stopServing(): Promise<void>
 }

@@ -22,7 +22,7 @@ export type ToolServer = {
   entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
   /**
    * Lets a thread's agent call its tools until `owners` are closed, and returns the servers to connect to. An
-   * agent that was started before it had a thread keeps the token that it got then.
+   * agent that was started before it had a thread keeps the access token from its start.
    */
   admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>

@@ -11,12 +11,12 @@ import type { AgentDefinition } from './agentTable.ts'
 const NEEDLESS_ADVICE = / Please start a new session\.$/
 
 /**
- * Returns the message of an agent's error, as the user should read it. Leaves out the
- * protocol's own words, which help nobody.
+ * Returns the message of an agent's error, as the user should read it. Removes "Internal error", which the
+ * protocol puts before many messages.
  */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  // The error may be the host's own, if it couldn't store something while the agent started.
+  // Not every error comes from the agent: the host may have failed to store something, as on a full disk.
   const ofDisk = explainDiskFailure(error)
   if (ofDisk) return ofDisk.message
   const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')

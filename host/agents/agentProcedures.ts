@@ -61,7 +61,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // This host needs no hook plugins, because agents report their state to its terminals by themselves.
+    // There are no plugins to install: the host itself makes agents report their state when it starts them.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

@@ -17,7 +17,7 @@ export type AgentProgram = {
 /** The process as seen by one session. Only its owner can stop it. */
 export type JoinedProgram = AgentProcess & {
   program: AgentProgram
-  /** Call when the agent has opened the session to which these handlers belong. */
+  /** Call when the agent has opened this session, so that its updates reach the session's handlers. */
   named(sessionId: string): void
   /** Call when the session failed to open. */
   leave(): void

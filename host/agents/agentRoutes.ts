@@ -6,8 +6,8 @@ export function createAgentRoutes({ log, signals }: HostContext, agents: AgentRe
   const look = (kinds?: 'all') =>
     void agents.refresh(kinds).catch((error: unknown) => log('agents', String(error)))
   look()
-  // After a sign-in, probe all agents: no program has changed, and the event doesn't say which agent the
-  // sign-in was for.
+  // After a sign-in, probe all agents, even if their programs haven't changed: the event doesn't say which
+  // agent the sign-in was for.
   signals.onAgentSetupEnded((setup) => {
     if (setup === 'login') agents.noteOtherAccount()
     look(setup === 'login' ? 'all' : undefined)

@@ -80,8 +80,8 @@ it('begins anew where an agent has lost a conversation and notices only at the n
 })
 
 /**
- * An agent like Pi's adapter. Its own remarks look like messages of the
- * model, and a failed turn ends normally.
+ * An agent like Pi: its program sends remarks as if the model had written them, and ends a failed turn as if
+ * it had succeeded.
  */
 const SPEAKS_AS_PI = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

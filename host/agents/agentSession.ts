@@ -141,7 +141,7 @@ export type AgentSession = {
    * when the model reads the message, so never if the turn is stopped before.
    */
   steer(prompt: ContentBlock[], onRead?: () => void): Promise<boolean>
-  /** Resolves only after the turn that this may start. */
+  /** Resolves only after the turn that the change may start. */
   changeGoal(change: { action: string; objective?: string }): Promise<unknown>
   cancel(): Promise<void>
   close(): Promise<void>
@@ -169,9 +169,12 @@ const REQUEST_CANCELLED = -32800
  * turn.
  */
 const STEER_LIMIT_MS = 5000
-/** The error of adapters that no longer have the session, because the agent's program has ended. */
+/**
+ * The error code of an adapter, which connects an agent to the host, if it has lost the session because the
+ * agent has ended.
+ */
 const SESSION_LOST = -32002
-/** The error of Codex's adapter when the program of Codex has ended. The adapter starts it again. */
+/** The error code of Codex's adapter if Codex itself has ended. The adapter then starts Codex again. */
 const CODEX_ENDED = 1001
 const REACH_AGAIN_MS = 1000
 const COMMANDS_LIMIT_MS = 2000
@@ -189,7 +192,7 @@ const isInUse = (error: unknown) =>
 
 const hasCodexEnded = (error: unknown) => error instanceof RequestError && error.code === CODEX_ENDED
 
-/** Whether Claude's program has ended, while its adapter still has the session. */
+/** Whether Claude has ended, while its adapter, which connects it to the host, still has the session. */
 const isLeftByClaude = (error: unknown) =>
   agentErrorMessage(error)?.startsWith('The Claude Agent session has ended.') === true
 
@@ -281,7 +284,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         })
         .catch(() => undefined)
     }
-    // The model, mode and title of a sub-agent aren't those of the thread.
+    // Only pass on the updates of a sub-agent: its model, mode and title aren't those of the thread.
     if (subSessionId) return listener.onUpdate(update, subSessionId)
     if (definition.speaksAsModel && handleRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
@@ -310,7 +313,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     else if (update.sessionUpdate === 'current_mode_update') {
       state.choices = withCurrent(state.choices, 'mode', update.currentModeId)
     } else return listener.onUpdate(update)
-    // Don't report changes while `configure` is running: half of them would look like the agent's own choice.
+    // Don't report changes while `configure` is running. It changes one option after another, and a
+    // half-applied config would look like the agent's own choice.
     if (!state.isChanging) listener.onOptionsChanged()
   }
 
@@ -442,7 +446,7 @@ type SessionState = {
   isAsOffered: boolean
   isChanging: boolean
   meter: TurnMeter
-  /** Counts what the latest turn has used, if the agent's answer doesn't include everything. */
+  /** Counts the tokens that the latest turn has used, if the agent's answer doesn't include all of them. */
   countTurn?: () => Promise<CountedTurn | undefined>
   /** Settles when the usage of sub-agents was read from the agent's records, which takes a moment. */
   subAgentsCounted?: Promise<void>
@@ -466,7 +470,7 @@ type SessionState = {
    */
   heldRemark?: SessionUpdate | undefined
   passOnHeldRemark(): void
-  /** Defined once the session is open. */
+  /** Stops the workflows that the agent runs in the background. Defined once the session is open. */
   stopWorkflows?: () => void
   signIn?: AgentSession['signIn']
 }
@@ -511,8 +515,8 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // After any other error, continue with a new session: the agent has lost this one, or crashes when it
-      // reads it.
+      // Only report these errors. Any other means that the agent has lost the session, or crashes when it
+      // reads it, so open a new session.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
@@ -591,7 +595,8 @@ function describeSession(
     state.isChanging = true
     try {
       while (true) {
-        // Look for the next change anew each time, because another model may have other efforts.
+        // After each change, compare all options again, because another model may offer other levels of
+        // effort.
         const change = wantedChanges(state.choices, config).find(({ choice }) => !changed.has(choice.role))
         if (!change) break
         const { choice, value } = change
@@ -612,8 +617,8 @@ function describeSession(
       return await ask()
     } catch (error) {
       if (isUnknownToCodex(error)) emptySessions.add(id)
-      // The program of this session has ended, but Claude's adapter still has the session. Close it first, or
-      // the adapter would return it without a program again.
+      // Claude has ended, but its adapter, which connects it to the host, still has the session. Close the
+      // session first, or the adapter would return it without starting Claude again.
       else if (isLeftByClaude(error)) await agent.request(methods.agent.session.close, { sessionId: id })
       else if (!(error instanceof RequestError) || error.code !== SESSION_LOST) throw error
       await reopen()
@@ -622,10 +627,11 @@ function describeSession(
     }
   }
 
-  // Cancels the whole session, which between turns only affects workflows.
+  // Cancels the whole session. Between turns, this only stops workflows, which the agent runs in the
+  // background.
   state.stopWorkflows = () => {
     if (state.turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
-    // If this fails, the agent has ended, and the workflows with it.
+    // Ignore a failure: the agent has then ended, and its workflows have ended with it.
     ignoreFailure(agent.notify(methods.agent.session.cancel, { sessionId: id }))
   }
 
@@ -699,8 +705,8 @@ function describeSession(
         if (state.hasFailed) throw new Error(state.failure.trim())
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
-        // Only successful turns report their usage. The remark that was held back as a possible error is then
-        // an ordinary message.
+        // Only successful turns report their usage. If this turn has, the message that was held back as a
+        // possible error was an ordinary one, so show it now.
         if (usage) state.passOnHeldRemark()
         const heldRemark = valueAtPath(state.heldRemark, ['content', 'text'])
         if (typeof heldRemark === 'string') throw new Error(heldRemark.replace(/^Error: /, ''))
@@ -779,7 +785,7 @@ function arrangeForCommands(prompt: ContentBlock[], { commands, withheld }: Sess
 
 /**
  * Whether the prompt begins like a command that the agent doesn't have. It's more likely a path or a comment
- * in code. OpenCode has the command `compact`, but doesn't list it.
+ * in code. `compact` always counts as a command, because OpenCode has it, but doesn't list it.
  */
 function isUnknownCommand(prompt: readonly ContentBlock[], commands: readonly AvailableCommand[]): boolean {
   const name = commandIn(prompt)

@@ -39,24 +39,25 @@ export type AgentDefinition = {
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
   /**
-   * Arguments that pass the user's settings to the agent's own interface. An adapter gets them in other ways.
+   * Arguments that pass the user's settings to the agent's own interface in a terminal. Without that
+   * interface, the host passes the settings in other ways.
    */
   interactiveArgs?: readonly string[]
   /** The text with which the agent's own interface asks why the user has rejected a sub-agent's question. */
   interactiveAsksWhy?: string
   /** How to start and resume a session in the agent's own interface. */
   interactiveSessions?: {
-    /** The option for the id of a new session. */
+    /** The command-line option for the id of a new session. */
     begin?: string
-    /** The option for the id of the session to resume. */
+    /** The command-line option for the id of the session to resume. */
     resume: string
-    /** The option for the session's folder. Without it, the agent would ask where to continue. */
+    /** The command-line option for a resumed session's folder. Without it, the agent would ask for one. */
     folder?: string
     /** What the agent prints if the session doesn't exist, as opposed to other failures. */
     saysMissing: string
     /**
-     * How the agent reports its current session. If undefined, the host searches the records that Codex
-     * writes.
+     * How the agent's own interface reports to the host which session it shows. If undefined, the host finds
+     * the session in the records that Codex writes.
      */
     toldBy?: 'hook' | 'plugin'
   }
@@ -103,7 +104,7 @@ export type AgentDefinition = {
   asksOnPort?: true
   /** The agent lists the sessions of one folder at a time, as Qwen does. */
   listsOneFolder?: true
-  /** A resumed session stays in the folder where it began, whatever folder it is resumed with. */
+  /** A resumed session stays in the folder where it began, even if the host resumes it in another one. */
   staysInFolder?: true
   /** The agent expects a command at the end of a message. Others expect it at the start. */
   readsCommandLast?: true
@@ -140,8 +141,8 @@ export type WithoutTools = Partial<Pick<AgentDefinition, 'args' | 'env' | 'sessi
 }
 
 /**
- * A separate agent for one-off tasks, which has no tools. The user may have given OpenCode's usual agents
- * permissions that override a general ban.
+ * Defines an agent within OpenCode that has no tools, for one-off tasks. The user may have given OpenCode's
+ * usual agents permissions that override a general ban.
  */
 const OPENCODE_ERRANDS = JSON.stringify({
   default_agent: 'quorvane-errand',
@@ -223,7 +224,7 @@ export const AGENTS: readonly AgentDefinition[] = [
     registryId: 'github-copilot-cli',
     sumsTokens: true,
     speaksAsModel: 'copilot',
-    // An empty list of tools would mean all of them.
+    // Name a tool that doesn't exist, because an empty list would allow all tools.
     withoutTools: { args: ['--disable-builtin-mcps', '--available-tools', 'none'] },
   },
   { kind: 'cursor', label: 'Cursor', command: 'cursor-agent', interactive: 'cursor-agent', args: ['acp'] },

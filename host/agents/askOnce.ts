@@ -20,7 +20,7 @@ type Errand = {
   prompt: string
   appVersion: string
   signal: AbortSignal
-  /** The answer isn't urgent, so a thread's first turn may go before it. */
+  /** The answer isn't urgent, so the question may wait a while for the thread's first turn to end. */
   yields?: boolean
 }
 

@@ -62,8 +62,8 @@ export function actOnTask(
 }
 
 /**
- * Tracks the background work of an agent. `stopWorkflows` can't end a single workflow: it ends everything
- * that the agent has started.
+ * Tracks the background work of an agent. Its workflows can't be stopped one by one: `stopWorkflows` ends
+ * everything that the agent has started.
  */
 export function trackBackgroundCommands(
   commands: AgentCommands,

@@ -106,7 +106,8 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
-  // Don't offer a switch for speed if no model has two speeds.
+  // Only the first family has models with two speeds. Clients must not offer a switch for speed for the
+  // others.
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 

@@ -174,7 +174,7 @@ function describeSkill(name: string, mark: unknown): Partial<SlashCommandEntry> 
   }
 }
 
-/** Marks the skills among an agent's commands. Some agents list them separately. */
+/** Marks the skills among an agent's commands. Some agents list the names of their skills only in `_meta`. */
 export function withSkillMarks({ availableCommands, _meta }: AvailableCommandsUpdate): AvailableCommand[] {
   const listed = (list: unknown): unknown[] => (Array.isArray(list) ? list : [])
   return availableCommands.map((command) => {

@@ -9,8 +9,8 @@ import * as z from 'zod'
 import type { SessionListener } from './agentSession.ts'
 
 /*
- * Answers the questions that Cursor asks its user in its own requests, which aren't part of the protocol.
- * Without an answer, Cursor continues without it, or waits.
+ * Cursor asks the user questions through requests that aren't part of the protocol. This answers them,
+ * because Cursor would otherwise continue without an answer, or keep waiting.
  */
 
 const Questions = z.object({

@@ -53,8 +53,8 @@ function createdText(call: ToolCallState, diffs: readonly Diff[]): string | unde
 }
 
 /**
- * Returns the kind of a change. Codex reports it, but also reports a moved file as an update, without any
- * text.
+ * Returns the kind of a change. Codex reports the kind itself, but calls a moved file an update, which then
+ * has no text.
  */
 function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   const told = valueAtPath(_meta, ['kind'])
@@ -63,7 +63,9 @@ function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   return oldText ? 'update' : 'create'
 }
 
-/** The files of a patch by OpenCode, which sends one diff for all of them, and lists them separately. */
+/**
+ * Returns the files that a patch by OpenCode changes. It has one diff for all of them, and a separate list.
+ */
 function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefined {
   const files = valueAtPath(rawOutput, ['metadata', 'files']) ?? valueAtPath(rawInput, ['files'])
   if (!Array.isArray(files) || files.length === 0) return undefined

@@ -47,8 +47,8 @@ export function defineRegistryAgent(
 }
 
 /**
- * Adds the agents that were installed from the registry to the table of known agents, where they replace rows
- * of the same kind.
+ * Adds the agents that were installed from the registry to the table of known agents. They replace agents
+ * with the same id.
  */
 export function withRegistryAgents(host: Host, table: readonly AgentDefinition[]): AgentDefinition[] {
   const installed = [...readRegistryAgents(host)].map(([id, agent]) => defineRegistryAgent(id, agent))

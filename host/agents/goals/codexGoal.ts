@@ -26,8 +26,8 @@ type Row = {
 }
 
 /**
- * Reads the goal of a session from Codex's own database, because its adapter accepts
- * changes of a goal, but reports none.
+ * Reads the goal towards which Codex works in a session. Uses Codex's own database, because Codex accepts
+ * changes of a goal from the host, but doesn't report any.
  */
 export async function readCodexGoal(
   definition: Pick<AgentDefinition, 'home' | 'env'>,
@@ -60,8 +60,8 @@ export async function readCodexGoal(
 }
 
 /**
- * Whether Codex is in a turn, according to its records. It continues with a goal by itself, and only
- * reports that when its model has answered.
+ * Whether Codex is working, according to its own records. When it continues with a goal by itself, it only
+ * reports that to the host after its model has answered.
  */
 export async function isCodexAtWork(
   definition: Pick<AgentDefinition, 'home' | 'env'>,

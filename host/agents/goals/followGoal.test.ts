@@ -71,7 +71,7 @@ it('rests once the user stops the agent, which would go on after the next messag
     goal = { ...goal!, status: 'paused' }
   })
   expect(await goals.isActive()).toBe(true)
-  // The goal is also read at the end of the turn, perhaps before the agent has paused it.
+  // Imitate the end of the turn: the host then reads the goal, too, perhaps before the agent has paused it.
   void goals.refresh()
   await goals.rest()
   expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])

@@ -10,14 +10,14 @@ import type { AgentGoal } from './codexGoal.ts'
 
 export type GoalChange = ProcedurePayload<'controlThreadGoal'>
 
-/** Keeps the timeline's goal item up to date with the agent's goal. */
+/** Keeps the goal that the timeline shows up to date with the one towards which the agent is working. */
 export type FollowedGoal = {
   /** Reads the goal again. Never fails. */
   refresh(): Promise<void>
   change(wanted: GoalChange): Promise<void>
   /** Whether the agent will continue with the goal by itself. Never fails. */
   isActive(): Promise<boolean>
-  /** Whether the agent is working now, for the goal or with a late answer. Never fails. */
+  /** Whether the agent is working now, for the goal or for another reason. Never fails. */
   isPursued(): Promise<boolean>
   /**
    * Pauses the goal. Call when the agent is stopped, since it would resume the goal
@@ -28,11 +28,11 @@ export type FollowedGoal = {
 
 type Options = {
   threadId: string
-  /** The goal, as the agent has stored it. */
+  /** Reads the goal that the agent has stored. */
   read(): Promise<AgentGoal | undefined>
   /** The goal's item in the timeline. */
   shown(): HostRuntimeItem | undefined
-  /** Sends a change to the agent. Resolves only after the turn that this may start. */
+  /** Sends a change of the goal to the agent. Resolves only after the turn that the change may start. */
   tell(params: { action: string; objective?: string }): Promise<unknown>
   record(events: RuntimeEvent[]): void
   isAtWork(): Promise<boolean>

@@ -141,8 +141,8 @@ async function addCopy(
     await discardFolder(folder)
     throw error
   }
-  // Only delete copies that aren't in use. Threads may still run any of them, or be about to start the
-  // previous one.
+  // Keep the previous copy of the agent, which threads may be about to start, and all copies that are still
+  // running.
   const older = (await readdir(copies))
     .filter((entry) => entry !== basename(folder) && entry !== inUse)
     .map((entry) => join(copies, entry))

@@ -84,7 +84,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   await expect
     .poll(() => statusOf('claude'))
     .toMatchObject({ installed: true, requiredRegistryAgentId: 'claude-acp' })
-  // The thread needs the adapter to answer, but npm can't find the adapter yet.
+  // The agent can't run without its adapter, a separate package that npm can't find yet.
   expect(await runInThread('files')).toContain('npm failed')
   publishAdapter('1.0.0', {}, noteStart)
   const { threadId, history, until, lines } = conversations[0]!
@@ -120,7 +120,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   const versions = async () => (await readdir(copies)).map((name) => name.split('-')[0]).toSorted()
   expect(await versions()).toEqual(['1.0.0', '2.0.0'])
 
-  // The agents of the threads above are still running, so their copy must not be deleted.
+  // Installing a new version must not delete the one that the agents of the threads above are still running.
   publishAdapter('4.0.0')
   expect(await update()).toEqual({ ok: true })
   expect(await versions()).toEqual(['1.0.0', '2.0.0', '4.0.0'])

@@ -22,7 +22,10 @@ export const installable = (agentKind: string) =>
 /** Installs adapters, the programs that connect some agents to the host, for the agents that lack them. */
 export type Adapters = {
   isMissing(agentKind: string): boolean
-  /** Installs the agent's adapter if it is missing. Resolves once threads can start the agent. */
+  /**
+   * Installs the program that connects this agent to the host, if it is missing. Resolves once threads can
+   * start the agent.
+   */
   provide(agentKind: string): Promise<void>
 }
 
@@ -33,7 +36,10 @@ export function createAdapters(
 ): Adapters {
   const running = new Map<string, Promise<void>>()
 
-  /** Resolves when the adapter is installed. Finding out what the agent offers takes some seconds more. */
+  /**
+   * Installs an agent's adapter. Doesn't wait until the host has found out what the agent offers, which takes
+   * some seconds more.
+   */
   function install(definition: Installable): Promise<void> {
     const { kind } = definition
     const installed = installer.install(definition).finally(() => running.delete(kind))

@@ -94,8 +94,8 @@ export function createInstallProcedures(
           source: 'npm' as const,
         }
       } catch (error) {
-        // Clients check many agents at once in the background. Without a
-        // network, there is just no update to offer.
+        // Clients check many agents for updates in the background, so don't report that the network is
+        // missing: there is just no update to offer.
         if (error instanceof HostError) return { source: 'unknown' as const }
         throw error
       }
