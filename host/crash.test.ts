@@ -58,7 +58,8 @@ it('loses nothing that it acknowledged or showed when it is killed at any moment
       ...turn,
     }
     await client.post(`/api/threads/${threadId}/command`, command, { commandId: `round-${round}` })
-    // Wait for the agent's output. A message that no agent received would be reported as not sent.
+    // Wait until the agent works on the message. Otherwise, the host would report it as not sent after the
+    // crash.
     await socket.next((frame) => JSON.stringify(frame).includes('more more '))
     await wait(Math.random() * 300)
     shown = shownText(socket.frames)
@@ -115,8 +116,8 @@ it('takes the commands of its agents along when it is killed', async () => {
   const group = async () => Number(/group=(\d+)/.exec((await thread.lines()).join())?.[1])
   await expect.poll(group).toBeGreaterThan(0)
   const id = await group()
-  // Ask `ps` whether the group still runs. Don't check this with a signal, because zombie processes still
-  // accept one.
+  // Ask `ps` whether the command's process group still runs. A signal can't show this, because zombie
+  // processes still accept one.
   const running = () =>
     execFileSync('ps', ['-A', '-o', 'pgid=,stat='], { encoding: 'utf8' }).match(
       new RegExp(`^ *${id} +[^Z ]`, 'm'),

@@ -187,7 +187,10 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
   }
 }
 
-/** Whether a command is a click, a key or an address of the user. All user input passes through here. */
+/**
+ * Whether a command to the browser is a click, a key press or a new address, after which a page may start a
+ * download.
+ */
 const isPress = (method: string, params: object = {}) =>
   method === 'Page.navigate' ||
   ('type' in params && ['mousePressed', 'keyDown', 'rawKeyDown'].includes(String(params.type)))
@@ -196,8 +199,8 @@ const BETWEEN_DOCUMENTS = 'Not attached to an active page'
 const PAUSE_MS = 50
 
 /**
- * Retries while the page is between two documents, which can last seconds on a busy machine. Once the page
- * has closed, the command fails with another error.
+ * Sends a command, and retries it while the page is between two documents, which can last seconds on a busy
+ * machine. Once the page has closed, the command fails with another error, which ends the retries.
  */
 async function sendPatiently<Result>(send: () => Promise<Result>): Promise<Result> {
   for (;;) {

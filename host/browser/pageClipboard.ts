@@ -6,8 +6,8 @@ const COPIED = 'quorvane-copied'
 const MOST_LETTERS = 5_000_000
 
 /**
- * Runs in the page's own JavaScript context, because a page's buttons write to the clipboard without any
- * event.
+ * Replaces the page's clipboard functions, so that copied text also reaches the user's own clipboard: a
+ * page's buttons can copy without any event. Must run in the page's own JavaScript context.
  */
 export const CLIPBOARD_SCRIPT = `(() => {
   const { clipboard, userActivation } = navigator

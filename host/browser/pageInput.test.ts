@@ -55,7 +55,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
   const { page, shown, mouse } = await openPage()
   await page.navigate(`data:text/html,${encodeURIComponent(PAGE)}`)
   await expect.poll(() => shown.title).toBe('Bakery')
-  // The page ignores the mouse until it has sent its first picture.
+  // The page ignores the mouse until it has sent its first picture, so repeat the selection until it works.
   await expect
     .poll(async () => {
       await mouse('pressed', 1, 10)
@@ -88,7 +88,7 @@ it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
     page.call('() => { const { value, selectionStart: at } = document.activeElement; return [value, at] }')
   await expect.poll(field).toEqual(['', 0])
   await page.call("() => void document.execCommand('insertText', false, 'Rye\\nOat')")
-  // Until it has sent its first picture, the page ignores keys and doesn't answer.
+  // Until it has sent its first picture, the page ignores keys and doesn't answer, so try repeatedly.
   const press = (key: string, code: string) => async () => {
     const input = { key, code, keyCode: 0, isRepeat: false, modifiers: 4 } as const
     await Promise.race([sendPageInput(page, { kind: 'key', action: 'down', ...input }), wait(1000)])
@@ -110,7 +110,7 @@ it('types into a mirrored page as a keyboard does', async () => {
   const type = async (text: string) => {
     for (const letter of text) await send({ kind: 'insert-text', text: letter })
   }
-  // Until it has sent its first picture, the page ignores keys and doesn't answer.
+  // Until it has sent its first picture, the page ignores keys and doesn't answer, so try repeatedly.
   await expect
     .poll(async () => {
       await page.call("() => { const field = document.querySelector('input'); field.blur(); field.focus() }")

@@ -91,8 +91,8 @@ const MAC_CONTROL_COMMANDS: Readonly<Record<string, string>> = {
 }
 
 /**
- * Returns the editing commands for a chord. Usually the operating system provides them, but not to a browser
- * without windows.
+ * Returns the editing commands for a key combination. Usually the operating system provides them, but not to
+ * a browser without windows.
  */
 function editingCommands(input: KeyPress, hasMacKeys: boolean): string[] {
   const { action, key, modifiers } = input

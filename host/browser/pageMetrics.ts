@@ -7,7 +7,8 @@ export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio:
 /** The maximum size of a page's picture. With more pixels, the page would scroll too slowly. */
 const MOST_PIXELS = 2_000_000
 /**
- * The maximum size if a remote client shows the page, too. Lower, because sending takes longer than drawing.
+ * The maximum size of a page's picture if a remote client shows the page, too. It is lower, because sending a
+ * picture takes longer than drawing it.
  */
 const MOST_MIRRORED_PIXELS = 1_000_000
 

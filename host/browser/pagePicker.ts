@@ -37,7 +37,7 @@ export function createPagePicker({ tabs, page, keep, onCancelled }: Host) {
         rect: { x: x * scale, y: y * scale, width: width * scale, height: height * scale },
       }
     },
-    /** Cancels the pick in this tab, or in any tab if none is given. */
+    /** Stops the user's picking of an element in this tab, or in any tab if none is given. */
     cancel(tabId = picking?.tabId): void {
       if (picking?.tabId === tabId) picking?.cancel()
     },

@@ -45,8 +45,9 @@ export function streamPage(page: PageTarget): PageStream {
   let drawing: Promise<unknown> = Promise.resolve()
 
   /**
-   * Stops the pictures, runs `work`, and starts them again. Calls run one after another, because starting
-   * takes a while if the page is between two documents, and there may be no viewers by then.
+   * Stops the pictures, runs `work`, and starts them again if the page still has viewers. Calls run one after
+   * another: starting takes a while if the page is between two documents, and a late start must not undo the
+   * stop after the last viewer has left.
    */
   function draw<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)

@@ -13,9 +13,12 @@ type ShownView = PageView & { viewer: PictureViewer; tabId?: string }
 
 type NewsFor = PageViewNews extends infer News ? (News extends unknown ? Omit<News, 'viewId'> : never) : never
 
-/** Tracks which tab each view shows, and passes messages of the tab's page on to its views. */
+/**
+ * Tracks which tab each view (an area in a desktop window) shows, and passes messages of the tab's page on to
+ * its views.
+ */
 export function createPageViews(pages: {
-  /** Returns the tab's page in the size of the view, started if needed. */
+  /** Returns the tab's page, resized to `size`. Starts the page if it isn't running. */
   open(tabId: string, size: PageSize): Promise<LivePage>
   opened(tabId: string): Promise<LivePage> | undefined
 }) {
@@ -35,8 +38,8 @@ export function createPageViews(pages: {
     const { tabId, viewer, width, height, pixelRatio, appearance } = view
     if (!tabId) return
     const page = await pages.open(tabId, { width, height, pixelRatio, appearance })
-    // Send the page's current question: the page may have asked it before this view existed, and the view may
-    // still show the question of another page.
+    // Send the page's open dialog, if any: the page may have opened it before this view existed, and the view
+    // may still show the dialog of another page.
     tell(tabId, { kind: 'question', question: page.question() })
     // The view may have switched to another tab while this page was starting.
     if (view.tabId === tabId && views.get(view.viewId) === view) page.stream.add(viewer)

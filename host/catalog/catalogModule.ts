@@ -85,8 +85,9 @@ function createCommandRoute(host: HostContext): Route {
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {
-      // Every client may send the first prompt of a thread, which saves its settings with the project. All
-      // other commands change what the host works on, and need the permission to manage projects.
+      // Every client may send the first prompt of a thread, and this command then saves the thread's settings
+      // with the project. All other commands change what the host works on, and need the permission to manage
+      // projects.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
       // The answer is stored, in case the client repeats the command. It contains secrets if the client may
       // manage projects, so it is stored under another name than the answers for other clients.

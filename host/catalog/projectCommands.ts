@@ -169,8 +169,8 @@ function requireProject({ catalog }: HostContext, id: string): Project {
 }
 
 /**
- * Applies a change. If other clients have changed the project's scripts meanwhile, their changes are kept,
- * except to the same script.
+ * Applies a client's change to a project. If other clients have changed the project's scripts since this
+ * client read them, their changes are kept, except to the same script.
  */
 function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'update'>): Project {
   if (!scriptsBefore || !isRecord(patch.scripts)) return patched(project, patch)

@@ -15,7 +15,6 @@ export type PipeClient = {
  */
 export type Relay = {
   deliver(message: string): void
-  /** Called when the session has ended. */
   onEnd(): void
 }
 export type RelayingClient = PipeClient & { relay(session: string, relay: Relay): (message: string) => void }
@@ -57,7 +56,9 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
     }
   }
 
-  /** The browser never answers the pending calls of a closed window, so they fail here. */
+  /**
+   * Call when a page or worker was closed. The browser never answers its pending commands, so they fail here.
+   */
   function endSession(session: string) {
     sessions.delete(session)
     relays.get(session)?.end()

@@ -9,9 +9,9 @@ const SYSTEMS: Partial<Record<NodeJS.Platform, string>> = {
 const VERSION_LIMIT_MS = 5000
 
 /**
- * Returns the user agent of the browser when it has windows. Without windows, it says "HeadlessChrome", and
- * many sites refuse the user's login. When set at the browser's start, it also applies to frames and workers.
- * Undefined if the browser's version can't be found.
+ * Returns the user agent that the browser sends when it has windows. Without windows, it would send
+ * "HeadlessChrome", and many sites would refuse the user's login. When set at the browser's start, the user
+ * agent also applies to frames and workers. Undefined if the browser's version can't be found.
  */
 export async function plainUserAgent(program: string): Promise<string | undefined> {
   const version = await majorVersion(program).catch(() => undefined)

@@ -119,6 +119,6 @@ it('lets nothing but origins into the policy of the sandbox', () => {
 it('lets visuals load libraries, and tell their hosts nothing', () => {
   const domains = sanitizeMcpAppCsp({ usesLibraries: true })
   expect(buildMcpAppCsp(domains)).toContain("script-src 'unsafe-inline' https://cdn.jsdelivr.net/npm/ ")
-  // The question mark excludes addresses with a query.
+  // A pattern that ends with a question mark only matches addresses without a query.
   expect(buildMcpAppAllowlist(domains)).toContain(String.raw`"https://cdn.jsdelivr.net/npm/*\\?"`)
 })

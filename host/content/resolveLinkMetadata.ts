@@ -10,8 +10,8 @@ const MAX_BYTES = 256 * 1024
 const TIME_LIMIT_MS = 8000
 
 /**
- * Returns a web page's metadata, such as its title. The addresses come from agents' text, so this machine and
- * its networks are never asked.
+ * Returns a web page's metadata, such as its title. Never sends requests to this machine or its networks,
+ * because the addresses come from agents' text.
  */
 export async function resolveLinkMetadata(
   address: string,
@@ -26,7 +26,7 @@ export async function resolveLinkMetadata(
       return readPageMetadata(await readStart(response))
     response.destroy()
   } catch {
-    // Refused, unreachable or too slow: a link needs no title.
+    // Ignore sites that refuse, can't be reached or are too slow: a link can be shown without its title.
   }
   return UNKNOWN
 }

@@ -72,8 +72,8 @@ const waiting: { pixels: number; start: () => void }[] = []
 let pixelsTaken = 0
 
 /**
- * Delays `work` until there is memory for it: each image needs some for its pixels, and any device may
- * request dozens.
+ * Delays `work` until there is enough memory for the image's pixels, because a client may request dozens of
+ * images at once.
  */
 async function withRoomFor<Result>(pixels: number, work: () => Promise<Result>): Promise<Result> {
   await new Promise<void>((start) => {

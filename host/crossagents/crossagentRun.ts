@@ -33,7 +33,7 @@ export type RunPlace = {
 }
 
 export type RunTask = Route & {
-  /** The short name by which the delegating agent refers to the run. */
+  /** The short name by which the delegating agent refers to this task. */
   name: string
   prompt: string
   description: string
@@ -221,7 +221,7 @@ export class CrossagentRun {
           }
           usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
         }
-        // Some agents end their turn when the user refuses a step. Without this reason, the delegating agent
+        // Some agents end their turn when the user refuses a step. Name this reason, or the delegating agent
         // would start the same task again.
         if (reason === 'cancelled' && this.#wasRefused)
           throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)

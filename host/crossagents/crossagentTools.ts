@@ -6,7 +6,7 @@ import type { Delegation } from './delegation.ts'
 import { isReadingTool } from './readingTools.ts'
 import { removeRoutingOverride, setRoutingOverride } from './routingOverrides.ts'
 
-/** Agents give up on a tool call after a minute. */
+/** Agents give up on a tool call after a minute, so a call that waits for a task must return earlier. */
 const MAX_WAIT_SECONDS = 50
 
 export function crossagentTools(

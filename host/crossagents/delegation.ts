@@ -76,7 +76,10 @@ export class Delegation {
     return [background(leadBriefing(crew))]
   }
 
-  /** Call when no model has read the message with the briefing, so that it is sent again. */
+  /**
+   * Call when the message with the briefing from `takeBriefing` didn't reach the lead agent's model, so that
+   * the briefing is sent again.
+   */
   forgetBriefing(): void {
     this.#briefedOn = ''
   }

@@ -8,8 +8,9 @@ const MAX_TAGS = 5
 const MAX_TAG_LENGTH = 32
 
 /**
- * Records which agent and model have completed a task, to rank them higher for later tasks. Only those count
- * that were requested by name. Otherwise the ranking would confirm itself.
+ * Records which agent and model have completed a task, to rank them higher for later tasks. Only counts tasks
+ * for which the lead agent named the agent or the model. If the host's own choices counted, the ranking would
+ * confirm itself.
  */
 export function withLearned(
   known: readonly CrossagentSelectionUsage[],

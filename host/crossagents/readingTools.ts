@@ -7,9 +7,9 @@ const PREFIX = `mcp__${BUILT_IN_MCP_SERVER_NAMES.crossagents}__`
 export const isReadingTool = (name: string): boolean => /^(list|get|wait)_/.test(name)
 
 /**
- * Allows an agent to check on the tasks that it has delegated. Claude asks for permission before every wait,
- * though it is told that the tool changes nothing. Returns undefined for everything else, which the user
- * decides.
+ * Allows tool calls with which an agent only checks on the tasks that it has delegated. Claude asks for
+ * permission before every such call, although the tool is marked as read-only. Returns undefined for all
+ * other calls, so that the user decides.
  */
 export function allowReading({
   toolCall,

@@ -21,7 +21,7 @@ export type HeldDevice = DeviceSession & {
   agentAccess: DeviceAccess | 'none'
   /** Whether the agent uses the device while no client shows it. */
   isUnseen?: boolean
-  /** When a client last received the session or a picture of it. */
+  /** When a client last requested this session or a picture of its device. */
   shownAt: number
   /** How many clients watch the live picture. */
   viewers: number
@@ -42,7 +42,10 @@ export function noteShown(session: HeldDevice): void {
 
 export type DeviceSessions = ReturnType<typeof createDeviceSessions>
 
-/** Gives threads access to Android devices and emulators: their users, their agents, or both. */
+/**
+ * Manages which Android devices and emulators a thread uses, and whether its user, its agent or both have
+ * access to them.
+ */
 export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, 'agentPath' | 'signals'>) {
   const sessions = new Map<string, HeldDevice>()
   let generation = 0
@@ -80,7 +83,10 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
     return async (line: string) => (await adb(['-s', id, 'shell', line])).toString('utf8')
   }
 
-  /** Ends the session if its device is no longer connected, so that clients stop asking for pictures. */
+  /**
+   * Runs `work`. If that fails because the device is no longer connected, ends the session, so that clients
+   * stop asking for pictures.
+   */
   async function onDevice<Result>(session: HeldDevice, work: () => Promise<Result>): Promise<Result> {
     try {
       return await work()

@@ -14,7 +14,7 @@ import { describeScreen } from './describeScreen.ts'
 import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { createPreviews } from './previews.ts'
 
-/** These requests have all their data in the path, so any body is accepted. */
+/** For requests that have all their data in the path, so that any body is accepted. */
 const AnyBody = z.unknown()
 
 const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession => ({
@@ -34,7 +34,7 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
     capabilities: {
-      // If the host has no devices, clients needn't ask whether an agent has opened one.
+      // Without `adb` on this machine, clients needn't ask whether an agent has opened a device.
       deviceWorkspace: { versions: [1], agentSessions: devices.isOffered() },
       deviceLivePreview: { versions: [1] },
     },

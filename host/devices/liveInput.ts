@@ -21,7 +21,10 @@ const KEYS: Record<string, number> = {
   End: 123,
 }
 const SCROLL_MS = 120
-/** Wheel distances are in pixels of the viewer, which shows a phone at about this width. */
+/**
+ * The usual width of a phone's picture in the client, in pixels. Clients send wheel distances in these
+ * pixels, so they have to be converted to those of the device.
+ */
 const VIEWER_WIDTH = 400
 
 /**

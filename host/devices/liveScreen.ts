@@ -39,7 +39,10 @@ const ROOM_PACKETS = 32
 export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput: boolean): void {
   const credit = { bytes: 0, packets: 0 }
   let recording: ChildProcess | undefined
-  /** Each picture depends on those before it, so after a lost one only a new recording helps. */
+  /**
+   * Whether a picture of the video was lost. Each picture depends on those before it, so only a new recording
+   * helps then.
+   */
   let hasLost = false
   let epoch = 0
   let size: ScreenSize | undefined

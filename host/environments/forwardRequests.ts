@@ -116,7 +116,8 @@ function disarm(headers: IncomingHttpHeaders): void {
   const type = headers['content-type'] ?? 'text/html'
   if (/script/i.test(type)) headers['content-type'] = 'text/plain; charset=utf-8'
   headers['x-content-type-options'] = 'nosniff'
-  // If a header lists several types, browsers use the last.
+  // Isolate everything that could run scripts. If the header lists several types, browsers use the last, so a
+  // list never counts as harmless.
   if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)[^,]*$/i.test(type)) {
     headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
@@ -131,7 +132,8 @@ const HARMLESS =
 
 function keepHarmless(headers: IncomingHttpHeaders): void {
   for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
-  // Only this host may report that it has refused its own token.
+  // With this header, this host reports that it has refused its own token. A remote machine must not be able
+  // to send it.
   delete headers[HEADERS.environmentAuthority]
 }
 

@@ -42,7 +42,8 @@ export async function trustHostKey(to: SshTarget, fingerprint: string): Promise<
   const names = new Set(key.lines.split('\n').flatMap((line) => line.split(' ')[0] || []))
   const known = await readFile(to.knownHosts, 'utf8').catch(() => '')
   const others = known.split('\n').filter((line) => line !== '' && !names.has(line.split(' ')[0]!))
-  // Write a draft first: half a file would lose the keys of other machines, which would then count as new.
+  // Write to a temporary file first: half a file would lose the keys of other machines, which would then
+  // count as new.
   const draft = `${to.knownHosts}.${randomUUID()}`
   await writeFile(draft, [...others, key.lines.trimEnd(), ''].join('\n'), { mode: 0o600 })
   await rename(draft, to.knownHosts)

@@ -25,9 +25,11 @@ import { openTunnel, type Tunnel } from './tunnel.ts'
 type Stored = Pick<ManagedEnvironment, 'environmentId' | 'label' | 'target' | 'desired'> & {
   revision: number
   port?: number
-  /** The path of a key file on this machine. */
+  /** The path of the SSH key file on this machine. */
   credentialRef?: string
-  /** The id of the remote host. If it changes, another machine answers. */
+  /**
+   * The id of the remote host. If another id answers, it is another machine, which only the user can accept.
+   */
   childDesktopId?: string
 }
 
@@ -38,7 +40,9 @@ type Live = {
   tunnel?: Tunnel
   /** The version of the remote host, if it runs another build than this one. */
   otherVersion?: string | undefined
-  /** Aborted when the user disconnects. There are no automatic retries after that. */
+  /**
+   * Aborted when the user disconnects, which ends the running attempt to connect and all automatic retries.
+   */
   attempt?: AbortController
   /** The running attempt to connect. Installing the host takes minutes, so simultaneous callers share it. */
   opening?: Promise<boolean>
@@ -54,8 +58,8 @@ const LONGEST_RETRY_MS = 60_000
  */
 const SELDOM_RETRY_MS = 5 * 60_000
 /**
- * The longest pause between attempts while the machine needs repair. That may take days, and the user can
- * then connect by hand.
+ * The longest pause between attempts to connect to a machine that needs repair. That may take days, so
+ * frequent attempts are useless, and the user can connect by hand afterwards.
  */
 const LONGEST_REPAIR_MS = 6 * 60 * 60_000
 
@@ -249,7 +253,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       state: 'disconnected',
       attempt: undefined,
       opening: undefined,
-      // The old tunnel takes a moment to close, and must not be taken for the next one.
+      // Remove the old tunnel at once. It takes a moment to close, and must not be taken for the next one.
       tunnel: undefined,
       lastError: undefined,
     })

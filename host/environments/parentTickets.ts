@@ -18,8 +18,8 @@ export type ParentTickets = {
   renew(environmentId: string, ticket: string): Ticket
   release(ticket: string): void
   /**
-   * Returns the session for which the ticket was issued. A ticket can be used repeatedly, because players
-   * request a file in pieces.
+   * Returns the session for which the ticket was issued. A ticket can be used repeatedly, because media
+   * players request a file in pieces.
    */
   ownerOf(environmentId: string, ticket: string | null): Session | undefined
 }

@@ -50,7 +50,10 @@ export async function startRemoteHost(
   return { port: Number(link.port), credential, otherVersion }
 }
 
-/** Installs our current build next to the running one, which takes minutes and may fail. */
+/**
+ * Installs our current build on a remote machine, next to the one that runs there. This takes minutes and may
+ * fail.
+ */
 export async function prepareRemoteHost(to: SshTarget, signal?: AbortSignal): Promise<void> {
   const answer = await askRemoteMachine(to, { action: 'prepare' }, signal)
   if (answer.kind === 'missing') await installBuild(to, answer.folder, signal)

@@ -7,8 +7,8 @@
 export const ANSWER_MARK = '@quorvane-answer '
 
 /**
- * Runs the first Node that is new enough. Shells without a terminal don't load version managers, so the
- * user's own shell is asked last.
+ * Runs the first Node that is new enough. Version managers often add Node only to interactive shells, so if
+ * the usual folders contain none, this starts the user's own shell to find it.
  */
 const FIND_NODE = [
   `run() { [ -x "$1" ] && "$1" -e "const [a, b] = process.versions.node.split(/[.]/); process.exit(a > 20 || (a == 20 && b >= 19) ? 0 : 1)" && PATH="$(dirname "$1"):$PATH" exec "$1" --input-type=module -; };`,
@@ -32,15 +32,15 @@ export type RemoteRequest = {
   /** The id of the build that this host would run on the remote machine. */
   build: string
   version: string
-  /** The rights that the link grants. All by default. */
+  /** The rights that the pairing link grants. All by default. */
   scopes?: readonly string[] | undefined
 }
 
 export type RemoteAnswer =
   | { kind: 'no-node' }
   /**
-   * A host is running. The link pairs one client with it. `otherVersion` is set if we started it from another
-   * build.
+   * A host is running, and `link` pairs one client with it. `otherVersion` is the host's version if we
+   * started it from another build than the requested one.
    */
   | { kind: 'running'; link: string; otherVersion?: string }
   /** The requested build isn't installed yet, and has to be sent into this folder. */

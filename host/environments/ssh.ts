@@ -143,8 +143,8 @@ export function explainMissing(error: unknown): unknown {
 }
 
 /**
- * Returns advice for a machine that was installed anew: the user has to remove its old key from a file.
- * Environments don't need this advice, because they have a button to trust the new key.
+ * Returns advice for a machine that was installed anew: the user has to remove its old key from a file. Not
+ * used for environments, whose new key the user can trust with a button.
  */
 function forgetOldKey(errors: string): string {
   const [, file, line] = /^Offending .*key in (.+):(\d+)\s*$/m.exec(errors) ?? []

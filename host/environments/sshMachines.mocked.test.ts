@@ -42,7 +42,7 @@ vi.mock('./tunnel.ts', () => ({
 
 const remoteHost = { port: 7, credential: 'c' }
 
-/** Creates a machine that is connected. */
+/** Connects to a simulated remote machine. */
 async function machine() {
   cuts.length = 0
   pauses.length = 0

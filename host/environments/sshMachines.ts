@@ -50,7 +50,10 @@ type Machine = {
    * remote machine, and take its local port.
    */
   opening?: Promise<Opened>
-  /** The running installation of a new build. The old host keeps running meanwhile. */
+  /**
+   * The running installation of a new build of the remote host. The old build keeps running until that is
+   * done.
+   */
   preparing?: Promise<void>
 }
 

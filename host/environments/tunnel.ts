@@ -32,7 +32,10 @@ const ASLEEP_MS = 15_000
 /** How long Wi-Fi may take to reconnect after the machine has slept. */
 const NETWORK_MS = 10_000
 
-/** Opens a tunnel, if possible at `wantedPort`, so that clients can keep the address they know. */
+/**
+ * Opens a tunnel, if possible at the local port `wantedPort`, so that clients can keep using the same
+ * address.
+ */
 export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?: number): Promise<Tunnel> {
   let localPort = await freePort(wantedPort)
   const forward = () => `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`

@@ -46,7 +46,7 @@ export function createEventHub(): EventHub {
         length -= kept[first]!.frame.length
         first += 1
       }
-      // Dropping events in bulk avoids copying the array each time.
+      // Drop old events in bulk, so that the array isn't copied for every new event.
       if (first * 2 > kept.length) {
         kept = kept.slice(first)
         first = 0

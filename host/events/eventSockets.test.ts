@@ -116,7 +116,7 @@ it('replays just what a client missed, with no resync', async () => {
   await createThread('missed')
   const socket = await host.client.connect({ seq: String(snapshotSeq), epoch: snapshotEpoch })
   await socket.next((frame) => frame.type === 'event')
-  // More events may follow, since the host also publishes what it detects about its agents.
+  // The host also sends events about the agents that it detects, so ignore all frames after the first two.
   expect(socket.frames.slice(0, 2).map(({ type }) => type)).toEqual(['ready', 'event'])
   await socket.close()
 })

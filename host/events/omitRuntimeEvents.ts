@@ -1,9 +1,9 @@
 import type { PublishedEvent, SentEvent } from './eventHub.ts'
 
 /**
- * Returns an event's frame without the runtime events of threads that the window doesn't follow. The event is
- * still sent, because clients treat a gap in the event numbers as a loss. It lists the threads that were left
- * out.
+ * Returns the frame that sends an event to a window. Leaves out what agents do in threads that the window
+ * doesn't follow, and lists these threads instead. An event with nothing left is still sent, because clients
+ * treat a gap in the event numbers as a loss.
  */
 export function frameForInterests(sent: SentEvent, interests: ReadonlySet<string> | undefined): string {
   const { seq, event, frame } = sent

@@ -9,8 +9,8 @@ const RUNS = 'runs'
 const MAX_RUNS = 100
 
 /**
- * Stores the id of this run of the host. The ids are random, so only the order in this list shows which run
- * was earlier. Call once at the start.
+ * Adds the id of this run of the host to a stored list. The ids are random, so only their order in the list
+ * shows which run was earlier. Call once when the host starts.
  */
 export function noteRun(store: Store, epoch: string): void {
   writeHostValue(store, RUNS, [...(readHostValue<string[]>(store, RUNS) ?? []), epoch].slice(-MAX_RUNS))

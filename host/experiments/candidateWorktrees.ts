@@ -25,8 +25,8 @@ export async function createCandidateWorktree(
     if (made) return made.path
     throw new HostError(409, 'branch_exists', `The branch "${branch}" exists already.`)
   }
-  // Note the owner first: if a hook fails or the host is killed halfway, the remains must be recognized as
-  // ours to be removed.
+  // Note the owner on the branch before creating the worktree. If a hook fails or the host is killed halfway,
+  // this note shows that the remains are ours and can be removed.
   await noteOnBranch(folder, branch, 'owner', candidate.ownerToken)
   await noteOnBranch(folder, branch, 'source', checkRef(sourceBranch))
   return (await addWorktree(folder, { ...place, branch, createBranch: true, startPoint: baseCommit })).path

@@ -46,7 +46,7 @@ export async function captureCandidates(
 
 export async function countChanges(folder: string, base: string, tree: string) {
   const lines = (await diff(folder, base, tree, '--numstat')).split('\n').filter(Boolean)
-  // For binary files, Git prints dashes instead of numbers.
+  // For binary files, Git prints dashes instead of numbers. Count them as 0.
   const sum = (column: number) =>
     lines.reduce((all, line) => all + (Number(line.split('\t')[column]) || 0), 0)
   return { files: lines.length, insertions: sum(0), deletions: sum(1) }

@@ -87,7 +87,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     }),
     procedure('judgeExperimentSnapshot', async (request, call) => {
       const { experimentId, agentKind, model } = request
-      // Abort an earlier judgement: the window that waited for it may have been reloaded.
+      // Stop an earlier agent that is still judging: the window that waited for it may have been reloaded.
       judgements.get(experimentId)?.abort()
       const judgement = new AbortController()
       judgements.set(experimentId, judgement)
@@ -95,7 +95,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
       try {
         return await judgeCandidates(host, agents.require(agentKind, { model }), request, signal)
       } catch (error) {
-        // Clients recognize a cancelled judgement by this message, and show no error.
+        // Clients recognize by this message that the judging agent was stopped on purpose, and show no error.
         if (signal.aborted) throw new HostError(409, 'judge_cancelled', 'The judgement was aborted.')
         if (!/\babort/i.test(String(error))) throw error
         throw new HostError(504, 'judge_stopped', "The judge didn't answer. Judge again.", { cause: error })

@@ -30,7 +30,8 @@ export async function storeAttachment(
 ): Promise<string> {
   const folder = join(threadFolder(dataDir, threadId), randomUUID())
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
-    // On a read-only disk, creating nested folders fails with ENOENT.
+    // On a read-only disk, creating nested folders fails with ENOENT, which doesn't show the cause. So report
+    // every unexplained error as an unwritable disk.
     throw explainDiskFailure(error) ?? unwritableDiskError()
   })
   const path = join(folder, safeName(name))
@@ -63,7 +64,7 @@ export async function storeAttachmentPiece(
 ): Promise<{ received: number; path?: string }> {
   const folder = join(threadFolder(dataDir, threadId), upload)
   const path = join(folder, safeName(name))
-  // The file is complete already, but the client may have missed that answer.
+  // The file is complete already, but the client may have missed the answer that said so. Repeat it.
   if (await stat(path).catch(() => undefined)) return { received: size, path }
   await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
     throw explainDiskFailure(error) ?? unwritableDiskError()

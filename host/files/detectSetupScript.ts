@@ -30,7 +30,10 @@ const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])
   [['Cargo.toml', 'cargo fetch']],
 ]
 
-/** Returns one command per ecosystem, or null if none is detected. */
+/**
+ * Returns the commands that prepare a fresh checkout, one for each package manager, or null if there are
+ * none.
+ */
 export async function detectSetupScript(folder: string): Promise<string | null> {
   const files = new Set(await readdir(folder).catch(() => []))
   const commands = COMMANDS.flatMap((choices) => choices.find(([file]) => files.has(file))?.[1] ?? [])

@@ -35,7 +35,10 @@ const PieceSchema = z.object({
 export function createFilesModule(host: HostContext): HostModule {
   const { dataDir, signals } = host
 
-  /** Notifies everything that watches the project, even if the change failed halfway. */
+  /**
+   * Waits for a change to a project's files, and then notifies everything that watches them, even if the
+   * change failed halfway.
+   */
   async function change<T>(location: ProjectLocation, work: Promise<T>): Promise<T> {
     try {
       return await work
