@@ -9,7 +9,7 @@ import type { Session } from './http/session.ts'
 
 /**
  * A feature of the host, such as Git or terminals. `modules.ts` lists all modules. At the start, the host
- * merges their tables and checks them against the client's contracts.
+ * collects their routes and procedures, and checks that they match what clients expect.
  */
 export type HostModule = {
   /** Forwards requests that are meant for another host. */
@@ -26,8 +26,8 @@ export type HostModule = {
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
   /**
-   * Called when the first socket of a session opens, or one reconnects. `isAwake` checks whether any
-   * of its pages is still active.
+   * Called when a client opens its first WebSocket, or reconnects one. `isAwake` checks whether any of the
+   * client's pages is still active.
    */
   sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void
   /** Called when the last socket of a session closes. Release what was kept for its windows. */
@@ -49,7 +49,7 @@ export type HostSocket = {
   readonly session: Session
   /** The number of bytes that haven't been sent over the network yet. */
   readonly waitingBytes: number
-  /** Sends a frame that isn't part of the numbered events. */
+  /** Sends a message to this window only. Unlike events, it isn't sent again after a reconnect. */
   send(frame: HostSocketFrame): void
 }
 

@@ -63,8 +63,8 @@ function neverWaitForTerminal(): void {
   if (process.platform === 'win32') return
   for (const stream of [process.stdout, process.stderr]) {
     if (!stream.isTTY) continue
-    // A write stream uses a worker thread. Node can't make a terminal non-blocking that belongs to
-    // another account, as after `su`.
+    // Write through a file stream, whose worker thread can wait for the terminal. Making the terminal itself
+    // non-blocking fails if it belongs to another account, as after `su`.
     const aside = createWriteStream('', { fd: stream.fd, autoClose: false }).on('error', () => undefined)
     stream._write = (chunk, encoding, done) => {
       aside.write(chunk, encoding)
@@ -97,8 +97,8 @@ export async function offerToBrowser(
   { openBrowser, dataDir }: { openBrowser: boolean; dataDir: string },
 ): Promise<void> {
   if (openBrowser) openInBrowser(await pairingLink(), dataDir)
-  // Print the link even if a browser was opened: a sandboxed one may be unable to read
-  // the page that redirects to it.
+  // Print the link even if a browser was opened. To keep the link secret, the browser opens a local page that
+  // redirects to it, which a sandboxed browser may be unable to read.
   console.log(`Open this link to connect a browser: ${await pairingLink()}`)
 }
 
@@ -175,7 +175,8 @@ export function offerNewLinks(pairingLink: () => string): void {
   const lines = createInterface({ input: process.stdin })
     .on('line', () => console.log(pairingLink()))
     .on('error', () => undefined)
-  // The system suspends background processes that read from their terminal, which would freeze all agents.
+  // Only read while in the foreground: the system suspends background processes that read from their
+  // terminal, which would freeze all agents.
   const follow = () => (isInForeground() ? lines.resume() : lines.pause())
   process.on('SIGCONT', follow)
   follow()

@@ -20,7 +20,10 @@ export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unkno
 
 export type WrittenFile = { path: string; how: FileChange }
 
-/** `place` is an absolute path. `before` or `after` is undefined if the file didn't or doesn't exist. */
+/**
+ * `place` is the file's absolute path. `before` and `after` are its contents, or undefined if it didn't
+ * exist.
+ */
 export type EditedFile = { place: string; before: Buffer | undefined; after: Buffer | undefined }
 
 export type EndedTurn = {
@@ -66,7 +69,10 @@ export type HostSignals = {
   /** Starts a program in a terminal. Throws if that fails. */
   runInTerminal(run: TerminalRun): void
   onRunInTerminal(listener: (run: TerminalRun) => void): () => void
-  /** Notifies this machine's desktop windows, if there are any. Notices aren't numbered or kept. */
+  /**
+   * Notifies this machine's desktop windows. Notices aren't stored, so windows that open later don't get
+   * them.
+   */
   notifyWindows(notice: WindowNotice): void
   onWindowNotice(listener: (notice: WindowNotice) => void): () => void
 }

@@ -1,5 +1,6 @@
 /**
- * Far deeper than real documents, but not deep enough to overflow the stack in a schema or `JSON.stringify`.
+ * The most levels of nesting. Real documents have far fewer, and a schema or `JSON.stringify` can process
+ * this many without a stack overflow.
  */
 const MAX_DEPTH = 200
 

@@ -18,7 +18,7 @@ export function programPath(name: string, system: Partial<System> = {}): string 
     Object.entries(env).find(([variable]) => variable.toUpperCase() === wanted)?.[1] ?? ''
   const endings = (valueOf('PATHEXT') || '.COM;.EXE;.BAT;.CMD').split(';')
   const names = win32.extname(name) ? [name] : endings.map((ending) => name + ending.toLowerCase())
-  // Skip relative entries such as ".", which could also lead to the project.
+  // Skip relative entries such as ".": they could start an untrusted program from the project's folder.
   const folders = valueOf('PATH')
     .split(';')
     .map((folder) => folder.replaceAll('"', ''))

@@ -11,7 +11,7 @@ export type ItemsPage = {
 type Bounds = {
   before: number | undefined
   limit: number
-  /** The number of timeline rows that fill a screen. Consecutive tool calls share one row. */
+  /** The most timeline rows to return, such as a screenful. Consecutive tool calls share one row. */
   entries: number | undefined
   maxBytes: number | undefined
 }
@@ -41,7 +41,7 @@ export function readItemsPage(items: ItemStore, threadId: string, bounds: Bounds
 const ROWS_OF_THEIR_OWN: ReadonlySet<string> = new Set(['user_message', 'assistant_message', 'plan', 'error'])
 
 /**
- * The part of the byte limit to fill. Sizes are in characters, some of which take several bytes, and JSON
- * adds more.
+ * How much of the byte limit a page of history may use. Its size is counted in characters, some of which take
+ * several bytes, and JSON adds more.
  */
 const SAFE_SHARE = 0.4

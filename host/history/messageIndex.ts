@@ -42,7 +42,7 @@ export async function indexMessages(store: Store, patienceMs: number): Promise<b
 }
 
 async function indexAll(store: Store): Promise<void> {
-  // Without this hint, the database would scan all messages for each slice.
+  // Without `INDEXED BY`, the database would read all messages each time it looks for the next ones to index.
   const waiting = store.prepare(
     `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
      WHERE NOT is_indexed AND state = 'completed'
@@ -86,14 +86,17 @@ export function textOfMessage({ type, payload, streams }: MessageRow): string {
  * operator.
  */
 export function matchAllWords(query: string): string {
-  // Remove duplicates: the index would repeat its work for each.
+  // Remove repeated words, because the index would search for each of them again.
   return [...new Set(query.toLowerCase().split(/[\s"\0]+/))]
     .filter((word) => /[\p{L}\p{N}]/u.test(word))
     .map((word) => `"${separateSigns(word)}"${/[\p{L}\p{M}\p{N}]$/u.test(word) ? '*' : ''}`)
     .join(' ')
 }
 
-/** Returns names such as "C++" and "C#". The index ignores their signs, and treats both as "c". */
+/**
+ * Returns the names in a query that end in signs, such as "C++" and "C#". The index ignores the signs, and
+ * treats both names as "c".
+ */
 export const namesEndingInSigns = (query: string): string[] =>
   query.split(/[\s"\\\0]+/).filter((word) => /[\p{L}\p{N}][+#]+$/u.test(word))
 

@@ -10,7 +10,8 @@ function partText(part: MessageContentPart): string {
   if ('text' in part) return part.text
   if (part.kind === 'file' && part.source !== 'attachment') return `@${part.path}`
   const name = part.kind === 'thread' ? part.title : 'name' in part && part.name
-  // Images and files end with a line break: the next word is only found if nothing is joined to it.
+  // Add a line break after the names of images and files. Otherwise, the next word would be joined to the
+  // name, and searches wouldn't find it.
   const end = part.kind === 'image' || part.kind === 'file' ? '\n' : ''
   return name ? `@${name}${end}` : ''
 }

@@ -22,7 +22,10 @@ export type ThreadState = {
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
-  /** Messages in the history that no agent has received. The key has this name in existing databases. */
+  /**
+   * Messages in the history that no agent has received. Existing databases contain this property, so don't
+   * rename it.
+   */
   unheard?: UndeliveredMessage[]
   /** Instructions that the agent should have got at its start, but hasn't received yet. */
   withheld?: string[]

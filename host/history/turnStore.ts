@@ -15,7 +15,10 @@ export type TurnStore = {
   ): { turns: HostCompletedTurn[]; nextCursor: number | null }
   removeAnchored(threadId: string, itemIds: ReadonlySet<string>): string[]
   removeAll(threadId: string): void
-  /** Copies the turns whose items were copied. */
+  /**
+   * Copies the turns to a copy of the thread. Copy the thread's items first: turns without their items are
+   * left out.
+   */
   copy(fromThreadId: string, toThreadId: string): void
 }
 

@@ -7,8 +7,8 @@ import type { Store } from '../store/openStore.ts'
  */
 export type CommandReceipts = {
   /**
-   * Runs the command, or returns the stored answer of an earlier run. `commit` also stores the answer, so
-   * `work` must use it for this command only.
+   * Runs the command, or returns the stored answer of an earlier run. `commit` writes the command's changes
+   * and stores its answer in one transaction, so `work` must not use it for anything else.
    */
   run(command: string | undefined, work: (commit: Commit) => unknown): Promise<unknown>
 }

@@ -132,7 +132,7 @@ describe('what is answered where', () => {
       await first.text()
       return (await ask(first.headers.get('etag') ?? '')).status
     }
-    // The host may update the snapshot between the two requests when it detects something about its agents.
+    // Try repeatedly: between the two requests, the host may detect an agent, which changes the answer.
     await expect.poll(askTwice).toBe(304)
   })
 })

@@ -12,8 +12,8 @@ const PATIENCE_MS = 1000
 /** How long an outcome is kept after the operation has ended. */
 const KEPT_FOR_MS = 30 * 60_000
 /**
- * How long a client's question about a lost request may take to arrive. The client measures the request's age
- * (`sentMsAgo`) when it sends the question, so the request may be older by this much.
+ * The most time that a client's question about an unanswered request may take to arrive. The client measures
+ * the request's age (`sentMsAgo`) when it sends the question, so the request may be older by this much.
  */
 const LATEST_QUESTION_MS = 60_000
 
@@ -62,7 +62,7 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     const operation = operations.get(keyOf(session, operationId))
     if (operation) return answerNow(operation, operationId)
     const sentMsAgo = query.get('sentMsAgo')
-    // The client asks what became of a request that got no answer. Say whether the request never arrived,
+    // If a request got no answer, the client asks whether the host has received it. Answer this question
     // instead of failing.
     if (sentMsAgo !== null) {
       const knownForMs = Math.min(performance.now() - startedAt, KEPT_FOR_MS)
@@ -80,7 +80,10 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
 
 const keyOf = (session: Session, operationId: string) => `${session.id} ${operationId}`
 
-/** Older clients don't send an operation id, only a short flag that they accept later answers. */
+/**
+ * Whether the client has sent an operation id. Older clients only send a short flag, which means that they
+ * can fetch the result later.
+ */
 const isOwnName = (name: string) => name.length >= 16
 
 function answerNow(operation: Operation, operationId: string): unknown {

@@ -7,10 +7,7 @@ export function numberOf(query: URLSearchParams, name: string): number | undefin
   return value === null || !/^\d+$/.test(value) ? undefined : Number(value)
 }
 
-/**
- * Confirms to the client that the host respects its read limits. Returns undefined if
- * the client didn't ask for any.
- */
+/** Confirms that the host limits the size of its answers, if the client has asked for that. */
 export function readsCapability(query: URLSearchParams): { reads: typeof BOUNDED_READS } | undefined {
   const asked = query.get('reads')
   if (asked === null) return undefined

@@ -6,7 +6,7 @@ import { HostError } from './hostError.ts'
 export type HostNames = {
   /** Allows other devices to connect, by any IP address of this machine or by one of these names. */
   admit(names: readonly string[]): void
-  /** Accepts only programs on this machine again. */
+  /** Stops accepting other devices. Programs on this machine can still connect. */
   close(): void
   /**
    * Whether to answer the request: it must address the host by an accepted name, and come from this machine
@@ -44,7 +44,8 @@ export function createHostNames(): HostNames {
       const name = hostNameOf(request).toLowerCase()
       const isOwn = LOOPBACK_NAMES.includes(name)
       if (!admitted) return isOwn && PROXY_HEADERS.every((header) => request.headers[header] === undefined)
-      // Accept any IP address: unlike a name, an attacker can't point it at another machine (DNS rebinding).
+      // Accept requests to any IP address. Only names need a check, because an attacker can point any name at
+      // this machine (DNS rebinding).
       return isOwn || isIP(name.replace(/^\[|\]$/g, '')) > 0 || admitted.has(name)
     },
   }

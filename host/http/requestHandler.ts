@@ -116,7 +116,8 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   if (!isLater) response.once('close', () => gone.abort())
 
   const commandId = request.headers[HEADERS.commandId]
-  // A command's id is only unique for one operation on one resource, so the key includes both.
+  // Clients may use a command's id again for another operation or path, so the key of its stored answer
+  // includes both.
   const operation = route.operation
     ? route.operation(body, session, Buffer.byteLength(text))
     : usualOperation(route, body)
@@ -141,8 +142,8 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
 }
 
 /**
- * Returns the name for a command's receipt, from which the host answers repeated requests. Reads and pairings
- * get no receipt: it would give their answer to anyone who sends the same id.
+ * Returns the name under which a command's answer is stored, in case the client repeats the request. Answers
+ * to reads and pairings aren't stored, because anyone who sends the same id would get them.
  */
 function usualOperation({ method, scope }: Route, body: unknown): string | undefined {
   if (method !== 'POST' || scope === 'open' || scope === 'ticket' || scope.endsWith(':read')) return undefined
@@ -164,8 +165,8 @@ function authorize(route: Route, url: URL, request: IncomingMessage, sessions: S
 }
 
 /**
- * Limits the session to the scopes that the forwarding host grants. A phone that was paired again as
- * view-only still has its old token with full scopes for this host.
+ * If another host has forwarded the request, limits the session to the scopes that the other host grants. A
+ * phone that was paired there again as view-only still has its old token with full scopes for this host.
  */
 function withinParentScopes(session: Session, { headers }: IncomingMessage): Session {
   const given = headers[HEADERS.parentScopes]

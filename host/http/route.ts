@@ -30,9 +30,9 @@ export type Route = {
    */
   admits?(query: URLSearchParams): boolean
   /**
-   * For routes with several operations: checks the permission for the requested one and returns its name, or
-   * undefined for a read. The name is part of the command's receipt, from which repeated commands are
-   * answered without calling `handle`.
+   * For routes with several operations: checks whether the session may run the requested one, and returns its
+   * name, or undefined for a read. The host stores a command's answer under this name, and sends it again if
+   * the client repeats the command.
    */
   operation?(body: unknown, session: Session, bodyBytes: number): string | undefined
   handle(call: RouteCall<Record<string, string>, unknown>): unknown

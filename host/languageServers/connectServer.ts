@@ -118,9 +118,10 @@ export async function connectServer({
   }
 
   /**
-   * The latest request for each file's diagnostics. Earlier answers are ignored. Some servers report
-   * diagnostics only when asked, which the editor doesn't do. Servers that also report them by themselves are
-   * not asked, because their answers contain less: rust-analyzer leaves out the compiler's messages.
+   * The latest request for each file's diagnostics. Answers to earlier requests are ignored. The host sends
+   * these requests because some servers report diagnostics only when asked, and the editor never asks.
+   * Servers that also report them by themselves are not asked, because their answers contain less:
+   * rust-analyzer leaves out the compiler's messages.
    */
   const questions = new Map<string, Promise<unknown>>()
   function askForDiagnostics(uri: string): void {
@@ -154,5 +155,5 @@ export async function connectServer({
   return { request, notify, ended, end }
 }
 
-/** Normalizes a URI, because servers encode them differently. */
+/** Normalizes a URI for comparison, because each server encodes special characters in its own way. */
 const sameFor = (uri: string) => decodeURIComponent(uri).toLowerCase()

@@ -112,6 +112,7 @@ it('runs no program that comes with a project before the user has allowed it', a
   expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
   await allow('cargo check')
   expect(await findServers('rust', own, clone)).toMatchObject({ programs: [{}], held: [] })
-  // Relative folders in the PATH must be ignored, because they would be inside the clone.
+  // Relative folders in the PATH must be ignored: they would lead to programs in the cloned repository, which
+  // the user may not trust.
   expect(await findServers('go', 'node_modules/.bin', clone)).toEqual({ programs: [], held: [] })
 })

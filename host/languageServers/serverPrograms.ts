@@ -30,8 +30,8 @@ const PROGRAMS = new Map([
 ])
 
 /**
- * Finds the installed language servers. Some run code from the project, which may be a clone that the user
- * hasn't reviewed yet.
+ * Finds the installed language servers. Some run code from the project, which the user may not have reviewed
+ * yet, so they need the user's permission.
  */
 export async function findServers(languageId: string, path: string, root: string): Promise<FoundServers> {
   const programs = (PROGRAMS.get(languageId) ?? []).flatMap((line): ServerProgram[] => {
@@ -98,8 +98,8 @@ function findOwnCompiler(server: string, path: string): string | undefined {
   const places = [server, findExecutable('tsserver', path), findExecutable('tsc', path)].flatMap((program) =>
     program
       ? [
-          // The compiler may be next to the server, in the package that contains the command, or, on Windows,
-          // below the commands.
+          // The compiler's package may be installed next to the language server's, or be the one that
+          // contains the command itself. On Windows, packages are in a folder next to the commands.
           join(dirname(realpathSync(program)), '../..', COMPILER),
           join(dirname(realpathSync(program)), '../lib/tsserver.js'),
           join(dirname(program), 'node_modules', COMPILER),

@@ -23,7 +23,7 @@ type Source = {
   /** Where the settings file is: below the user's home folder (`user`), or below a project (`project`). */
   user?: string
   project?: string
-  /** The environment variable with which users move this folder out of their home. */
+  /** The environment variable with which users move the agent's settings folder out of their home. */
   movable?: { by: string; folder: string }
   /** The key under which the file lists its MCP servers. */
   key: string
@@ -210,8 +210,8 @@ function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   if (SIGN_IN.some(isSet)) return 'authentication'
   const isAll = (list: unknown) => Array.isArray(list) && (list.length === 0 || list.includes('*'))
   if (TOOL_LISTS.some((key) => isSet(key) && !isAll(entry[key]))) return 'tool-restrictions'
-  // The host can't look up placeholders such as `${TOKEN}`: their values are in a key store or another
-  // program's environment.
+  // A server with placeholders such as `${TOKEN}` can't be imported: their values are in a key store or
+  // another program's environment, where the host can't look them up.
   const isElsewhere = isSet('env_http_headers') || /\$\{[^}]+\}|\{(?:env|file):/.test(JSON.stringify(entry))
   return isElsewhere ? 'sensitive-values' : undefined
 }

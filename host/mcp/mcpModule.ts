@@ -32,8 +32,8 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
-  // Move the secrets of MCP servers from the settings to the secret store, but only once its file is
-  // encrypted, if the system can do that. If the host stops before, this happens after its next start.
+  // Move the secrets of MCP servers from the settings to the secret store. If the system can encrypt that
+  // store, wait until this is done. If the host stops before, it moves them after its next start.
   host.secrets.isSealed
     .then(() => {
       if (moveSecretsToStore(host)) host.store.forgetRemains()

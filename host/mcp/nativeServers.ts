@@ -73,8 +73,8 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
 }
 
 /**
- * Returns undefined for a server with disabled tools: in its own configuration, the agent would get all of
- * them.
+ * Returns the command that adds a server to the agent's own configuration. Returns undefined if the user has
+ * disabled some of the server's tools, because the agent would enable them all.
  */
 const additionOf = (native: NativeAgent, server: McpServerConfig) =>
   server.disabledTools?.length ? undefined : native.add(server)

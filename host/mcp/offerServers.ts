@@ -32,7 +32,7 @@ export type OfferedMcpServers = {
 type Means = {
   dataDir: string
   isSignedIn(server: McpServerConfig): boolean
-  /** Returns how to reach a server to which the user has logged in. */
+  /** Returns the server with an address through which agents can use it with the user's login. */
   signedIn(server: McpServerConfig): Promise<McpServerConfig>
 }
 
@@ -54,8 +54,8 @@ export function offerServers(
 }
 
 /**
- * Returns the server's entry for an agent. Agents start servers directly if they can: a process in between
- * takes a third of a second and tens of megabytes for every server of a thread.
+ * Describes an MCP server to an agent. If possible, the agent starts the server directly: a process in
+ * between takes a third of a second and tens of megabytes for every server of a thread.
  */
 export function toEntry(server: McpServerConfig, abilities: McpCapabilities | undefined): McpServer {
   const { name, transport, timeoutMs, disabledTools = [] } = server
@@ -72,7 +72,8 @@ export function toEntry(server: McpServerConfig, abilities: McpCapabilities | un
   if (transport.type === 'stdio') {
     if (transport.cwd === undefined)
       return { name, command: transport.command, args: transport.args, env: pairs(transport.env) }
-    // The agent protocol can't express a working folder, so a worker process starts the server there.
+    // The agent protocol can't express a server's working folder. So the agent starts a worker process, which
+    // then starts the server in that folder.
     const config: McpStdioLaunchConfig = { version: 1, server }
     return workerEntry(name, 'mcpStdioWorker', MCP_STDIO_VARIABLE, config)
   }

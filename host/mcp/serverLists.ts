@@ -68,8 +68,8 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 }
 
 /**
- * Restores the secrets of a server that a client has sent back masked, because clients never get them. If the
- * secrets can't be read at the moment, an unchanged server may keep its masks in the same list.
+ * Restores a server's secrets. Clients only get masks instead of them, and send these back. If the secrets
+ * can't be read at the moment, a server that hasn't changed may keep its masks, but not move to another list.
  */
 export function unmaskedServer(
   host: HostContext,
@@ -88,8 +88,7 @@ export function unmaskedServer(
 }
 
 /**
- * Converts a client's list to the form in which it is stored. Entries that aren't valid servers stay
- * unchanged.
+ * Prepares a list of MCP servers from a client for storage. Entries that aren't valid servers stay unchanged.
  */
 export function storableEntries<T extends object>(
   host: HostContext,
@@ -103,7 +102,10 @@ export function storableEntries<T extends object>(
   return withSecretsApart(host, list, unmasked)
 }
 
-/** Moves the secrets of all lists to the secret store. Lists from earlier versions still contain them. */
+/**
+ * Moves secrets from the lists of MCP servers to the secret store. Earlier versions kept them in the lists.
+ * Returns whether there were any.
+ */
 export function moveSecretsToStore(host: HostContext): boolean {
   const isOpen = (entry: unknown) => {
     const holder = SecretHolderSchema.safeParse(entry).data
@@ -134,7 +136,8 @@ function withSecretsApart<T extends object>(
 export function maskedEntries(entries: Entries): Entries {
   return entries.map((entry) => {
     const server = McpServerConfigSchema.safeParse(entry).data
-    // Keep invalid entries, without details: a client that doesn't get them all can't save the list.
+    // Keep invalid entries, but without details. Clients send back the whole list to save it, so an entry
+    // that they don't get would be deleted.
     return server ? maskMcpSecrets(server) : { id: entry.id, name: entry.name }
   })
 }
@@ -185,7 +188,7 @@ function write(host: HostContext, scope: McpServerScope, changed: Entries): void
   const entries = withSecretsApart(host, scope, changed)
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
-  // Also save an empty list: if there is none, desktop windows keep the one they know.
+  // Also save an empty list: if a project has no list, desktop windows keep showing its old one.
   catalog.saveProject({ ...catalog.project(scope.projectId)!, mcpServers: entries })
   store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
 }

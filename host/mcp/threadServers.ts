@@ -13,7 +13,8 @@ import type { AppPlace } from './apps/mcpApps.ts'
 import { mcpServersIn } from './serverLists.ts'
 
 /**
- * Returns the user's servers for a new agent of this project. Secrets that can't be read are still masked.
+ * Returns the user's MCP servers for a new agent of this project. A secret that can't be read stays masked,
+ * and the agent then doesn't get its server.
  */
 export function launchMcpServers(
   host: HostContext,

@@ -129,7 +129,7 @@ it('reads nothing that was said before the thread came here', async () => {
   const learning = start()
   const content = { type: 'text' as const, text: 'My secret' }
   histories.apply('t', replayToEvents('t', [{ update: { sessionUpdate: 'user_message_chunk', content } }]))
-  // Earlier versions imported conversations this way.
+  // Earlier versions marked only the thread as imported, not each of its messages.
   thread.config.importedFrom = { path: 'claude/1', importedAt: new Date().toISOString() }
   const payload = { content: [{ kind: 'text', text: 'My other secret' }] }
   histories.apply('t', [

@@ -164,7 +164,7 @@ function withinLimits(asked: readonly Asked[]): Asked[] {
 function textOf(content: unknown): string {
   const parts = Array.isArray(content) ? (content as { text?: unknown }[]) : []
   const text = parts.flatMap(({ text: each }) => (typeof each === 'string' ? [each] : [])).join('\n')
-  // Quotations may be untrusted, such as the text of a pull request.
+  // Leave out quotations. Their text may be untrusted, such as that of a pull request.
   return withoutQuotations(text).trim().slice(0, LONGEST_MESSAGE)
 }
 

@@ -6,8 +6,8 @@ export type Learning = {
   since: string
   lastAt?: string
   /**
-   * `readUntil` is the end of the last turn that was read. It is a time, because positions in a conversation
-   * are reused after messages were taken back.
+   * `readUntil` is the end of the last turn from which an agent has learned. It is a time, because positions
+   * in a conversation are reused when the user takes back messages.
    */
   threads: Record<string, ThreadLearning>
 }

@@ -45,7 +45,10 @@ export function createMemories(store: Store) {
     new Date(Math.max(Date.now(), before ? Date.parse(before.updatedAt) + 1 : 0)).toISOString()
 
   return {
-    /** With a project, returns its notes and the global ones. Pinned notes come first, then the newest. */
+    /**
+     * Returns all notes, or only the global ones and those of one project. Pinned notes come first, then the
+     * newest.
+     */
     entries(projectId?: string): MemoryEntry[] {
       return all()
         .flatMap((memory) => toEntry(memory) ?? [])

@@ -1,6 +1,6 @@
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 
-/** A few pages. A longer text would distract from the agent's task. */
+/** An agent gets at most this many characters of notes, a few pages. More would distract it from its task. */
 const MAX_LENGTH = 12_000
 
 /** If there is no room for a whole note, it is only cut if at least this many characters remain. */
@@ -19,7 +19,8 @@ export function memoryBriefing(entries: readonly MemoryEntry[]): string | undefi
     left -= note.length + 1
     return true
   }
-  // Fit the short notes first. A long one then gets the remaining space.
+  // First include every note that fits completely. The first one that is too long is then cut to fill the
+  // rest.
   const whole = new Set(notes.filter(fits))
   const lines = notes.flatMap((note) => {
     if (whole.has(note)) return [note]

@@ -111,8 +111,8 @@ export function serveMemory(
   }
 
   /**
-   * Keeps only this host's projects. Windows also send those of paired hosts, under which no note may be
-   * stored here.
+   * Removes projects of other hosts. Windows send the projects of all paired hosts, but notes about those
+   * must not be stored here.
    */
   const ownKeys = (keys: ProjectRepoKeys): ProjectRepoKeys =>
     Object.fromEntries(Object.entries(keys).filter(([id]) => host.catalog.project(id)))

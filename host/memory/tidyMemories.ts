@@ -68,7 +68,7 @@ export async function askAboutMemory(
 
 /**
  * Lets an agent merge duplicate notes. Pinned notes and those that the user has written don't change. `added`
- * are the notes that were just learned, as part of the same run.
+ * are the notes that the agent has just learned. The user can undo both steps together.
  */
 export async function tidyMemories(
   host: HostContext,
@@ -113,8 +113,8 @@ export async function tidyMemories(
       const [first] = copies
       if (!first?.note) continue
       before.push(...copies)
-      // Use a new id. With the id of a merged note, another host's version of that one could replace the
-      // result, and the other notes would be lost.
+      // Give the merged note a new id. If it had the id of an original, another host's version of that
+      // original could replace it, and the text of the other originals would be lost.
       const id = randomUUID()
       memories.restore([{ ...first, id, note: { ...first.note, summary: text, body: text } }])
       joined.push(id)
@@ -153,8 +153,8 @@ function noteRun({ store }: HostContext, { before, added, learned, merged, remov
 export function undoTidying({ store }: Pick<HostContext, 'store'>, memories: Memories): void {
   const last = lastTidying({ store })
   if (!last) throw new HostError(409, 'nothing_to_undo', 'There is nothing to undo.')
-  // Only notes that the user hadn't written were merged. If the user has edited one since the merge, that
-  // text is kept as a separate note.
+  // Undoing restores the original notes. If the user has edited one of them since the merge, keep the edited
+  // text as a separate note.
   const edited = memories.copyOf(last.before.map(({ id }) => id)).filter(({ note }) => note?.lockedByUser)
   store.transaction(() => {
     memories.restore([...edited.map((copy) => ({ ...copy, id: randomUUID() })), ...last.before])

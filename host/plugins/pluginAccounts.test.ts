@@ -73,7 +73,7 @@ it('signs in to a plugin’s server under several names, and agents use the chos
   if (again.authorization?.status === 'redirect') await fetch(again.authorization.authorizationUrl)
 
   await run({ action: 'select', serverName, accountId: home })
-  // Two windows may request the same logout.
+  // Two windows may request the same logout, so the second request must succeed as well.
   for (const _window of [1, 2]) await run({ action: 'logout', serverName, accountId: work })
   expect(await shown()).toEqual([['Home', 'connected', true]])
 

@@ -111,7 +111,7 @@ export class PluginCatalogs {
     }
   }
 
-  /** Adds a source, unless it can't be read. */
+  /** Adds a catalog of plugins. Throws if its repository or folder can't be read. */
   async #add(wanted: PluginCatalogSource): Promise<void> {
     const source =
       wanted.type === 'local'
@@ -122,10 +122,11 @@ export class PluginCatalogs {
     const isSameSource = (other: PluginCatalogSource | undefined) =>
       JSON.stringify(other) === JSON.stringify(source)
     const known = this.#catalogs().find((each) => isSameSource(each.source))
-    // A source that is in the list already may be added again with a new password.
+    // The user may add a catalog again to change its password. Otherwise, adding it twice is an error.
     if (known && !signedInUrl)
       throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
-    // A source that was removed and added again gets its old id, so that its packages can be updated.
+    // If the user has removed this catalog and adds it again, reuse its old id, so that plugins that were
+    // installed from it can be updated.
     const former = this.#installations().find(({ catalogSource }) => isSameSource(catalogSource))?.catalogId
     const catalog = known ?? { id: former ?? randomUUID(), name: '', source, refreshedAt: 0, entries: [] }
     await this.#refresh(catalog, signedInUrl || undefined)
@@ -271,8 +272,8 @@ export class PluginCatalogs {
   }
 
   /**
-   * Changes the setting that lists the installed plugins. The window that asked also does so, to show the
-   * change at once, but may be closed by now.
+   * Changes the setting that lists the installed plugins. The window in which the user made the change saves
+   * it as well, but may have been closed in the meantime.
    */
   #switchPlugins(change: (installed: InstalledPlugins) => InstalledPlugins): void {
     const settings = this.#host.settings.read()
@@ -281,7 +282,10 @@ export class PluginCatalogs {
       saveSettings(this.#host, { ...settings, installedPlugins })
   }
 
-  /** Returns the icon of a listed plugin whose package is in the catalog itself. */
+  /**
+   * Returns a plugin's icon. Plugins with their own repository have none here, because only the catalog's
+   * files were downloaded.
+   */
   async catalogIcon({ catalogId, entryName }: Target): Promise<string | undefined> {
     const catalog = this.#catalogs().find(({ id }) => id === catalogId)
     const source = catalog?.entries.find(({ name }) => name === entryName)?.source
@@ -306,8 +310,8 @@ export class PluginCatalogs {
   }
 
   /**
-   * Returns the folder of a catalog's clone. Only pass ids from our own list: any other could lead to any
-   * folder.
+   * Returns the folder with the downloaded copy of a catalog. Only pass ids from the stored list: an id from
+   * a request could contain `..` and lead to any folder.
    */
   #cloneOf(catalogId: string): string {
     return join(this.#host.dataDir, 'plugin-catalogs', catalogId)
@@ -337,7 +341,10 @@ function requireSourceFolder(typed: string): string {
   )
 }
 
-/** Also removes the user name, which may be a token. In `ssh://git@…`, the name is a part of the address. */
+/**
+ * Removes the password and the user name, which may be a token. Keeps the name in `ssh://git@…`, because the
+ * address doesn't work without it.
+ */
 function withoutPassword(url: string): string {
   const address = parseUrl(url)
   if (!address?.password && !(address?.username && /^https?:$/.test(address.protocol))) return url

@@ -162,7 +162,7 @@ it('leaves a project’s plugin off until it is switched on there, whatever anot
   expect(await skillsOf(other)).toEqual([])
 })
 
-/** Serves a repository over HTTP with a password, like a private one at a forge. */
+/** Serves a repository over HTTP with a password, like a private repository on GitHub. */
 async function serveWithPassword(path: string, nameAndPassword: string): Promise<string> {
   const server = createServer((request, response) => {
     const expected = `Basic ${Buffer.from(nameAndPassword).toString('base64')}`

@@ -18,7 +18,7 @@ export function createPluginsModule(host: HostContext): HostModule {
   })
   return {
     procedures: [
-      // Every scan reads the folders, so there is no cache to refresh.
+      // Refreshing is the same as listing, because the host reads the plugins' folders each time.
       ...withFolderChecks(host, [procedure('listPlugins', list), procedure('refreshPlugins', list)]),
       procedure('pluginAccounts', (action) => accounts.run(action)),
       procedure('pluginCatalog', async (action, { session }) => {

@@ -9,8 +9,8 @@ import { HostError } from '../http/hostError.ts'
 import { isFolder, isWithin, PLUGIN_NAME, readJson } from './readPlugin.ts'
 
 /**
- * `catalog.json` in the root of a catalog. A package is in the catalog, by default in `plugins/<name>`, or in
- * a repository of its own.
+ * The file `catalog.json`, which lists a catalog's plugins. Each plugin is a folder of the catalog, by
+ * default `plugins/<name>`, or has its own repository.
  */
 const CatalogFileSchema = z.looseObject({
   name: z.string().trim().min(1).optional(),

@@ -152,7 +152,10 @@ function parseJson(name: string, text: string): JsonFile {
   }
 }
 
-/** These folders are untrusted: a link in them must not make the host read other files. */
+/**
+ * Whether a path is inside a plugin's folder, even after following links. Plugins are untrusted, and a link
+ * could make the host read any other file.
+ */
 export function isWithin(root: string, path: string): boolean {
   return isInside(realpathSync(root), realpathSync(path))
 }

@@ -7,16 +7,22 @@ import type { Tickets } from '../http/tickets.ts'
 const ENTRY_QUERY = 'quorvane-entry'
 const COOKIE_PREFIX = 'quorvane-forward-'
 
-/** Controls who may see one forwarded port. A pass belongs to a paired client, and ends with its pairing. */
+/**
+ * Controls who may see one forwarded port. Browsers need a pass, which is a cookie. It belongs to a paired
+ * client, and ends with its pairing.
+ */
 export type Passes = {
   issueEntry(sessionId: string): string
   entryUrl(origin: string, entry: string): string
-  /** Returns a pass for the forwarded port, as a cookie, if the request contains an unused entry ticket. */
+  /**
+   * Exchanges the single-use ticket in the request's address for a pass, and returns the cookie. Returns
+   * undefined without a valid ticket.
+   */
   redeemEntry(request: IncomingMessage): string | undefined
   issue(sessionId: string): string
   /**
-   * Returns the session of the request, which is identified by its pass, a cookie for this forwarded port.
-   * Removes the passes of all forwards from the request.
+   * Returns the session to which the request's pass belongs. Also removes all passes from the request's
+   * cookies, so that the program behind the port doesn't get them.
    */
   admit(request: IncomingMessage): string | undefined
   /** Closes the socket when the session's pairing ends. */
@@ -50,7 +56,8 @@ export function createPasses(
     admit({ headers }) {
       const cookies = (headers.cookie ?? '').split(/;\s*/)
       const pass = cookies.find((cookie) => cookie.startsWith(`${name}=`))?.slice(name.length + 1)
-      // Cookies are shared by all ports, so the program behind this one would get the passes of all others.
+      // Browsers send cookies to all ports, so remove the passes for every forwarded port. The program behind
+      // this one must not get them.
       const others = cookies.filter((cookie) => cookie !== '' && !cookie.startsWith(COOKIE_PREFIX))
       if (others.length > 0) headers.cookie = others.join('; ')
       else delete headers.cookie

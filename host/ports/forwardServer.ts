@@ -66,8 +66,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
   }
 
   /**
-   * Checks whether the program has switched between HTTP and HTTPS, and then makes the browser repeat its
-   * request. Returns whether the response is complete.
+   * Checks whether the program behind the port has switched between HTTP and HTTPS. If so, makes the browser
+   * repeat its request. Returns whether the browser has got an answer.
    */
   async function isAskedAgain(
     request: IncomingMessage,
@@ -77,7 +77,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     way = (await speaksTls(targetPort)) ? secure : plain
     if (way === taken || response.headersSent) return response.headersSent
     for (const name of response.getHeaderNames()) response.removeHeader(name)
-    // With more than one slash, the address would lead to another machine.
+    // Browsers take a path that begins with two slashes for the address of another machine, so keep only one.
     response.writeHead(307, { location: request.url?.replace(/^[/\\]+/, '/') }).end()
     return true
   }

@@ -2,7 +2,7 @@ import { execFile } from 'node:child_process'
 import { promisify } from 'node:util'
 import { findProcesses } from './findProcesses.ts'
 
-/** A socket that accepts connections, and its process, if this account may see it. */
+/** A socket that accepts connections, and the process that opened it, if the host's account may see that. */
 export type ListeningPort = {
   port: number
   address: string

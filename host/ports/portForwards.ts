@@ -12,7 +12,9 @@ const ENTRY_LIFETIME_MS = 10 * 60_000
 type Forward = PortForward & {
   passes: Passes
   local: ForwardServer
-  /** The server for other devices, started when the first of them connects. */
+  /**
+   * The HTTPS server through which other devices reach the port. It starts when the first of them connects.
+   */
   secure?: Promise<ForwardServer>
 }
 
@@ -20,14 +22,17 @@ type Options = { sessions: Pick<Sessions, 'exists' | 'onRevoked'>; certificate: 
 
 export type PortForwards = {
   list(): PortForward[]
-  /** Returns the forward of this port, started if needed. */
+  /** Starts forwarding the port, unless it is forwarded already. */
   start(targetPort: number): Promise<PortForward>
   stop(id: string): Promise<void>
   /** Returns a path on the host that gives one browser access to the forwarded port. It works only once. */
   enterPath(id: string, sessionId: string): string
   /** Returns the header with which programs other than browsers connect to the forwarded port. */
   connectTicket(id: string, sessionId: string): string
-  /** Returns the address of the forwarded port, to which a browser with this entry ticket is redirected. */
+  /**
+   * Returns the address at which a browser can open the forwarded port. It contains `entry`, a single-use
+   * ticket.
+   */
   entryAddress(id: string, entry: string, from: { hostName: string; isSecure: boolean }): Promise<string>
   /** Closes the forwards to other devices. Programs on this machine can still connect. */
   closeToNetwork(): Promise<void>

@@ -19,7 +19,10 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** Many development servers listen only on the IPv6 address, which containers often lack. */
+/**
+ * Test with the IPv6 address if this machine has one, because many development servers listen only there.
+ * Containers often lack it.
+ */
 const LOOPBACK = Object.values(networkInterfaces()).some((all) =>
   all?.some(({ address }) => address === '::1'),
 )
@@ -63,13 +66,14 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
 
 it('lists a listening program with its web address, and ends that very program', async () => {
   const { child, port } = await startServer()
-  // A program that doesn't answer in time, as on a busy machine, is asked again for the next list.
+  // List the ports repeatedly: on a busy machine, the program may answer too late to be recognized as a web
+  // server the first time.
   await expect
     .poll(() => localPort(port))
     .toMatchObject({ address: LOOPBACK, pid: child.pid, url: `http://localhost:${port}/`, canClose: true })
   const found = await localPort(port)
   const wanted = { port, address: LOOPBACK, pid: child.pid, processStartedAt: found?.processStartedAt }
-  // A later process with the same id has another start time.
+  // If the start time differs, another process has got the same id, so the host must not end it.
   const other = await host.callAsWindow('closeLocalPort', { ...wanted, processStartedAt: 'yesterday' })
   expect(other).toEqual({ closed: false })
   expect(child.exitCode ?? child.signalCode).toBeNull()
@@ -101,15 +105,16 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   expect(entered.headers.get('location')).toBe('/')
   expect((await fetch(entry, { redirect: 'manual' })).status).toBe(401)
 
-  // Cookies are shared by all ports, so the passes of other forwards are sent as well. The program must see
-  // none of them.
+  // Browsers send cookies to all ports, so the request contains access cookies for other forwarded ports as
+  // well. The program must get none of them.
   const headers = { cookie: `a=1; ${pass}; quorvane-forward-1=x`, origin: page }
   const seen = await (await fetch(page, { headers })).json()
   expect(seen).toEqual({
     cookie: 'a=1',
     origin: `http://localhost:${targetPort}`,
     host: `localhost:${targetPort}`,
-    // The program must see its own address here, because many programs refuse a form from another origin.
+    // Many programs refuse a form that was sent from another address, so the host must replace the forwarded
+    // address with the program's own.
     askedHost: `localhost:${targetPort}`,
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
@@ -125,8 +130,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   const stranger = new WebSocket(page.replace('http', 'ws'))
   await expect(once(stranger, 'open')).rejects.toThrow('401')
 
-  // A client that comes through another host would be sent to that host's address, where this port doesn't
-  // exist.
+  // A client that is connected through another host can't open the forwarded port, because it only reaches
+  // that other host's address.
   const far = { headers: { [HEADERS.throughParent]: '1' } }
   await expect(host.client.post('/api/ports/enter', { id: started.forward.id }, far)).rejects.toMatchObject({
     code: 'forward_browser_unavailable',

@@ -7,9 +7,9 @@ const HOUR_MS = 3_600_000
 /** The largest offset of any time zone. */
 const MAX_OFFSET_MINUTES = 14 * 60
 
-/** The time zone in which days are counted, and the agent, or null for all. */
+/** The user's time zone, and the agent whose activity is shown, or null for all agents. */
 export type View = { offsetMs: number; provider: string | null }
-/** Local days since 1970. `to` is exclusive. */
+/** A range of days in the user's time zone, counted from 1 January 1970. `to` is exclusive. */
 export type Days = { from: number; to: number }
 
 export type TurnRow = {
@@ -30,7 +30,7 @@ export type TurnRow = {
 type SpentDays = { offsetMs: number; until: number; rows: readonly TurnRow[] }
 const MAX_PLACES = 3
 
-/** Something other than a turn, such as a tool call, a sub-agent, or an answer to an agent's question. */
+/** How often something other than a turn has happened, such as a tool call or a sub-agent's run. */
 export type RunRow = { kind: string; name?: string; provider?: string; model?: string; count: number }
 
 export function viewOf(request: { utcOffsetMinutes: number; provider?: string | undefined }): View {

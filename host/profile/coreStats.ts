@@ -21,7 +21,9 @@ type CoreFigures = Omit<
   'scope' | 'device' | 'generatedAt' | 'timezoneOffsetMinutes' | 'identity'
 >
 
-/** Returns what the user did with agents. Everything but the streaks covers the requested time window. */
+/**
+ * Returns statistics about the user's work with agents. All but the streaks cover the requested time window.
+ */
 export function readCoreStats(
   rows: ActivityRows,
   names: AgentNames,
@@ -92,7 +94,10 @@ export function readCoreStats(
 
 const countOf = ({ count }: { count: number }) => count
 
-/** Returns all accounts, even if only one of them is selected, so that the user can choose another. */
+/**
+ * Returns the accounts of all agents, even if the statistics show only one of them, so that the user can
+ * choose another.
+ */
 function readAccounts(rows: ActivityRows, names: AgentNames, days: Days, { offsetMs }: View) {
   const choices = rows.choices(days, { offsetMs, provider: null })
   const accounts = tally(choices, ({ provider }) => provider, countOf)

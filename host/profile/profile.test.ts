@@ -164,7 +164,7 @@ it('looks at one account alone', () => {
     availableAccounts: both.availableAccounts,
   })
   expect(readTokenStats(rows, names, request, at).lifetimeTokens).toBe(5)
-  // Records that are added after the first request count, too.
+  // The host caches the sums of past days. Records that are added later must still count.
   const nextDay = at + 86_400_000
   seedActivity(store, [{ at: nextDay, provider: 'codex:work', model: 'a', tokens: [7, 0, 0, 0] }])
   expect(readTokenStats(rows, names, request, nextDay).lifetimeTokens).toBe(12)

@@ -4,7 +4,7 @@ import type { Days } from './activityRows.ts'
 
 const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 
-/** Half a year. A shorter chart would look empty for a new user. */
+/** The activity chart covers at least half a year. A shorter one would look empty for a new user. */
 const LEAST_DAYS = 26 * 7
 
 /**

@@ -6,7 +6,7 @@ export async function followProxy(env: Environment = process.env): Promise<void>
   const httpsProxy = readProxy(env, 'HTTPS_PROXY') ?? httpProxy
   if (!httpsProxy) return
   const { EnvHttpProxyAgent, setGlobalDispatcher } = await import('undici')
-  // Decode the name and the password here: a SOCKS proxy would get them as they are encoded in the address.
+  // Decode the user name and the password: otherwise, a SOCKS proxy would get them with their URL encoding.
   const { username, password } = new URL(httpsProxy)
   const account = { username: decodeURIComponent(username), password: decodeURIComponent(password) }
   // As in curl, a name in the list of hosts without a proxy includes all its subdomains.

@@ -21,18 +21,22 @@ export type AppPlace = { threadId: string; cwd: string; servers: readonly McpSer
 /** The user interfaces of MCP tools. Agents don't pass them on, so the host asks the servers itself. */
 export type McpApps = {
   /**
-   * Returns the result of a finished call together with the tool's app, or undefined if the tool has none.
+   * Adds the tool's app (its user interface) to the result of a finished tool call. Returns undefined if the
+   * tool has none.
    */
   addApp(place: AppPlace, call: { name: string; result: unknown }): Promise<Answer | undefined>
   /** Carries out a request of a running app. */
   control(place: AppPlace, control: Control, gone: AbortSignal): Promise<Answer>
-  /** Returns what the thread's apps want their agent to know. Each update is returned only once. */
+  /**
+   * Returns what the apps in a thread (user interfaces of MCP tools) want its agent to know. Each update is
+   * returned only once.
+   */
   takeContext(threadId: string): string | undefined
 }
 
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string(), _meta: z.unknown().optional() })),
-  // Some servers end their list with an empty cursor.
+  // The last page has no cursor, but some servers send null or an empty text instead.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number]
@@ -61,7 +65,8 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         (client) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: server.timeoutMs,
-            // A server reports progress only to clients that listen, and progress resets the time limit.
+            // A slow call may continue as long as the server reports progress. Servers only do so for clients
+            // with a listener, so there is an empty one.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),
@@ -78,8 +83,8 @@ export function createMcpApps(connections: ServerConnections): McpApps {
     const forgetAfter = (ms: number) => setTimeout(() => toolLists.delete(key), ms).unref()
     list.then(
       () => forgetAfter(LIST_AGAIN_AFTER_MS),
-      // Don't retry at once: a server that can't run twice would be started again with every call of the
-      // agent.
+      // Listing the tools starts a second copy of the server. If that fails, wait before trying again: some
+      // servers refuse to run twice, and would otherwise be started with every tool call.
       () => forgetAfter(RETRY_AFTER_MS),
     )
     return list
@@ -172,7 +177,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
  */
 const asCalled = (name: string) => name.replace(/[^\w-]/g, '_').toLowerCase()
 
-/** More tools than any agent can use. */
+/** No useful server has more tools. A longer list is taken for one that never ends. */
 const MAX_TOOLS = 2000
 const MAX_TOOLS_LENGTH = 16 * 1024 * 1024
 
@@ -188,7 +193,8 @@ async function listTools(ask: AskMcpServer): Promise<Tool[]> {
     size += JSON.stringify(page).length
     if (tools.length > MAX_TOOLS || size > MAX_TOOLS_LENGTH || cursors.size > MAX_TOOLS)
       throw new Error('The list of tools has no end.')
-    // A server that repeats its pages would keep the host busy forever.
+    // If a server sends the same page of its tool list again, stop. Otherwise, the host would request pages
+    // forever.
     if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
     if (cursor !== undefined) cursors.add(cursor)
   } while (cursor !== undefined)

@@ -52,11 +52,10 @@ export function createServerConnections(
         client.onclose = () => void (connections.get(key) === connection && end(key))
         return await work(client)
       } catch (error) {
-        // Errors with a numeric code are answers of a server that works. Keep the connection then, because
-        // the server may store the state of its apps in it.
+        // An error with a numeric code was sent by the server, so the server still works. Keep its
+        // connection, because the server may store its apps' state with it.
         const isWell = signal?.aborted || typeof (error as { code?: unknown }).code === 'number'
-        // End the connection after an error, unless it was the answer of a server that still works. The next
-        // call connects again.
+        // End a failed connection, so that the next call connects again.
         if (!isWell && connections.get(key) === connection && connection.users === 1) void end(key)
         throw error
       } finally {
@@ -67,7 +66,7 @@ export function createServerConnections(
       }
     },
     async close() {
-      // Don't wait for a server that is slow to start.
+      // Stop connecting to servers that are still starting, instead of waiting for them.
       closed.abort()
       await Promise.all([...connections.keys()].map(end))
     },

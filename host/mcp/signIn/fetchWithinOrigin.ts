@@ -29,7 +29,7 @@ export async function fetchOrSay(address: string | URL, init?: RequestInit): Pro
   } catch (error) {
     const { name } = error as Error
     if (name !== 'TypeError' && name !== 'TimeoutError') throw error
-    // Still a TypeError, so that the MCP library tries other addresses.
+    // Throw a TypeError, as `fetch` does: only then does the MCP library try the server's other addresses.
     throw new TypeError(whyUnreached(new URL(address).host, error), { cause: error })
   }
 }

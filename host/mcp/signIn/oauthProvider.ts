@@ -14,7 +14,7 @@ type Options = {
   save(signIn: StoredSignIn): void
   /** Called when the service no longer accepts the stored login. */
   refused?: () => void
-  /** If undefined, no user is there to log in. */
+  /** Undefined while a token is renewed in the background, when no user is there to log in. */
   interactive?: { state: string; open(authorizationUrl: string): void }
 }
 

@@ -35,7 +35,7 @@ it('signs in, renews what has run out, and signs out', async () => {
   expect(result.status).toBe('redirect')
   const lastPage = await fetch(String(result.authorizationUrl))
   expect(await lastPage.text()).toContain('You are signed in')
-  // The browser has already reached this machine, but the user pastes the address anyway.
+  // The browser has already completed the login, but the user still pastes the address of the last page.
   const completed = { kind: 'oauth-complete', flowId: result.flowId, callbackUrl: lastPage.url }
   expect((await operate(completed)).result).toEqual({ status: 'authorized' })
   const earlier = await host.callAsWindow('waitMcpServerOauth', { flowId: closed.flowId })

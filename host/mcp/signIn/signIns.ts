@@ -23,11 +23,11 @@ export type SignInEnd = ProcedureResult<'waitMcpServerOauth'>
 
 /** Logs in to MCP servers, and keeps the tokens private. */
 export type SignIns = {
-  /** `headers` are additional ones that the server needs. */
+  /** Starts a login. `headers` are sent with the first request to the server, which may require them. */
   begin(target: SignInTarget, headers?: Readonly<Record<string, string>>): Promise<SignInStart>
   /**
-   * Resolves when the user has logged in. If the user's browser couldn't return to this machine after the
-   * login, `callbackUrl` is the address at which it ended.
+   * Resolves when the user has logged in. After the login, the service redirects the browser to this machine.
+   * If the browser can't reach it, the user pastes the address of that page as `callbackUrl`.
    */
   wait(flowId: string, callbackUrl?: string): Promise<SignInEnd>
   cancel(flowId: string): void
@@ -48,8 +48,8 @@ type Flow = {
   provider: OAuthClientProvider
   state: string
   /**
-   * Whether the browser has already returned with a code. It can be exchanged only once: services take a
-   * second attempt for theft, and end the login.
+   * Whether the browser has already returned with an authorization code. The code can be exchanged only once:
+   * services take a second attempt for theft, and end the login.
    */
   isAnswered: boolean
   ended: Promise<SignInEnd>
@@ -103,7 +103,7 @@ export function createSignIns({
       save: (signIn) => readSignIn(secrets, target) && writeSignIn(secrets, target, signIn),
       refused: () => readSignIn(secrets, target) && writeSignIn(secrets, target, asEnded(known)),
     })
-    // Ignore errors: the server reports what is missing on the next request.
+    // Ignore errors: without a new token, the server refuses the next request, and its answer says why.
     await authorize(provider, target).catch(() => undefined)
     const renewed = readSignIn(secrets, target)?.tokens.access_token
     return renewed === known.tokens.access_token ? undefined : renewed
@@ -183,7 +183,8 @@ export function createSignIns({
     async wait(flowId, callbackUrl) {
       const flow = flows.get(flowId)
       if (!flow) return failed('This sign-in has ended. Begin it again.')
-      // The browser may have reached this machine after all. The pasted address is no longer needed then.
+      // If the browser has reached this machine after all, the login is already being completed, and the
+      // pasted address isn't needed.
       if (callbackUrl === undefined || flow.isAnswered) return flow.ended
       const answer = parseUrl(callbackUrl)?.searchParams
       return answer?.has('state')

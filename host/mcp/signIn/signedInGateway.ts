@@ -10,11 +10,14 @@ import type { SignIns } from './signIns.ts'
 type RemoteServer = Exclude<McpServerTransport, { type: 'stdio' }>
 
 /**
- * Lets agents use servers to which the user has logged in. Agents never get the token, and it can't expire
- * for them.
+ * Lets agents use MCP servers to which the user has logged in. It adds the current token to their requests,
+ * so agents never get the token, and needn't renew it.
  */
 export type SignedInGateway = {
-  /** Returns the local address of a server, which stays the same while the host runs. */
+  /**
+   * Returns the server with a local address, through which agents use it. The address stays the same while
+   * the host runs.
+   */
   admit(server: RemoteServer): Promise<RemoteServer>
 }
 
@@ -27,7 +30,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
   const authorizations = new Map<string, string>()
 
   async function ask(server: RemoteServer, request: IncomingMessage, signal: AbortSignal): Promise<Response> {
-    // A server may refer agents to its other addresses. They then request the same paths from this gateway.
+    // Use the path of the agent's request, not the server's own: a server may tell agents to send messages to
+    // another path.
     const url = new URL(request.url ?? '', server.url)
     // The agent's library takes "//elsewhere/" for a path, but `URL` takes it for another host, which would
     // get the token.
@@ -35,7 +39,8 @@ export function createSignedInGateway(loopback: Loopback, signIns: SignIns): Sig
     const headers = new Headers(server.headers)
     for (const [name, value] of Object.entries(request.headers))
       if (!OWN_HEADERS.includes(name) && value !== undefined) headers.set(name, String(value))
-    // `fetch` decompresses the answer, and doesn't support all compressions that agents do.
+    // Request an uncompressed answer: `fetch` would decompress it anyway, and may not support the formats for
+    // which the agent has asked.
     headers.set('accept-encoding', 'identity')
     const body = await readBody(request)
     const send = (token: string | undefined) => {
