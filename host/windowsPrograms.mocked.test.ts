@@ -14,7 +14,8 @@ afterAll(() => void Object.defineProperty(process, 'platform', { value: platform
 it('ends a program with all that it started, but no stranger who has its id by now', () => {
   signalGroup({ pid: 7, exitCode: 0, signalCode: null } as ChildProcess, 'SIGKILL')
   signalGroup({ pid: 8, exitCode: null, signalCode: null } as ChildProcess, 'SIGKILL')
-  // The full path matters, since a project may contain a program with that name.
+  // Windows' own program must be called by its full path, because a project may contain one with the same
+  // name.
   const taskkill = String.raw`C:\Windows\System32\taskkill.exe`
   expect(vi.mocked(spawnSync).mock.calls).toMatchObject([[taskkill, ['/pid', '8', '/t', '/f'], {}]])
 })

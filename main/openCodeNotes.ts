@@ -18,9 +18,9 @@ type Interface = {
 }
 
 /**
- * The key under which the session file's path is stored globally, because OpenCode may reload its plugins.
- * The environment variable is removed, because OpenCode may start copies of itself, which must not use the
- * same file.
+ * OpenCode may reload its plugins, so the path of the session file is kept under this global key. The
+ * environment variable that contained the path is removed: OpenCode may start copies of itself, which must
+ * not use the same file.
  */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>
@@ -68,8 +68,8 @@ export default {
 }
 
 /**
- * Ignores errors, as from a full disk or another version of OpenCode. Otherwise, OpenCode would lose later
- * events, or the pasted text.
+ * Ignores errors, such as those of a full disk or an unexpected version of OpenCode. If this plugin threw
+ * them, OpenCode would lose later events, or the text that the user is pasting.
  */
 function ignoreErrors(act: () => void): void {
   try {

@@ -89,8 +89,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },
     /**
-     * Returns the input for the agent. A message that no agent has received goes out as it was written. One
-     * that was already sent isn't sent twice.
+     * Returns what to send to the agent for a client's message: the stored message if no agent has received
+     * it yet, or an empty prompt if it was already sent.
      */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
       const waiting = undelivered.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)

@@ -2,7 +2,7 @@ import type * as files from 'node:fs/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { findNamedFiles } from './namedFiles.ts'
 
-/** A disk that is out of reach answers nothing, not even with an error. */
+/** Simulates an unreachable disk, which never answers, not even with an error. */
 const stat = vi.hoisted(() => vi.fn<() => Promise<never>>(() => new Promise(() => undefined)))
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 

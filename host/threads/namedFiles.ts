@@ -79,8 +79,8 @@ async function findTyped(segments: readonly PromptSegment[], cwd: string): Promi
     for (const name of new Set([bare, bare.replace(/(?::\d+)+$/, '')])) {
       const path = placeOf(name, cwd)
       const answer = await checkFolder(path)
-      // Stop here: the next path is likely on the same unresponsive disk, and each pending request blocks a
-      // thread.
+      // Stop at the first path that doesn't respond. The next one is likely on the same disk, and each
+      // pending request blocks one of the few threads that Node has for file access.
       if (answer === 'silent') return [...found]
       if (answer === 'missing' || !(await isMeant(path))) continue
       found.add(path)

@@ -70,7 +70,8 @@ export async function makePlace(
   if (!signal.aborted) states.write(threadId, { newPlace: undefined })
 
   /**
-   * Returns the worktree's path, or undefined if the thread was deleted while the worktree was being created.
+   * Creates the worktree if it is missing. Returns its path, or undefined if the thread was deleted in the
+   * meantime.
    */
   async function bindWorktree(): Promise<string | undefined> {
     const { worktreePath } = requireThread(host, threadId)
@@ -171,7 +172,8 @@ export async function makePlace(
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>
       (await git(checkout, ['status', '--porcelain', ...paths])) === ''
-    // Only check the project's own folder, because changes in other parts of the repository aren't moved.
+    // Only look for changes in the project's own folder, because those in other parts of the repository
+    // aren't moved to the worktree.
     if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>

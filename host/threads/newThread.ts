@@ -3,7 +3,6 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 type Chosen = Pick<Thread, 'id' | 'projectId' | 'title' | 'agentKind' | 'config'>
 type Filed = 'agentInstanceId' | 'worktreePath' | 'worktreeBranch' | 'workspaceId'
 
-/** Returns the row of a new thread. */
 export function newThread(
   { id, projectId, title, agentKind, config }: Chosen,
   { agentInstanceId, worktreePath, worktreeBranch, workspaceId }: Partial<Pick<Thread, Filed>>,

@@ -29,9 +29,9 @@ import {
 /** The questions of one agent that the user hasn't answered yet. */
 export type OpenRequests = {
   /**
-   * `itemId`: the tool call's item, which has the command or the diff that some agents
-   * leave out of their question. `withdrawn`: aborts when the question was answered
-   * elsewhere, or the agent needs no answer any more.
+   * Asks the user for permission. `itemId`: the timeline item of the tool call, which has the command or the
+   * diff that some agents leave out of their question. `withdrawn`: aborts when the question was answered
+   * elsewhere, or the agent no longer needs an answer.
    */
   permission(
     request: RequestPermissionRequest,
@@ -78,7 +78,7 @@ type Waiting = {
 }
 type RequestPayload = {
   summary?: string
-  /** Who asks, if not the thread's own agent. */
+  /** The name of the agent that asks, if it isn't the thread's own. */
   asker?: string
   details: unknown
   options?: { optionId: string; label: string; kind: string }[]
@@ -253,8 +253,8 @@ export function createOpenRequests(
 }
 
 /**
- * Returns how the timeline records a question and its answer. Choices and forms only stay in the timeline if
- * they weren't answered.
+ * Returns how the timeline records a question and its answer. Permissions aren't recorded. Choices, and forms
+ * whose questions the host can't read one by one, disappear from the timeline once they are answered.
  */
 function recordOf(
   status: Waiting['status'],

@@ -6,11 +6,11 @@ import type { FirstMessage } from '../../renderer/contracts/records/threads/thre
  */
 export type NewPlace = NonNullable<FirstMessage['newWorktree']> & {
   /**
-   * An attempt to create the worktree has begun. If it was cut off, it may have left a worktree
-   * or a branch with this name.
+   * The host has begun to create the worktree. If it was stopped before the end, the next attempt first
+   * removes the incomplete worktree or branch.
    */
   isBegun?: true | undefined
-  /** Where the worktree was created. The uncommitted changes may still be missing. */
+  /** Where the worktree was created. The user's uncommitted changes may not have been moved there yet. */
   path?: string
   /**
    * Set if the thread moves from the project's folder to this worktree. If the worktree can't be created, the

@@ -83,8 +83,8 @@ export function isSlashCommand(blocks: readonly ContentBlock[]): blocks is [Cont
 }
 
 /**
- * Puts a command and its context in the order that the agent expects. Otherwise, the agent would
- * take the command for text.
+ * Puts a slash command where the agent expects it: before or after the rest of the message. Elsewhere, the
+ * agent would take the command for text.
  */
 export function arrangeCommand(
   [command, ...others]: readonly [ContentBlock, ...ContentBlock[]],
@@ -92,7 +92,7 @@ export function arrangeCommand(
 ): ContentBlock[] {
   if (readsCommandLast) return [...others, command]
   const told = placesOfFiles(command, others, dropsUnknownCommands)
-  // Some agents join all texts, so the command's last word must not touch the next text.
+  // Some agents join all texts, so put an empty line between the command and the next text.
   return [
     command,
     ...[...others, ...(told ? [text(told)] : [])].map((block) =>
@@ -171,7 +171,8 @@ function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles)
       return [picture ? { type: 'image', ...picture, uri: pathToFileURL(path).href } : fileLink(path)]
     }
     case 'skill':
-      // If a skill is invoked in words, the agent may not know it, and also gets a link to its file.
+      // Agents recognize a skill that is invoked with "/" or "$". Otherwise, they may not know it, and also
+      // need a link to its file.
       if (!segment.path || /^[/$]/.test(segment.invocation)) return [text(segment.invocation)]
       return [
         text(segment.invocation),
@@ -206,7 +207,7 @@ function placesOfPictures(blocks: readonly ContentBlock[]): string {
   return paths.length > 0 ? `The user attached these pictures, in this order:\n${paths.join('\n')}` : ''
 }
 
-/** Returns the transcripts of the threads that a message mentions, as the agent doesn't know them. */
+/** Returns the transcripts of the threads that a message mentions, because the agent hasn't seen them. */
 export function mentionedThreads(
   segments: readonly PromptSegment[],
   readThread: (threadId: string) => string,

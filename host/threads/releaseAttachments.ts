@@ -36,8 +36,8 @@ export function createAttachmentRelease({
     UNION ALL SELECT record FROM thread_states WHERE instr(record, ?)`)
 
   /**
-   * The attachment folders of all threads that are removed together. Searching all conversations once per
-   * thread would block the host.
+   * The attachment folders of all threads that are being removed. They are collected first and then checked
+   * together, because searching all conversations once per thread would block the host.
    */
   let named = new Set<string>()
   let removed: string[] = []

@@ -45,8 +45,8 @@ export async function revertCheckpoint(
   // too.
   const isMessage = placed.item.type === 'user_message'
   feed.flush()
-  // Remove the messages last. If this fails, the files can be restored again, but a message that is already
-  // removed can't be found again.
+  // Remove the messages only after the files are restored. If either step fails, the user can try again,
+  // because the message to which they revert still exists.
   return commit(() => {
     truncateConversation(parts, threadId, isMessage ? placed.position - 1 : placed.position)
     return { outcome: 'completed', ...reverted }

@@ -36,11 +36,12 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
     ...(sessionRef && !isHandoff && { sessionRef }),
   }
   host.catalog.saveThread(thread)
-  // Windows ignore reports from any agent but the thread's own, so they must learn of the new one first.
+  // Windows ignore events from any agent but the thread's current one, so announce the new agent before it
+  // starts.
   if (isHandoff) {
     publishThreadsChanged()
-    // Queued messages were written for the former agent, whose models and
-    // permissions the new one doesn't know.
+    // Queued messages still have the settings of the former agent, whose models and permissions the new one
+    // doesn't have.
     followUps.reconfigure(threadId, () => config)
   }
   threads.launch(thread, { ...start, isHandoff })

@@ -4,8 +4,8 @@ import type { Histories } from '../history/histories.ts'
 import type { SwitchedInput } from './launchInput.ts'
 
 /**
- * Creates the timeline's markers for a switch to another agent or model. The client already
- * shows them, and sends their ids along.
+ * Creates the timeline's markers for a switch to another agent or model. The client already shows them, and
+ * has sent their ids, so that they don't appear twice.
  */
 export function switchMarkers(
   { items }: Histories,

@@ -90,7 +90,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     await new Promise((done) => setTimeout(done, 1000)) // By now, the host must not have typed it.
     await thread.post('terminal/write', { data: 'yes\r' })
     await thread.until('working')
-    // A message in place of an answer rejects the question.
+    // The program asks a question. The user sends another message instead of an answer, which rejects the
+    // question.
     await thread.send('>blocked<')
     await thread.until('needs_approval')
     await thread.send('>done<')
@@ -124,8 +125,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     )
     writeFileSync(refusal, `No conversation found with session ID: ${id}`)
     await thread.restart({ prompt: 'Go on' })
-    // Send this while the program is still starting. The program will be started once more,
-    // but must get both messages.
+    // Send a second message while the program is still starting. It can't find its session, so the host
+    // starts it once more. It must then get both messages.
     await thread.send('>done<')
     await thread.until('needs_approval')
     await thread.post('terminal/write', { data: 'yes\r' })

@@ -43,8 +43,8 @@ const LOOK_AGAIN_MS = 1000
 const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
 
 /**
- * Adds the threads that show their agent's own interface in a terminal. Such a thread has no history. It is
- * idle while its program runs, unless the program reports its state.
+ * Adds support for threads that show their agent's own terminal interface instead of a conversation. The host
+ * has no history of them. Such a thread is idle while its program runs, unless the program reports its state.
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,
@@ -81,8 +81,8 @@ export function withTerminalThreads(
       }
       let lookAgain: NodeJS.Timeout | undefined
       /**
-       * Stores the id of the program's session, so that it can be resumed.
-       * There is none before the first message.
+       * Stores the id of the agent's session, so that the next start can resume it. Some agents only create a
+       * session with the first message.
        */
       async function noteSession(isTurnOver: boolean) {
         clearTimeout(lookAgain)
@@ -135,7 +135,8 @@ export function withTerminalThreads(
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
           onState(state) {
-            // The program may still report after the host has closed its store.
+            // Ignore a program that the thread no longer uses. It may still report its state after the host
+            // has closed the database.
             if (running.get(threadId) !== agent) return
             hasBegun = true
             keepUnread(threadId)
@@ -150,12 +151,13 @@ export function withTerminalThreads(
           },
         },
       )
-      // Only plugins are watched for the program's state. Hooks report nothing but the session, and programs
-      // with hooks report their state through the terminal.
+      // Only an agent with our plugin writes its state to the watched file. Agents with hooks only write
+      // their session's id there, and report their state through the terminal.
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)
-      // After this time, a program that doesn't report its state counts as having read its first message.
+      // Some programs don't report their state. After a while, assume that they have read their first
+      // message.
       setTimeout(
         () => running.get(threadId) === agent && keepUnread(threadId),
         LONGEST_UNREAD_MS + 1000,
@@ -184,7 +186,10 @@ export function withTerminalThreads(
     })
   }
 
-  /** Stores the messages that the program hasn't read yet, as no history has them if the host crashes. */
+  /**
+   * Stores the messages that the program hasn't read yet. They would be lost if the host crashed, because a
+   * terminal thread has no history.
+   */
   function keepUnread(threadId: string): void {
     const prompt = running.get(threadId)?.unread
     const config = host.catalog.thread(threadId)?.config
@@ -209,7 +214,7 @@ export function withTerminalThreads(
       }
       if (files.length > 0) keepFiles(threadId, files)
     } catch {
-      // On a full disk, the message is sent without the mentioned conversations.
+      // Ignore errors: on a full disk, the message is sent without the conversations that it mentions.
     }
     return written
   }
@@ -247,8 +252,8 @@ export function withTerminalThreads(
     const agent = running.get(threadId)
     const isIdle = () => {
       const { status, sessionRef } = host.catalog.thread(threadId) ?? {}
-      // Many of these programs don't report when they work, so recent output counts as work. Don't stop a
-      // program without a stored session, because its next start would lose the conversation.
+      // Many agents don't report whether they are working, so recent output counts as work. Don't stop an
+      // agent whose session isn't stored, because the next start couldn't resume the conversation.
       return agent !== undefined && agent.lookForUse() <= since && status === 'idle' && Boolean(sessionRef)
     }
     if (!isIdle() || (await agent!.runsCommand())) return

@@ -34,8 +34,8 @@ export type RowCommand = Exclude<
 >
 
 /**
- * Applies a command to a thread's row. Synchronous, so that the change is stored together with the note
- * that the command was handled.
+ * Applies a command to a thread's row in the database. Synchronous, so that the same transaction can also
+ * record that the command was handled.
  */
 export function applyThreadCommand(host: HostContext, command: RowCommand): void {
   const { catalog } = host
@@ -124,8 +124,8 @@ export function createThread(
 }
 
 /**
- * Throws if a folder of the thread doesn't respond. Call this before a message, which reads the worktree, the
- * project's plugins and the files that it names.
+ * Throws if a folder of the thread doesn't respond. Call this before sending a message, because that reads
+ * the worktree, the project's plugins and the files that the message names.
  */
 export async function requireReachableThreadFolders(
   { catalog }: HostContext,
@@ -145,8 +145,9 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
 }
 
 /**
- * Throws if an agent has begun to work in one of the threads. The user can't know that when the client's list
- * is outdated, or when the command arrives late.
+ * Call before threads are archived, deleted or marked as done. Throws if an agent has begun to work in one of
+ * them, because the user may not know that: the client's list may be outdated, or the command may arrive
+ * late.
  */
 export function refuseAgentsAtWork(
   host: HostContext,
@@ -216,7 +217,7 @@ export function archiveThreads(host: HostContext, threadIds: readonly string[]):
   }
 }
 
-/** Deletes threads. Those that no longer exist are no error. */
+/** Deletes threads. Threads that no longer exist are ignored. */
 export function deleteThreads({ catalog, signals, store }: HostContext, threadIds: readonly string[]): void {
   noteDeletedSessions(
     store,

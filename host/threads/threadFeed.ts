@@ -61,7 +61,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   const { store, catalog, events, log } = host
   const announceOutcome = announceOutcomes(host)
   const gathered = new Map<string, RuntimeEvent[]>()
-  /** Times of the latest reports, the oldest first. */
+  /** The times of the agents' latest reports, the oldest first. Shows whether events have to be batched. */
   const arrivals: number[] = []
   /** Changes of rows that aren't stored yet, the oldest first. */
   const changes: { threadId: string; change: RuntimeChange }[] = []
@@ -104,7 +104,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         // An agent may still report after its thread was deleted.
         if (catalog.thread(threadId)) {
           const fitted = fitEvents(threadId, list)
-          // If the disk is full, these events are stored later, so keep their shortened form.
+          // Keep the shortened events. If they can't be stored now, for instance on a full disk, they are
+          // stored later.
           gathered.set(threadId, fitted)
           stored.push({ threadId, events: storeOrReplace(threadId, fitted) })
         }
@@ -265,8 +266,8 @@ function changedThread(
   if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  // Preparing a worktree for the agent isn't a turn. But clients show how long it takes, and count from
-  // `updatedAt`.
+  // Also update `updatedAt` when the host begins to prepare a worktree. That isn't a turn, but clients show
+  // how long it takes, and count from `updatedAt`.
   const getsPlace =
     next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
   if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now

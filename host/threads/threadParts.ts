@@ -90,7 +90,7 @@ export type ThreadSupervisor = {
   launchConfigOf(threadId: string): Thread['config'] | undefined
   /** Where the thread's agent works. */
   locationOf(threadId: string): ProjectLocation
-  /** Ends agents that have been idle since that time. The next message resumes their sessions. */
+  /** Ends agents that have been idle since the given time. The next message resumes their sessions. */
   closeIdle(since: number, onlyThreadId?: string): void
   closeAll(): Promise<void>
 }
@@ -110,6 +110,6 @@ export type FirstMessages = {
    * wait. Resolves once the worktree exists; the setup script and the restart of a running agent follow.
    */
   moveToWorktree(threadId: string, move: WorktreeMove): Promise<PlaceTaken>
-  /** Finishes moving threads into their new worktrees, if the end of the host has cut that off. */
+  /** Finishes moving threads into their new worktrees, if the host was stopped while it moved them. */
   finishMoves(): void
 }

@@ -116,8 +116,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
             refuseOvertakenPermissions(host, command)
             threads.setPermissions(command.threadId, command.permissions)
           })
-          // The other windows get the permissions with the thread's state, so they needn't reload the list of
-          // threads.
+          // Don't make the other windows reload the list of threads, because they get the new permissions
+          // with the thread's state.
           return {}
         case 'delete-worktree-group':
           await removeWorktreeGroup(parts, command, commit)

@@ -71,7 +71,7 @@ type Options = {
   userMcpServers: OfferedMcpServers
   /** Adds the MCP apps of tool calls that have just ended to the timeline. */
   showApps(events: readonly RuntimeEvent[]): void
-  /** Takes the context that the thread's MCP apps have left for the agent. */
+  /** Returns the context that the thread's MCP apps have provided for the agent, and clears it. */
   takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
@@ -104,7 +104,10 @@ type Options = {
   onSteered(input: WaitingInput): void
   /** Creates a checkpoint of the files before the agent gets a message, so that the user can revert to it. */
   keepFiles(input: PromptInput): Promise<void>
-  /** Called right before the agent gets a message. `withTranscript`: with the earlier conversation. */
+  /**
+   * Called right before the agent gets a message. `withTranscript`: whether it also gets the earlier
+   * conversation.
+   */
   onHandedOver(withTranscript: boolean): void
   /** `goesOn`: the agent continues by itself, towards its goal or once the user answers its question. */
   onTurnEnded(outcome: Outcome, goesOn: boolean): void
@@ -123,7 +126,10 @@ const GOAL_LOOK_MS = 2000
 const GOAL_REST_LIMIT_MS = 2000
 /** How long an interrupted agent may take to stop before the host ends its process. */
 const CANCEL_LIMIT_MS = 10_000
-/** How long an answer may take to reach the agent. Some agents ignore messages until they have it. */
+/**
+ * How long the user's answer to a question may take to reach the agent. Some agents ignore messages until
+ * then.
+ */
 const ANSWER_WAY_MS = 100
 /** Work that no message started counts as finished after this much silence. */
 const QUIET_MS = 10_000
@@ -143,8 +149,8 @@ type Life =
   | { at: 'gone' }
 
 /**
- * A live conversation with one agent, which handles its inputs one after the other. History and status are
- * stored through the feed; this object keeps nothing that must survive it.
+ * A live conversation with one agent, which handles its inputs one after the other. The thread's history and
+ * status are stored as soon as they change, so nothing is lost when this object is discarded.
  */
 export class ThreadSession {
   /** Where the agent works. Changes when the agent moves to another folder by itself. */
@@ -211,7 +217,7 @@ export class ThreadSession {
     return this.isAtWork && this.#turn?.isStartedByMessage === true
   }
 
-  /** Whether the agent works at all, also by itself, for instance towards a goal. */
+  /** Whether the agent is working, be it on a message or by itself, for instance towards a goal. */
   get isAtWork(): boolean {
     return this.#turn?.isOver === false
   }
@@ -386,7 +392,7 @@ export class ThreadSession {
     const turn = this.#turn
     const input = this.#options.steering()
     if (!turn || !input || !this.isWorking) return this.wake()
-    // #awaitNews calls this, too. The agent must not get the message twice.
+    // #awaitNews may call this method again for the same message, which the agent must not get twice.
     if (turn.steering?.id === input.id && turn.steering.at !== 'waiting') return
     const steering: Steering = { id: input.id, at: 'being prepared' }
     turn.steering = steering
@@ -468,7 +474,10 @@ export class ThreadSession {
     this.#configureSoon()
   }
 
-  /** Ignores failures: the next turn configures the agent again, and reports why it can't begin. */
+  /**
+   * Applies changed settings to the running agent. Failures are ignored, because the next turn applies the
+   * settings again, and reports the error if that fails.
+   */
   #configureSoon(): void {
     if (this.#agent && this.isReady) ignoreFailure(this.#configure(this.#agent))
   }
@@ -479,7 +488,8 @@ export class ThreadSession {
     do {
       taken = this.#wanted
       const hasChanged = await session.configure(taken)
-      // While the agent is being set up, #open publishes the options at its end.
+      // Publish the changed options, unless the agent is still being set up: #open publishes them when it is
+      // done.
       if (hasChanged && this.isReady) this.#tellOptions()
     } while (taken !== this.#wanted)
   }
@@ -595,7 +605,8 @@ export class ThreadSession {
     }
     await this.#delegation?.cancelAll()
     const hasDone = () => !turn.wasStopped && (outcome.kind === 'completed' || outcome.kind === 'unfinished')
-    // Sub-agents can outlive the turn, so their questions stay open.
+    // Cancel the agent's open questions, except those that the user can still answer after the turn.
+    // Sub-agents, for instance, can outlive it.
     this.#requests.cancelAll(
       ({ sessionId, isForLater }) => hasDone() && (isForLater || this.#mapper.isSubAgentAtWork(sessionId)),
     )
@@ -613,8 +624,8 @@ export class ThreadSession {
     // Don't send the queued messages, because they would fail for the same reason.
     if (outcome.kind === 'failed' && !turn.wasStopped) return
     this.wake()
-    // Begin at once: if the thread came to rest even for a moment, the user
-    // would be notified that it has finished.
+    // Begin the next turn at once. If the thread came to rest even for a moment, the user would be notified
+    // that the agent has finished.
     if (goesOn) this.#beginOwnWork(turn.id)
   }
 
@@ -752,8 +763,9 @@ export class ThreadSession {
   }
 
   /**
-   * Call before a message. Updates the warnings about agents that still have earlier permissions: unless the
-   * message is a command, it applies the current ones to this agent, but not to all agents that work for it.
+   * Call before sending a message to the agent. Updates the warnings about agents that still have earlier
+   * permissions. Unless the message is a command, it applies the current ones to this agent, but not to all
+   * agents that work for it.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
@@ -764,8 +776,8 @@ export class ThreadSession {
   }
 
   /**
-   * Warns if the agent pursues a goal with an earlier mode. Setting a goal doesn't apply new permissions, and
-   * the agent may work towards it all night.
+   * Warns if the user has changed the agent's permission mode, but the agent pursues a new goal with the
+   * former one. Setting a goal doesn't apply new permissions, and the agent may work towards it all night.
    */
   #warnOfEarlierMode(): void {
     const isLate = this.#agent && modeOf(this.#agent) !== this.#modeInForce
@@ -844,7 +856,7 @@ export class ThreadSession {
     this.#options.showApps(events)
   }
 
-  /** The only place where a turn begins. */
+  /** All turns begin here, so that an earlier one that is still running is always ended first. */
   #begin(turn: Turn): Turn {
     const { threadId, feed, showRow } = this.#options
     const earlier = this.#turn
@@ -1000,8 +1012,8 @@ export class ThreadSession {
     if (this.isReady) this.#life = { at: 'gone' }
     const turn = this.#turn
     if (turn && !turn.isStartedByMessage && !turn.isOver) {
-      // If the computer is shutting down, the host is told to end during this wait, and
-      // the turn ends as interrupted instead.
+      // Finding out the reason takes a moment. If the computer is shutting down, the host is told to end in
+      // the meantime, and the turn ends as interrupted, not as failed.
       const reason = await this.#agent!.explain(undefined)
       this.#finish(turn, failureOf(this.definition, reason))
     }

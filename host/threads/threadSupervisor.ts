@@ -60,7 +60,10 @@ export function createThreadSupervisor(
   /** Keyed by thread. Settles when the thread's former agent has ended and saved its session. */
   const ending = new Map<string, Promise<void>>()
   const reverting = new Set<string>()
-  /** Sessions whose thread already warns that they keep their earlier MCP servers and sign-ins. */
+  /**
+   * Sessions that still use earlier MCP servers or sign-ins, and whose thread already shows a warning about
+   * that.
+   */
   const toldOfDelay = new WeakSet<ThreadSession>()
   /** Worktrees that are being deleted. One is listed twice if two requests are deleting it. */
   const leaving: string[] = []
@@ -96,8 +99,8 @@ export function createThreadSupervisor(
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
     const queue = followUps.queue(threadId)
-    // The agent may still be starting. It hasn't taken the messages of the resumed queue yet, and the new
-    // message must wait behind these.
+    // After the user resumes a queue, its messages wait until the agent has started. The new message must
+    // wait behind them.
     const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
     // Keep the message in the queue until its turn begins. There it stays
     // visible after a stop, a crash or a kill.
@@ -110,8 +113,8 @@ export function createThreadSupervisor(
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
     feed.updateNow(threadId, beginsWith(input))
-    // Send the message only after the commit. If the write fails, the client sends it again, and the agent
-    // would otherwise do the work twice.
+    // Only send the message to the agent once it is stored in the database. If storing it fails, the client
+    // sends it again, and the agent would otherwise do the work twice.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
 
@@ -162,8 +165,8 @@ export function createThreadSupervisor(
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // An agent at work either answers a message, which doesn't count here, or works by itself. If it pursues
-    // a goal, it may do both.
+    // A turn without a message is the agent's own work. While the agent pursues a goal, a turn that began
+    // with a message may be, too.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }
@@ -217,7 +220,7 @@ export function createThreadSupervisor(
         : undefined,
       devices: starter.lendsDevices() ? new AgentDevices(host.devices, thread.id) : undefined,
       nextInput() {
-        // If no message is waiting, don't begin a write, which would fail on a full disk.
+        // If no message is waiting, return without writing to the database, which would fail on a full disk.
         if (!followUps.queue(thread.id) && !followUps.steering(thread.id)) return undefined
         return inOneWrite(() => {
           const next = followUps.next(thread.id)
@@ -267,7 +270,7 @@ export function createThreadSupervisor(
       onGone() {
         if (sessions.get(thread.id) !== session) return
         sessions.delete(thread.id)
-        // Keep `finished` and `error`, which the user may not have seen yet.
+        // Keep the statuses `finished` and `error`, because the user may not have seen them yet.
         if (!isEnding && catalog.thread(thread.id)?.status === 'idle') feed.update(thread.id, ROW_ASLEEP)
       },
     })
@@ -471,7 +474,8 @@ export function createThreadSupervisor(
         if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
         return
       }
-      // Throw now if the thread has no folder. Later, the command would already be recorded as done.
+      // Throws if the thread has no folder. Check this first, because the client's command can't fail any
+      // more once it is recorded as done.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
       // With this strategy, the message itself contains the earlier conversation.

@@ -26,7 +26,8 @@ afterAll(() => void vi.useRealTimers())
 const { host } = hostForFolders()
 const HOUR_MS = 3_600_000
 
-// Pair again before each test, because each one skips days, and a client's access lasts for one.
+// Pair again before each test, because the tests move the clock by days, and a client's access expires after
+// one.
 beforeEach(async () => void (host().client = await host().pair(DEFAULT_PAIRING_SCOPES)))
 
 it('ends an idle agent without a trace, and takes its session up with the next message', async () => {
@@ -203,7 +204,8 @@ it('deletes uploaded files that no message has named for a month', async () => {
       vi.advanceTimersByTime(60_000)
     }
 
-    // The host has only just found that this file is unused, and a composer may still need it.
+    // The host must keep this file for now: it has only just found that no message uses it, and a composer
+    // may still need it.
     goOn(40)
     await new Promise((resolve) => setTimeout(resolve, 200))
     expect(existsSync(forgotten)).toBe(true)

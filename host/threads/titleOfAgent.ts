@@ -7,7 +7,7 @@ import { plainTitle } from '../agents/plainTitle.ts'
 import { messageText } from '../history/messageText.ts'
 import { toldComment } from './promptInput.ts'
 
-/** The first words of the texts that the host adds to the user's message. */
+/** The first words of the texts that the host adds to the user's message, to remove them from titles. */
 const TOLD_BESIDE = [
   'The user wants you to remember this',
   'The user looks at this page in the browser',
@@ -22,8 +22,8 @@ const TOLD_BESIDE = [
   PR_QUESTION_OPENING,
 ]
 /**
- * An agent may cut off its title within a text that the host has added to the message, so the first
- * characters of such a text are enough for a match. Fewer than this could be the user's own words.
+ * Some agents use the start of the prompt as the title, which may end within a text that the host has added.
+ * This many of its first characters are enough to recognize it. Fewer could be the user's own words.
  */
 const SHORTEST_REST = 12
 /**

@@ -6,7 +6,7 @@ export class TurnClock {
    * because the user sees work that goes on by itself as one turn.
    */
   #waitedMs = 0
-  /** The part of `#waitedMs` from before the running turn. */
+  /** How much of `#waitedMs` had already passed when the running turn began. */
   #waitedBefore = 0
   #waitingSince: number | undefined
   #isAtRest = true
@@ -33,7 +33,8 @@ export class TurnClock {
   }
 
   /**
-   * Makes the next turn count its waiting time from zero. Otherwise, it adds to that of the previous turn.
+   * Call when the agent comes to rest. The next turn then counts its waiting time from zero, instead of
+   * adding to that of the previous turn.
    */
   rest(): void {
     this.#isAtRest = true

@@ -43,8 +43,8 @@ export function createUndeliveredMessages({ states }: Pick<Histories, 'states'>)
     },
 
     /**
-     * Call when the agent gets the pending message. With a transcript, it
-     * gets all earlier unsent ones as well.
+     * Call when the agent gets the pending message. `withTranscript`: the agent also gets the conversation so
+     * far, which contains all earlier unsent messages, so these count as delivered, too.
      */
     markDelivered(threadId: string, { withTranscript }: { withTranscript: boolean }): RuntimeEvent[] {
       const messages = read(threadId)

@@ -20,8 +20,8 @@ export type Question = {
 }
 
 /**
- * Returns the questions that some agents ask through a permission request, in the form that clients show. The
- * agent expects the answers beside the outcome, by the index of the question.
+ * Some agents ask the user questions through a request for permission. Returns these in the form that clients
+ * show. Their ids are their positions, because the agent expects the answers by position.
  */
 export function userQuestions(request: RequestPermissionRequest): Question[] | undefined {
   const { toolCall } = request
@@ -55,7 +55,8 @@ export function questionsOfForm(request: CreateElicitationRequest): Question[] |
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])
   if (!isRecord(fields)) return undefined
   const asked = Object.entries(fields).filter(([name]) => !name.endsWith(OWN_WORDS))
-  // A form with a single question has the question in its message, and only a short name in its field.
+  // If a form has a single question, its field only has a short name, so take the question from the form's
+  // message.
   const onlyQuestion = (asked.length === 1 && request.message) || undefined
   const questions = asked.flatMap(([id, field]): Question | [] => {
     const choices = valueAtPath(field, ['oneOf']) ?? valueAtPath(field, ['items', 'anyOf'])

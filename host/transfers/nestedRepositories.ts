@@ -16,9 +16,11 @@ import { HostError } from '../http/hostError.ts'
 export type PackedRepository = {
   /** The nested repository's path within the project's own repository. */
   path: string
-  /** The name of the Git bundle, a file next to the package's manifest. */
+  /**
+   * The name of the Git bundle with this repository's commits. The file is part of the transferred package.
+   */
   bundle: string
-  /** Undefined before the first commit. */
+  /** The commit that is checked out. Undefined if the repository has no commits yet. */
   head?: string | undefined
   branch?: string | undefined
   /** A commit with the current files, including uncommitted changes. */
@@ -57,7 +59,10 @@ export async function packNestedRepositories(
   return packed
 }
 
-/** Restores the repositories, without the settings and hooks of the other machine. */
+/**
+ * Unpacks nested repositories into a transferred worktree. They don't keep the settings and hooks that they
+ * had on the other machine.
+ */
 export async function unpackNestedRepositories(
   checkout: string,
   packed: readonly PackedRepository[],
@@ -94,8 +99,8 @@ export async function unpackNestedRepositories(
 
 /**
  * Throws if a path leads into git's own folder. Files there would be settings and hooks of the surrounding
- * repository, which can run programs. Some file systems ignore case, invisible characters, and text after the
- * name.
+ * repository, which can run programs. Other spellings of the folder's name are refused as well, because some
+ * file systems ignore case, invisible characters, and text after the name.
  */
 function refuseFolderOfGit(path: string): void {
   const parts = path.replace(/\p{Cf}/gu, '').split(/[\\/]/)

@@ -22,10 +22,13 @@ const ManifestSchema = z.object({
     agentKind: z.string().min(1),
     config: ThreadConfigSchema,
     starred: z.boolean(),
-    /** Whether memory must not learn from the thread. */
+    /** Whether the host must not add anything from this thread to the agents' memory. */
     isLeftOutOfMemory: z.boolean().default(false),
   }),
-  /** The folder with the thread's attachments on the source host. The conversation contains paths in it. */
+  /**
+   * The folder with the thread's attachments on the source host. The destination replaces this path in the
+   * conversation with that of its own folder.
+   */
   attachmentsFolder: z.string().min(1),
   /** How long each turn has waited for the user. */
   waitedMs: z.array(z.int().nonnegative()).default([]),

@@ -72,8 +72,8 @@ async function startThread() {
 type Destination = { client: TestClient; projectId: string }
 
 /**
- * Copies the package from one host to the other like a client, and returns the command that completes the
- * transfer.
+ * Copies the packed thread from one host to the other, as a client would. Returns the command that completes
+ * the transfer.
  */
 async function carry(
   threadId: string,
@@ -296,7 +296,8 @@ it('brings a message that no agent got, which can be sent there', async () => {
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
-  // Leave out refs to copies of files: a failed transfer may leave those of its incomplete worktree.
+  // Leave out the refs of safety copies, because a failed transfer may leave a copy of its incomplete
+  // worktree.
   const readRefs = () => clone.git('for-each-ref').replace(/.*refs\/quorvane\/copies\/.*\n/g, '')
   const refs = readRefs()
   const damaged = await carry(thread.threadId, (bytes) =>
@@ -394,7 +395,7 @@ it('has all of a thread or nothing when the destination is killed at any moment'
     await answer
     host = await start()
     client.address = host.address
-    // The first step waits until the host has removed incomplete transfers.
+    // The host only answers this request once it has removed incomplete transfers.
     await ask(client, { kind: 'plan', projectId: there.projectId, repoIdentities: [] })
     const { threads } = await client.get<{ threads: Thread[] }>('/api/snapshot')
     expect(threads.filter(({ worktreePath }) => existsSync(worktreePath ?? ''))).toHaveLength(threads.length)

@@ -19,8 +19,8 @@ export type PackedWork = {
 }
 
 /**
- * How many of its newest commits the destination lists. More would only make the request longer, because the
- * first commits are always included.
+ * The destination lists its newest commits, so that the source needn't send them. More than this would only
+ * make the request longer, because the list always includes the first commits, too.
  */
 const NEWEST_HAVES = 2000
 
@@ -107,7 +107,10 @@ export async function unusedBranchName(folder: string, wanted: string): Promise<
   return branch
 }
 
-/** Unpacks a thread's files into a new worktree. Changes that weren't committed are uncommitted again. */
+/**
+ * Unpacks a thread's files into a new worktree. Changes that weren't committed on the other host aren't
+ * committed here either.
+ */
 export async function unpackWork(
   folder: string,
   { file, ref, packed, checkout }: { file: string; ref: string; packed: PackedWork; checkout: NewCheckout },

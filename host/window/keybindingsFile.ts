@@ -36,8 +36,9 @@ export function readKeybindings(path: string): StoredKeybindings {
 }
 
 export function writeKeybindings(path: string, file: KeybindingsFile): StoredKeybindings {
-  // Write a second file first: if the host is killed meanwhile, either the old file or the new one is
-  // complete. Resolve links, because some users keep this file in a repository with their other settings.
+  // Write a second file and rename it, so that a crash never leaves half a file. If the path is a link,
+  // replace the file behind it, not the link: some users keep this file in a repository with their other
+  // settings.
   const place = existsSync(path) ? realpathSync(path) : path
   writeFileSync(`${place}.new`, `${JSON.stringify(file, null, 2)}\n`)
   renameSync(`${place}.new`, place)

@@ -24,7 +24,7 @@ export async function readLocalImage(url: string): Promise<Uint8Array> {
 
 async function findFile(url: string): Promise<string> {
   const fileUrl = url.replace(/^quorvane-local:\/\/local\//, 'file:///')
-  // If the address named another machine, Windows would log in there.
+  // Refuse addresses that name another machine, because Windows would try to log in there as the user.
   if (!/^file:\/\/\/(?![\\/])/.test(fileUrl)) {
     throw new HostError(400, 'invalid_path', 'This is not the address of a file on this machine.')
   }

@@ -79,8 +79,8 @@ export class FramedStdioTransport implements Transport {
   readonly #receive = (bytes: Buffer) => {
     this.#unread.push(bytes)
     this.#unreadLength += bytes.length
-    // A long frame arrives in hundreds of chunks. Joining them for each new chunk would copy the frame as
-    // often.
+    // A long message arrives in hundreds of chunks. Only join them once it is complete, because joining them
+    // for each new chunk would copy everything again.
     const isIncomplete =
       this.#awaitedLength === undefined
         ? !bytes.includes(LINE_FEED) && this.#unreadLength <= FRAME_LIMIT

@@ -62,8 +62,8 @@ export async function registerAgentMcpTools(
         const ask: AskMcpServer = (method, params) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: timeoutMs,
-            // Reset the time limit when the server reports progress. Servers only do so if there is a
-            // listener.
+            // Reset the time limit whenever the server reports progress. Servers only do so if the request
+            // has an `onprogress` listener, so add an empty one.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),

@@ -48,8 +48,9 @@ for delay in 0 1 3; do
 done`
 
 /**
- * Stops a program when this process ends, even if it is killed: the guard's input closes in any case. Start
- * the guard before the program. Otherwise, a kill in between would leave the program running.
+ * Returns a guard that stops a program when this process ends. That even works if this process is killed,
+ * because the guard's input then closes. Start the guard before the program. Otherwise, a kill in between
+ * would leave the program running.
  */
 export function startProcessGuard(): ProcessGuard {
   if (process.platform === 'win32') {
@@ -72,7 +73,8 @@ export function startProcessGuard(): ProcessGuard {
     stdio: ['pipe', 'ignore', 'ignore'],
     detached: true,
   })
-  // Ignore errors: without a shell there is no guard, but servers still notice that their input closes.
+  // Ignore errors: without a shell, the guard can't start, but servers can still notice that their input
+  // closes, and exit.
   guard.on('error', () => undefined).unref()
   ;(guard.stdin as Socket).on('error', () => undefined).unref()
   guard.stdin.write(`${mark}\n`)

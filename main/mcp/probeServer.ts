@@ -131,7 +131,10 @@ function describeServer(info: Implementation | undefined): McpProbeResult['serve
   return name || version ? { ...(name && { name }), ...(version && { version }) } : undefined
 }
 
-/** Records when the server asks for a login, which the library reports in several ways or not at all. */
+/**
+ * Records whether the server asks for a login. Reads that from its responses, because the MCP library reports
+ * it in several ways or not at all.
+ */
 export function createProbeFetch(asked: AuthRecord): FetchLike {
   return async (url, init) => {
     const response = await fetch(url, init)

@@ -40,7 +40,8 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Many servers support only `POST`, and answer other methods as if the session was forgotten.
+    // Only the answer to a `POST` shows whether the server has forgotten the session. Many servers support no
+    // other methods, and answer these as if it had.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response

@@ -50,8 +50,8 @@ type Visit = (node: unknown, depth: number, resolving: readonly string[]) => Vis
 
 function createDepthLimiter(root: unknown, limit: number): Visit {
   /**
-   * Caches whether the schema behind a `$ref` is nested too deeply, so that a part of it is removed. The key
-   * includes the depth of the `$ref`.
+   * Caches whether the schema behind a `$ref` is nested too deeply and has to be shortened. The key includes
+   * the depth of the `$ref`.
    */
   const known = new Map<string, boolean>()
 

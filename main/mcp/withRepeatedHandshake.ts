@@ -5,8 +5,9 @@ import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 const GREETING: readonly unknown[] = ['initialize', 'notifications/initialized']
 
 /**
- * Repeats the handshake after a reconnect. An SSE server treats each stream as a new client. After a broken
- * stream, the library opens another one without a handshake, and many servers don't answer then.
+ * Repeats the MCP handshake after a reconnect. When a stream to an SSE server breaks, the MCP library opens a
+ * new one without a handshake. But the server takes each stream for a new client, and many servers don't
+ * answer a client before its handshake.
  */
 export function withRepeatedHandshake(ask: FetchLike): FetchLike {
   let greeting: string[] = []
