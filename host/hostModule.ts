@@ -26,7 +26,7 @@ export type HostModule = {
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
   /**
-   * Called when a client opens its first WebSocket, or reconnects one. `isAwake` checks whether any of the
+   * Called when a client that had no open WebSocket has opened one. `isAwake` checks whether any of the
    * client's pages is still active.
    */
   sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void

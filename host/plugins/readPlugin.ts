@@ -153,8 +153,8 @@ function parseJson(name: string, text: string): JsonFile {
 }
 
 /**
- * Whether a path is inside a plugin's folder, even after following links. Plugins are untrusted, and a link
- * could make the host read any other file.
+ * Whether a path is inside a folder, even after following links. Plugins are untrusted, and a link in their
+ * files could make the host read any other file.
  */
 export function isWithin(root: string, path: string): boolean {
   return isInside(realpathSync(root), realpathSync(path))
