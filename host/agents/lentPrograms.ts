@@ -19,8 +19,8 @@ export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 export type LentProgram = {
   session: Promise<AgentSession>
   /**
-   * Returns the folder for one-off tasks. All tasks share one folder, because the agent's process keeps what
-   * it has read about each folder until it ends.
+   * Returns the folder for one-off tasks, such as writing titles. All tasks share one folder, because the
+   * agent's process keeps in memory what it has read about each folder.
    */
   errandFolder(): Promise<string>
 }

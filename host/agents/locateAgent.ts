@@ -46,7 +46,10 @@ export function locateAgent(
   return program ? { state: 'needs-adapter', mark: markOf(program), program } : { state: 'absent', mark: '' }
 }
 
-/** Identifies files by their `ctime`. Package managers set their other times to when they were built. */
+/**
+ * Identifies files by their `ctime`, because package managers set the other times to when the package was
+ * built.
+ */
 function markOf(...paths: string[]): string {
   return paths.map((path) => `${path} ${statSync(path, { throwIfNoEntry: false })?.ctimeMs}`).join(' ')
 }

@@ -54,8 +54,8 @@ export function endLostCommands(agent: ChildProcess): void {
 /** Whether an agent is running a command, also in the background. False if the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
-  // Don't count MCP servers, which Codex starts in the same way as commands. Only the servers have a pipe as
-  // their input.
+  // Codex starts its MCP servers in the same way as commands, so don't count them. Only a server has a pipe
+  // as its input.
   return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 
@@ -71,8 +71,9 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
 const [INPUT, OUTPUT] = [0, 1]
 
 /**
- * Whether a stream of the process is a pipe. This distinguishes commands from an agent's updates, whose
- * output nobody reads. Names aren't enough, because a shell may be replaced by its only command.
+ * Whether a stream of the process is a pipe. Agents read the output of commands through a pipe, but nobody
+ * reads that of an agent's own updates, which must keep running. The program's name can't always tell them
+ * apart, because a shell may be replaced by its only command.
  */
 function isPiped({ pid }: Running, stream: number): boolean {
   try {

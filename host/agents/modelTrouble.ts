@@ -33,8 +33,9 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 }
 
 /**
- * Recognizes Copilot's remarks, which its program sends as messages of the model, each in one piece. Only the
- * last message of a turn can say why it has failed, because the model's own text may begin alike.
+ * Recognizes errors and other notes from Copilot's own program, which it sends as if the model had written
+ * them, each in one piece. An error only counts as the last message of a turn, because the model's own text
+ * may begin in the same way.
  */
 function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
@@ -46,8 +47,8 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
 }
 
 /**
- * Recognizes Pi's remarks, which its adapter sends as messages of the model, each in one piece. The first one
- * lists what Pi has loaded, below Pi's version, if the adapter could find out the version.
+ * Recognizes notes from Pi's own program, such as retries, which arrive as if the model had written them,
+ * each in one piece. The first one lists what Pi has loaded. It begins with Pi's version, if that is known.
  */
 function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined

@@ -42,8 +42,8 @@ export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
   for (const model of models) {
     const { fast, ...read } = readModelVariant(model.value)
     const plain = fast ? model.value.slice(0, -'-fast'.length) : model.value
-    // If there is "codex-max-high", "codex-max" is a model with its own efforts, and not an effort of
-    // "codex".
+    // If there is "codex-max-high", then "codex-max" is a separate model, and not "codex" with the effort
+    // "max".
     const variant = bases.has(plain) ? { base: plain, fast } : { ...read, fast }
     byBase.set(variant.base, [...(byBase.get(variant.base) ?? []), { ...model, ...variant }])
   }

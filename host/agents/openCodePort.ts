@@ -103,7 +103,8 @@ const SessionSchema = z.object({
 const COUNT_LIMIT_MS = 10_000
 
 /**
- * What a turn has used. OpenCode reports the cost without that of sub-agents, which have separate sessions.
+ * What a turn has used. The cost of sub-agents is separate, because they have separate sessions, and OpenCode
+ * doesn't include them in the cost of the thread's session.
  */
 export type CountedTurn = { usage: Usage; helpersCostUsd: number }
 

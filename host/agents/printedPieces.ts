@@ -6,7 +6,10 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 const LONG = { bytes: 45_000, lines: 1990 }
 const KEPT_LENGTH = 60_000
 const PROBE_LENGTH = 200
-/** The exit code is only in the output, because Pi's adapter reports the same code for each failure. */
+/**
+ * Matches the exit code at the end of a command's output. Pi's adapter reports the same code for each
+ * failure, so the real one is only in the output.
+ */
 const END_OF_PI = /\n*Command exited with code (\d+)$/
 
 /**

@@ -14,8 +14,8 @@ import { describeSignIn } from './signInMethods.ts'
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
 /**
- * Identifies the sessions of probes. Some agents store even an empty one, but users shouldn't see it in the
- * list of earlier sessions.
+ * Begins the names of the folders in which agents are started only to find out what they offer. Some agents
+ * store even such an empty session, but users shouldn't see it in the list of earlier sessions.
  */
 export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
 
@@ -71,8 +71,8 @@ export function describeAgent(
     executablePath: definition.command,
     ...(about.agentInfo?.version && { version: about.agentInfo.version }),
     ...(definition.version && { version: definition.version }),
-    // An open session doesn't prove that the user is signed in. Some agents only
-    // ask for that with the first message.
+    // An open session doesn't prove that the user is signed in: some agents only ask for a sign-in when they
+    // get the first message.
     authState: signIn ?? (about.authMethods?.length ? 'unknown' : 'authenticated'),
     acpSessionEstablished: true,
     ...describeSignIn(about.authMethods, definition),

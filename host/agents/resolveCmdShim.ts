@@ -4,8 +4,8 @@ import { win32 } from 'node:path'
 const readText = (path: string) => readFileSync(path, 'utf8')
 
 /**
- * Returns the program that one of npm's `.cmd` files starts. Adapters start the user's agent as a plain
- * program, and Windows refuses to start `.cmd` files that way.
+ * Returns the program that one of npm's `.cmd` files starts. The adapters that connect agents to the host
+ * start the user's agent without a shell, and Windows refuses to start `.cmd` files that way.
  */
 export function resolveCmdShim(command: string, read: (path: string) => string = readText): string {
   if (!/\.cmd$/i.test(command)) return command

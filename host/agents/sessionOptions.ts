@@ -13,8 +13,8 @@ import { effortsInBrackets } from './modelVariants.ts'
 export type OptionRole = 'model' | 'effort' | 'fast' | 'thinking' | 'workflows' | 'mode' | 'planning'
 
 /**
- * Whether the id stands for planning. For most agents that is a mode, for
- * some a separate choice. Ids may be URLs.
+ * Whether the id of a setting's value stands for planning. Most agents offer planning as one of their modes,
+ * some as a separate setting. Ids may be URLs.
  */
 export const isPlanMode = (id: string) => id === 'plan' || id.endsWith('#plan')
 
@@ -157,7 +157,7 @@ function roleOf({ category, id }: AcpOption): OptionRole | undefined {
   return id === 'fast' || id === 'thinking' ? id : undefined
 }
 
-/** Whether the setting is either on or off. Some agents offer it as a list of the two. */
+/** Whether the setting is either on or off. Some agents offer it as a list of these two values. */
 const isSwitch = (role: OptionRole) => role === 'fast' || role === 'thinking' || role === 'workflows'
 const isOn = (value: string) => value === 'true' || value === 'on'
 

@@ -18,13 +18,14 @@ export function describeSignIn(
 ): Pick<AgentStatus, 'authMethods' | 'loginCommand' | 'loginCommandDisplay'> {
   const name = programName(command)
   const authMethods = (methods ?? [])
-    // Leave out this method: it shows a code in a conversation, and there is none during a sign-in.
+    // Leave out this method, because it shows a code in a conversation, and a sign-in has no conversation.
     .filter(({ id }) => !id.endsWith('device-code'))
     // The "Sign in" button uses the first method. Those that only read a key from the agent's environment
     // go last, as few users have one there.
     .toSorted((one, other) => Number(readsKey(one)) - Number(readsKey(other)))
     .map((method) => toAuthMethod(method, name))
-    // In a terminal, an adapter also needs the environment variable with the path of the agent's own program.
+    // Some agents run behind an adapter, which connects them to the host. To sign in through a terminal, the
+    // adapter needs the environment variable with the path of the agent's own program.
     .map((method) => (method.type === 'terminal' ? { ...method, env: { ...env, ...method.env } } : method))
     .map((method) =>
       method.type === 'env_var'
@@ -34,8 +35,8 @@ export function describeSignIn(
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
-  // The adapter isn't on the terminal's PATH. It would only pass the other arguments on to the agent's own
-  // program, so show the command for that program.
+  // An adapter, which connects an agent to the host, isn't on the terminal's PATH. It would only pass the
+  // arguments after `--cli` on to the agent's own program, so show the command for that program.
   const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,

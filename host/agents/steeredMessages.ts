@@ -1,25 +1,28 @@
 import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
 
 /**
- * Tracks the messages that were handed to a running turn. The model reads them between two of its steps. If
- * the agent is stopped before that, it drops them, even those that it had accepted.
+ * Tracks the messages that the user sends while a turn is running. The model reads them between two of its
+ * steps. If the agent is stopped before that, it drops them, even those that it had accepted.
  */
 export type SteeredMessages = {
   /**
-   * Call when a turn begins. Some agents also report what has happened to its first message, which mustn't be
-   * mistaken for a report on a later one.
+   * Call when a turn begins. Some agents also report what has happened to the message that began the turn.
+   * That report mustn't be taken for one about a message sent later in the turn.
    */
   begin(): void
   hand(onRead?: () => void): Handed
   /**
-   * Call when the agent has accepted or refused the message. Until then, no update counts as a sign that the
-   * model has read the message.
+   * Call when the agent has accepted or refused a message that was sent during the turn. Until then, no
+   * update counts as a sign that the model has read the message.
    */
   answer(handed: Handed, isTaken: boolean): void
   note(update: SessionUpdate): void
   /** Call when the agent reports what has happened to a message. Only some agents do. */
   noteFate(messageId: string, fate: string): void
-  /** Call when the agent is stopped. Later updates don't show that a message was read. */
+  /**
+   * Call when the agent is stopped. From then on, no update counts as a sign that the model has read a
+   * message.
+   */
   stop(): void
   end(wasCutOff: boolean): void
 }
@@ -29,8 +32,8 @@ type Handed = { onRead?: (() => void) | undefined; isTaken: boolean; isStepOver:
 export function trackSteeredMessages(): SteeredMessages {
   const unread = new Set<Handed>()
   /**
-   * Messages without an id, the oldest first. Agents choose the ids, and report them in the
-   * order in which they got the messages.
+   * Messages whose id isn't known yet, the oldest first. Agents choose the ids, and report them in the order
+   * in which they got the messages, so each reported id belongs to the first message here.
    */
   let unnamed: (Handed | undefined)[] = []
   const named = new Map<string, Handed | undefined>()

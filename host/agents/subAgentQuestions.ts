@@ -59,9 +59,9 @@ const OPTIONS: PermissionOption[] = [
 const KINDS = { bash: 'execute', edit: 'edit', read: 'read', webfetch: 'fetch' } as const
 
 /**
- * Answers the permission requests of OpenCode's sub-agents. Over the protocol, OpenCode only asks for the
- * thread's own agent, and a sub-agent would silently wait forever. So the host reads and answers its
- * questions on the port that OpenCode has for its other clients.
+ * Answers the permission requests of OpenCode's sub-agents. Over the agent protocol, OpenCode only sends the
+ * requests of the thread's own agent, so a sub-agent would silently wait forever. The host therefore reads
+ * and answers the sub-agents' requests on the port that OpenCode has for its other clients.
  */
 export function answerSubAgents(port: number, { sessionId, listener }: Thread, signal: AbortSignal): void {
   const asked = new Set<string>()

@@ -13,15 +13,18 @@ export type SubAgentSessions = {
   isRunning(itemId: string | undefined): boolean
   readonly isAnyRunning: boolean
   /**
-   * Updates the sub-agent's timeline item. For a new sub-agent, that is `shownAs` if given, and otherwise a
-   * new item.
+   * Updates the sub-agent's timeline item. A new sub-agent uses the existing item `shownAs`, if given, and
+   * otherwise gets a new one.
    */
   change(update: SubagentUpdate, parentItemId: string | undefined, shownAs?: string): RuntimeEvent[]
   /** Shows a message to a sub-agent as its task, and a message from it as its result. */
   message(message: SessionMessage): RuntimeEvent[]
   /** Moves running sub-agents to the background, or ends them if the turn didn't complete. */
   endTurn(end: 'completed' | 'cancelled' | 'failed'): RuntimeEvent[]
-  /** Call when the host ends. Sub-agents that end with it show as interrupted, not as failed or stopped. */
+  /**
+   * Call when the host stops. Sub-agents that were still running are then shown as interrupted, not as failed
+   * or stopped.
+   */
   cutOff(): void
 }
 

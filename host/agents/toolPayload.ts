@@ -119,15 +119,15 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result =
     type === 'mcp_tool_call' ? (mcpResult(call.rawOutput) ?? shownResult(call)) : shownResult(call)
-  // This is the automatic review of a command. Leave out its input, which is mostly ids. The result names the
-  // command, too.
+  // This is the automatic review of a command. Leave out its input, which is mostly ids: the result names the
+  // command as well.
   if (isReview(call)) return defined({ ...common, result })
   const payload = defined({ ...common, args: call.rawInput, result })
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  // Until a sub-agent has answered, Claude reports its task as the result. Leave that out, because a
-  // sub-agent that was stopped never answers.
+  // Until a sub-agent has answered, Claude reports its task as the result. Leave that out: a sub-agent that
+  // was stopped never answers, so the task would remain as its result.
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),
@@ -238,8 +238,8 @@ function shownResult(call: ToolCallState): unknown {
 function withoutLineNumbers(text: string): string {
   const lines = text.split('\n')
   const first = Number.parseInt(lines[0]!, 10)
-  // Each line of a numbered text has the next number. Only the last line may have none, if it says what was
-  // left out.
+  // Some agents number the lines of a file that they read. Only count a text as numbered if each line has the
+  // next number. The last line may be a note about omitted lines instead.
   const isNumbered = lines.every((line, index) =>
     index > 0 && index === lines.length - 1 && line.startsWith('[')
       ? true
@@ -258,7 +258,10 @@ function textOf(content: readonly ToolCallContent[] | undefined, isAnswer = fals
   return wrapped?.[1] ?? (text || undefined)
 }
 
-/** Removes the fence in which some agents wrap a result. It is longer than any fence within. */
+/**
+ * Removes the code fence in which some agents wrap a result. The wrapping fence is longer than any fence
+ * within.
+ */
 function withoutFence(text: string): string {
   const [, fence = '', inner] = /^\s*(`{3,})[^\n`]*\n([\s\S]*?)\n?\1\s*$/.exec(text) ?? []
   const hasOthers = inner?.split('\n').some((line) => line.trim().startsWith(fence))

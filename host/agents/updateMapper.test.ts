@@ -300,7 +300,7 @@ it('takes what a sub-agent tells its own helper for a task, and what it is told 
     })
   histories.apply('t', [...begins('lead'), ...begins('helper', 'lead')])
   histories.apply('t', tells('t', 'lead', 'Ask'))
-  // Both agents report the message, which must not show twice.
+  // Both the sender and the recipient report the message, which must not show twice.
   for (const _side of ['lead', 'helper']) histories.apply('t', tells('lead', 'helper', 'Look'))
   histories.apply(
     't',

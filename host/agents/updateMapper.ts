@@ -52,15 +52,15 @@ export type UpdateMapper = {
   /** Call when the agent is told to stop. Calls that fail afterwards are shown as stopped. */
   stopping(as: StoppedAs): void
   /**
-   * Shows that the agent tries to reach its model's service again. There is
-   * one notice, until the model continues.
+   * Shows a notice that the agent is trying to reach its model's service again. Further attempts change the
+   * same notice, until the model continues.
    */
   retry(message: string): RuntimeEvent[]
   /** Shows the output of a command that the host runs for the agent. */
   terminalOutput(terminalId: string, text: string): RuntimeEvent[]
   /** Whether the session belongs to a running sub-agent, which may outlive the turn. */
   isSubAgentAtWork(sessionId: string | undefined): boolean
-  /** Whether any call or sub-agent is still running. */
+  /** Whether any tool call or sub-agent is still running. */
   readonly hasOpenCalls: boolean
   /** Ends the agent's current message, because its next words answer a newer message from the user. */
   endMessage(): RuntimeEvent[]
@@ -92,7 +92,7 @@ type OpenCall = {
   agentId?: string
   type: ToolItemType
   state: ToolCallState
-  /** The payload that clients were last sent. */
+  /** The content of the call's timeline item, as clients last received it. */
   payload: RuntimePayload
   output: string | undefined
   hasPrinted?: boolean
@@ -114,7 +114,10 @@ const RETRY = 'retry-'
 const MAX_FAILURE_LENGTH = 10_000
 /** Limits the output that is kept until a command has a timeline item. Some commands never get one. */
 const MAX_EARLY_LENGTH = 100_000
-/** Each new image sends the whole message again, which has to fit into one frame of the socket. */
+/**
+ * Limits how many images are joined into one message. Each new image sends the whole message again, which has
+ * to fit into one frame of the socket.
+ */
 const MAX_JOINED_IMAGES = { count: 24, length: 6_000_000 }
 
 export function createUpdateMapper(threadId: string): UpdateMapper {
@@ -134,7 +137,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return text ? [{ type: 'item.completed', threadId, itemId: text.itemId }] : []
   }
 
-  /** Starts an item, which ends the current text of the same agent or sub-agent. */
+  /** Starts a timeline item, which ends the current text of the same agent or sub-agent. */
   function start(
     speaker: Speaker,
     itemId: string,
@@ -149,8 +152,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     const told = subAgents.itemOf(sessionId) ?? calls.get(parentCallId(update) ?? '')?.itemId
     const agentId = valueAtPath(update._meta, ['github.com/copilot', 'agentId'])
     if (told || typeof agentId !== 'string') return told
-    // Copilot doesn't say which tool call has started the sub-agent with this id. But sub-agents begin in the
-    // order of their calls.
+    // Copilot doesn't say which tool call has started the sub-agent with this id. Sub-agents begin in the
+    // order of their calls, so take the first call that has none yet.
     const delegations = [...calls.values()].filter(({ state, isPast }) => !isPast && isSubAgentCall(state))
     const call =
       delegations.find((known) => known.agentId === agentId) ??
@@ -161,8 +164,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Returns the sub-agent that the agent is waiting for. Text that isn't marked with its author comes from
-   * this one.
+   * Returns the sub-agent for which the agent is waiting. Text that isn't marked with its author is
+   * attributed to this sub-agent.
    */
   function awaitedSubAgent(): Speaker {
     const isAwaited = ({ state, isDone, isPast }: OpenCall) =>
@@ -487,7 +490,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn(outcome) {
       const { kind } = outcome
       const ofAnswer = kind === 'failed' ? takeBack(outcome) : []
-      // Only turns that the user has stopped count as cancelled.
+      // Only a turn that the user has stopped counts as cancelled. One that was interrupted otherwise has
+      // failed.
       const end = kind === 'interrupted' ? 'failed' : kind === 'unfinished' ? 'completed' : kind
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
@@ -548,8 +552,9 @@ function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
 }
 
 /**
- * Whether the update has the whole output of a command, which replaces what came before. Claude sends it at
- * the end, because the last lines aren't sent in any other way, and whenever it has missed some.
+ * Whether the update has the whole output of a command, which replaces what came before. Claude sends such an
+ * update at the end, because it sends the last lines in no other way, and whenever it has missed a part of
+ * the output.
  */
 const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
   typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'

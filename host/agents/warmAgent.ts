@@ -18,9 +18,10 @@ export type WarmStart = Pick<
  */
 export type WarmAgent = {
   /**
-   * Starts an agent in advance. It replaces one that was started earlier and still waits for a thread, unless
-   * both are the same. A failure isn't reported, because the next thread will run into it. `onOptions` is
-   * called when the agent reports what it offers here, until a thread takes it.
+   * Starts an agent in advance, which then waits for a thread. It replaces an agent that is already waiting,
+   * unless both are the same. Errors aren't reported, because the next thread will get them as well. Until a
+   * thread uses the agent, `onOptions` is called whenever the agent reports which models and settings it
+   * offers.
    */
   prepare(start: WarmStart, onOptions?: (session: AgentSession) => void): void
   /** Whether the agent that was started in advance is the one that `start` needs. */
@@ -145,8 +146,9 @@ const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
   ])
 
 /**
- * Whether the waiting process can be used for `start`. Some agents share MCP servers among the sessions of a
- * folder, so a server that `start` doesn't include would still be there.
+ * Whether the process of an agent that was started in advance can be used for `start`. Some agents share MCP
+ * servers among the sessions of a folder, so the new session would also get the servers of the waiting agent.
+ * The process is therefore only suitable if `start` includes all of them.
  */
 function canChangeTo(waiting: WarmStart, start: WarmStart): boolean {
   const names = serverNames(start)
@@ -168,7 +170,7 @@ const serverNames = ({ mcpServers, userMcpServers }: WarmStart) => [
  */
 type HeldListener = Required<Omit<SessionListener, 'onReplay'>>
 
-/** Keeps the agent's updates and questions until a thread takes the agent. */
+/** Keeps the updates and questions of an agent that was started in advance, until a thread uses the agent. */
 function createHeldListener(onOptions: () => void): Pick<Waiting, 'handOver'> & { listener: HeldListener } {
   let owner: SessionListener | undefined
   const held: ((owner: SessionListener) => void)[] = []

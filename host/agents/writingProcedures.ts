@@ -104,8 +104,8 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
 }
 
 /**
- * Returns the diff to describe. Only covers the project's folder, as other staged changes in the
- * repository don't belong to the project.
+ * Returns the diff for which an agent writes a commit message. Only covers the project's folder, as other
+ * staged changes in the repository don't belong to the project.
  */
 async function describeChanges(folder: string, contents: Contents | undefined): Promise<string> {
   if (contents) return git(folder, [...DIFF, contents.base, contents.tree, '--', '.'])

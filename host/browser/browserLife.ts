@@ -7,8 +7,8 @@ const LASTING_MS = 10_000
 type Handlers = {
   onPopup(page: PageTarget): void
   /**
-   * Called when a page has closed. If the whole browser quits, its pages close first, and their tabs must be
-   * kept: `isStillRunning` returns false as soon as the browser has quit.
+   * Called when a page has closed, so that its tab can be removed. But if the whole browser quits, its pages
+   * close first, and their tabs must be kept. `isStillRunning` returns false once the browser has quit.
    */
   onPageClosed(id: string, isStillRunning: () => boolean): void
   /**

@@ -120,7 +120,7 @@ export function createDownloads(options: {
 
   /**
    * Marks a download as pausable once it has lasted a while. Retries, because the browser extension that
-   * pauses downloads may still be starting, and learns of new ones a little late.
+   * pauses downloads may still be starting, and is notified of new downloads a little late.
    */
   async function offerPause(id: string) {
     for (let tries = 0; tries < PAUSE_TRIES; tries += 1) {

@@ -134,7 +134,7 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   await socket.next((frame) => frame.type === 'browser-question' && frame.question?.kind === 'sign-in')
   input({ kind: 'answer', isAccepted: true, user: 'ada', password: 'right' })
   await expect.poll(() => titles(host)).toEqual(['Staff'])
-  // The page's title is set before its text has loaded, so copy again until there is some text.
+  // The page's title is set before its text has loaded, so keep copying until there is text to copy.
   const copying = setInterval(() => {
     input({ kind: 'edit', action: 'select-all' })
     input({ kind: 'edit', action: 'copy' })
@@ -225,8 +225,8 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
       return titles(host)
     })
     .toEqual(['Writing'])
-  // Input arrives in order. Once the page has this text, no tap is left that could take the focus from the
-  // field later.
+  // The page handles input in order. So once it has this text, it has also handled all repeated taps, and
+  // none can take the focus from the field any more.
   socket.send({ type: 'browser-input', input: { kind: 'insert-text', text: 'Rye' } })
   await expect.poll(() => titles(host)).toEqual(['Written'])
   await watch(240)
@@ -337,7 +337,8 @@ it('picks an element far down a page, and stays at the address of that page when
   const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
   clearInterval(pressing)
   expect(selector).toBe('#card >>> #end')
-  // Stored with the other attachments, the picture moves along when its thread moves to another machine.
+  // The picture of the element is stored with the thread's other attachments, so that it moves along when the
+  // thread moves to another machine.
   expect(dirname(dirname(attachmentPath!))).toBe(threadFolder(host.dataDir, 'picked'))
   const png = readFileSync(attachmentPath!)
   const start = png.indexOf('IDAT')

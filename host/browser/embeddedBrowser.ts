@@ -31,7 +31,10 @@ import { keepPickedPicture } from './pickedPictures.ts'
 import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
-/** Who opens an address. `mirror` is a remote client. Only this machine's own user may open its files. */
+/**
+ * Who opens an address. `mirror` is a remote client. Only `user`, who sits at this machine, may open its
+ * files.
+ */
 type Opener = 'user' | 'mirror' | 'agent'
 
 type OpenOptions = {
@@ -125,8 +128,8 @@ export function createEmbeddedBrowser({
       if (tabId && isStillRunning()) forgetTab(tabId)
     },
     onLost(hasLasted) {
-      // All pages ended with the browser. Each restarts when a client next shows its tab, and those on screen
-      // restart now.
+      // The browser has quit, and with it all pages. Those on screen restart now, the others when a client
+      // next shows their tab.
       pages.clear()
       if (!hasLasted) return
       views.lookAnew()
@@ -181,16 +184,16 @@ export function createEmbeddedBrowser({
         // An agent has opened this file dialog, and provides the files itself. Don't show the user a file
         // picker.
         if (question?.kind === 'files' && attended.has(tabId) && !page.isUsers()) return
-        // If the user is closing this tab, its window has already hidden it. The window shows the tab again
-        // when it gets this question.
+        // If the page asks for confirmation while the user is closing its tab, the window has already hidden
+        // the tab, but now shows it again.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
-        // Remote clients also show file dialogs, but can't provide files, so don't count on them to answer
-        // these.
+        // Remote clients also show file dialogs, but can't provide files. So don't count on them to answer
+        // such a dialog.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
-        // A dialog that nobody can see would block the page forever, so answer it. Only accept messages and
-        // the question whether to leave the page, because these grant the page nothing.
+        // A dialog that nobody can see would block the page forever, so answer it. Only confirm messages and
+        // the question whether to leave the page, because that grants the page nothing. Cancel all others.
         const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -235,7 +238,8 @@ export function createEmbeddedBrowser({
     try {
       const page = await connectPage(tabId, target)
       await measure(tabId, page)
-      // After a page was lost, its viewers still show its last picture. Send them those of the new page.
+      // If this page replaces one that crashed or hung, the tab's viewers still show the old page's last
+      // picture. Send them pictures of the new one.
       for (const viewer of views.viewersOf(tabId)) page.stream.add(viewer)
       starting.delete(tabId)
       const { url } = tabs.require(tabId)
@@ -300,11 +304,11 @@ export function createEmbeddedBrowser({
     await colour(tabId, page)
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
-    // Without this, a page that is zoomed in comes as a small picture and looks blurred. The protocol has
-    // deprecated the command, so pages must also open in browsers that no longer have it.
+    // Without this command, the browser sends small pictures of a zoomed page, which look blurred. The
+    // protocol has deprecated the command, so ignore the error of browsers that no longer have it.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
-    // If the pictures started while the size was changing, the browser may have sent none, or only one that
-    // came before `density` was set.
+    // Request another picture. If the browser began to send pictures while the page's size was changing, it
+    // may have sent none, or only one from before `density` was set.
     page.stream.drawAnew()
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
@@ -349,7 +353,7 @@ export function createEmbeddedBrowser({
   const isWatched = (tabId: string) =>
     views.viewersOf(tabId).length > 0 || [...mirrors].some((mirror) => mirror.tabId === tabId)
 
-  /** Closes the tab, unless its page asks for confirmation, as it may hold the user's input. */
+  /** Closes the tab, unless its page asks for confirmation, for instance because of unsaved input. */
   async function closeUnlessAsked(tabId: string) {
     const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
     if (!page || !(await asksToStay(tabId, page))) return closeTab(tabId)
@@ -465,7 +469,10 @@ export function createEmbeddedBrowser({
      * phones: this machine's windows are notified anyway.
      */
     onChange: tabs.onChange,
-    /** Called when pages were lost or replaced. Viewers can attach to their tabs again. */
+    /**
+     * Registers a listener for pages that were lost in a crash, or replaced because they hung. Viewers must
+     * then attach to their tabs again.
+     */
     onPagesLost: (listener: () => void) => void lossListeners.add(listener),
 
     open,
@@ -492,7 +499,10 @@ export function createEmbeddedBrowser({
     async capture(tabId: string): Promise<Uint8Array> {
       return capturePicture((await livePage(tabId)).target)
     },
-    /** Saves the page as a PDF. A browser without windows can't print, so the system's viewer does. */
+    /**
+     * Saves the page as a PDF. The browser runs without windows and can't print, so the user prints the PDF
+     * from the system's viewer.
+     */
     async savePdf(tabId: string): Promise<string> {
       const { target } = await livePage(tabId)
       const { data } = await target.send<{ data: string }>('Page.printToPDF', { printBackground: true })
@@ -557,8 +567,8 @@ export function createEmbeddedBrowser({
       return {
         take(message: string) {
           take(message)
-          // Developer tools reset the colour scheme when they close, or if they emulate none. So set it
-          // again.
+          // The developer tools have just reset the page's colour scheme, as they do when they close. Apply
+          // the user's again.
           if (message.includes('"prefers-color-scheme","value":""')) colourAgain()
         },
         end() {

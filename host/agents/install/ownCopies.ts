@@ -11,7 +11,10 @@ export type OwnCopy = {
    * folder beside it.
    */
   folder: string
-  /** Whether only the agent's adapter was installed, which needs the agent's program from elsewhere. */
+  /**
+   * Whether the host only installed an adapter, which connects the agent to the host. The agent's own program
+   * must then be installed separately.
+   */
   needsProgram: boolean
 }
 

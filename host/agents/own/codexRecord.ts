@@ -56,14 +56,17 @@ export async function findCodexSession(
   return undefined
 }
 
-/** Returns the beginning of a record, if it belongs to this folder and was written after this time. */
+/**
+ * Returns the beginning of a session's record, if the session belongs to this folder and its record was
+ * written after this time.
+ */
 async function headOfRecord(
   path: string,
   { cwd, writtenSince }: { cwd: string; writtenSince: number },
 ): Promise<string | undefined> {
   if ((await stat(path)).mtimeMs < writtenSince) return undefined
   const head = await readPart(path, 0, HEAD_BYTES)
-  // Codex records the folder with its symbolic links resolved.
+  // Codex records the folder with its symbolic links resolved, so also look for that path.
   const folders = [cwd, await realpath(cwd).catch(() => cwd)]
   return folders.some((folder) => head.includes(`"cwd":${JSON.stringify(folder)}`)) ? head : undefined
 }

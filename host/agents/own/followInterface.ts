@@ -32,7 +32,7 @@ type Follower = { args: string[]; env: Record<string, string> }
  */
 const FOLLOWERS = {
   /**
-   * Learns Claude's current session through a hook. After `/clear`, `/resume` and some plans, Claude
+   * Reads Claude's current session through a hook. After `/clear`, `/resume` and some accepted plans, Claude
    * continues in another session, and only reports that to hooks.
    */
   hook(folder: string): Follower {
@@ -40,7 +40,10 @@ const FOLLOWERS = {
     writeFileSync(settings, JSON.stringify(CLAUDE_SETTINGS))
     return { args: ['--settings', settings], env: {} }
   },
-  /** Learns OpenCode's current session through a plugin, because OpenCode reports nothing to its terminal. */
+  /**
+   * Reads OpenCode's current session through a plugin, because OpenCode doesn't print it in its terminal
+   * interface.
+   */
   plugin(folder: string, { OPENCODE_TUI_CONFIG }: Environment): Follower | undefined {
     // OpenCode only reads one settings file for its terminal interface. If the user has set one, keep it.
     if (OPENCODE_TUI_CONFIG) return undefined
@@ -54,10 +57,11 @@ const FOLLOWERS = {
 export function createInterfaceFollower(dataDir: string) {
   const base = join(dataDir, 'agents', 'followed')
   try {
-    // These folders are from programs that ended with the host's last run.
+    // Delete the folders in which agents wrote down their sessions during the host's last run. Those agents
+    // have ended with the host.
     rmSync(base, { recursive: true, force: true })
   } catch {
-    // Ignore the error: the host's next start tries to delete the folders again.
+    // Ignore the error, because the host tries to delete leftover folders at each start.
   }
   return (by: keyof typeof FOLLOWERS, environment: Environment) => {
     try {
@@ -75,7 +79,10 @@ export function createInterfaceFollower(dataDir: string) {
         args,
         env: { ...env, [SESSION_FILE_VARIABLE]: path },
         readId: async () => (await read())?.session_id,
-        /** Reports each change of the agent's state, if the agent writes its state to this file as well. */
+        /**
+         * Reports each change of the agent's state. Only some agents write their state into the file that
+         * also has the id of their session.
+         */
         watch(onState: (state: NonNullable<InterfaceNote['state']>) => void): () => void {
           let last = ''
           async function tell() {
@@ -99,8 +106,8 @@ export function createInterfaceFollower(dataDir: string) {
         },
       }
     } catch {
-      // If the disk is full, start the agent without these files. It still runs, but the host doesn't learn
-      // its state.
+      // If the disk is full, start the agent without the files in which it writes down its session and its
+      // state. It still runs, but the host can't show its state.
       return undefined
     }
   }

@@ -15,7 +15,7 @@ const VERSION = /^\d+\.\d+\.\d+/
 export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegistry): Procedure[] {
   function requireOpencode(agentKind: string, target: string) {
     if (agentKind !== 'opencode') throw notFound('This host does not manage this of the agent.')
-    // The agent's command would take such a name for an option.
+    // The agent's command would take a name such as `--all` for an option.
     if (/^-|\s/.test(target)) throw new HostError(400, 'invalid_request', `"${target}" is no name for this.`)
     return agents.require(agentKind)
   }
@@ -25,7 +25,8 @@ export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegis
       const isCodex = agentKind === 'codex' || agentKind.startsWith('codex:')
       if (!isCodex) throw notFound('This host does not read the configuration of this agent.')
       const agent = agents.find(agentKind)
-      // The user's own configuration doesn't apply to a profile, which has another account.
+      // This profile isn't available. Don't return the user's own configuration instead, because a profile
+      // has another account.
       if (!agent && agentKind !== 'codex') return { defaults: {} }
       const home = agent?.home?.path
       return {

@@ -15,8 +15,8 @@ const METHODS: AuthMethod[] = [
 ]
 
 /**
- * For trying out every way of signing in. If `PRACTICE_ACCOUNT` names a file, the user
- * is signed in while that file exists.
+ * Simulates an account, to try out every way of signing in. If `PRACTICE_ACCOUNT` names a file, the user is
+ * signed in while that file exists.
  */
 export const account = file
   ? {

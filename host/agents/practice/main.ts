@@ -127,7 +127,8 @@ const app = agent({ name: 'practice' })
       paceMs: PACE_MS[session.model] ?? 0,
     })
     try {
-      // Without a message from the user, the prompt has the results of delegated work.
+      // A prompt without a message from the user contains the results of delegated work. The practice agent
+      // only repeats them.
       if (params.prompt.every(({ _meta }) => _meta?.background))
         return await play(turn, [{ echo: true }], told)
       const script = readScript(prompt)
@@ -150,8 +151,8 @@ function textOf(part: ContentBlock): string {
 }
 
 /**
- * Sends the list of commands once the client has the session's id. Before that, it
- * couldn't tell whose commands these are.
+ * Sends the list of commands once the client has the session's id. Any earlier, the client couldn't tell to
+ * which session they belong.
  */
 function offerCommands(client: Parameters<typeof sendCommands>[0], sessionId: string): void {
   setTimeout(() => sendCommands(client, sessionId).catch(() => undefined), 10)

@@ -2,7 +2,7 @@ import type { McpServer } from '@agentclientprotocol/sdk/unstable'
 import type { CallToolResult, Client } from '@modelcontextprotocol/client'
 import type { Turn } from './turn.ts'
 
-/** Says which tools a server offers. */
+/** Makes the practice agent list the tools of an MCP server in its answer. */
 export async function tellMcpTools(turn: Turn, serverName: string): Promise<void> {
   const tools = await withServer(turn, serverName, async (client) => (await client.listTools()).tools)
   await turn.say(`${serverName} offers ${tools.map(({ name }) => name).join(', ') || 'nothing'}.`)

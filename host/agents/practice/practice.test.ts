@@ -42,7 +42,7 @@ it.each([
   expect((await thread.history()).contextUsage).toMatchObject({ usedTokens: 12_000 })
 })
 
-// Users who have no other agent write to the practice agent as they would to any.
+// Users who have no other agent may ask the practice agent for real work, so it must explain what it is.
 it.each([
   'Explain what this project does',
   'Error when I save a file',

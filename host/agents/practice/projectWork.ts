@@ -4,7 +4,7 @@ import { dirname, isAbsolute, join, relative } from 'node:path'
 import { fenced } from './samples.ts'
 import { Refused, type Turn } from './turn.ts'
 
-/* What the practice agent really does in the project. */
+/* The practice agent's real work in the project, such as listing and editing files. */
 
 /** Mentions signing in, because some users have a real agent, but no sign-in yet. */
 export const WAY_ON = 'For real work, install another agent or sign in to it in Settings, Agents.'

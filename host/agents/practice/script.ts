@@ -53,7 +53,9 @@ export type ScriptStep =
   | { crash: number }
   /** However the agent is asked to end, it first takes this many milliseconds to save its session. */
   | { saves: number }
-  /** Simulates an adapter whose program has ended and has lost the conversation. */
+  /**
+   * The agent fails with this error, like an adapter whose agent has exited and has lost the conversation.
+   */
   | { lose: string }
   /** The agent never answers again, not even a request to stop. */
   | { silence: true }
@@ -127,7 +129,8 @@ async function playStep(
   if ('clock' in step) return tellTimes(turn, step.clock, step.everyMs)
   if ('cost' in step) return tellCost(turn, step.cost)
   if ('afterwards' in step) {
-    // After this pause, the host no longer connects the agent's exit with the turn.
+    // Wait a moment, so that the host treats what the agent does next, such as exiting, as separate from the
+    // turn.
     setTimeout(() => void speakUnasked(turn, step).catch(() => undefined), 800)
     return
   }

@@ -6,7 +6,10 @@ import { longSection, SOURCE_AFTER, SOURCE_BEFORE } from './samples.ts'
 import { CONTEXT_SIZE } from './settings.ts'
 import type { Turn } from './turn.ts'
 
-/* Turns that only show something. None of them changes the project. */
+/*
+ * Turns in which the practice agent only demonstrates what a conversation can display. None of them changes
+ * the project.
+ */
 
 export async function showImages(turn: Turn): Promise<void> {
   const screenshot = { content: [{ type: 'content' as const, content: drawPicture(960, 540, 210) }] }

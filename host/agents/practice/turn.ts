@@ -22,7 +22,7 @@ export class Refused extends Error {
   override message = 'You said no.'
 }
 
-/** The settings of a conversation, and what it has used. */
+/** The state of a conversation with the practice agent. */
 export type PracticeSession = {
   cwd: string
   model: string
@@ -118,7 +118,7 @@ export class Turn {
     })
   }
 
-  /** Shows a call, does the work, and shows the result. */
+  /** Shows a tool call in the conversation, does its work, and then shows the result. */
   async call<T>(call: Call, work: (toolCallId: string) => Promise<Outcome<T>>): Promise<T> {
     const toolCallId = randomUUID()
     await this.update({
@@ -155,7 +155,7 @@ export class Turn {
     }
   }
 
-  /** Shows a call without doing any work. */
+  /** Shows a tool call in the conversation without doing any work. */
   show(call: Call, outcome: Omit<Outcome<void>, 'result'>, milliseconds = 0): Promise<void> {
     return this.call(call, async () => {
       if (milliseconds > 0) await this.pause(milliseconds)

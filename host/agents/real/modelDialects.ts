@@ -1,6 +1,6 @@
 import { randomUUID } from 'node:crypto'
 
-/** What the model does next. */
+/** What the fake model does next. */
 export type Move = Answer | Trouble
 
 export type Answer = { text: string } | { tool: string; input: object; namespace?: string }
@@ -16,7 +16,7 @@ export type Dialect = {
   headers?: Record<string, string>
 }
 
-/** The tokens that every answer reports. */
+/** The token counts that the fake model reports with every answer. */
 export const TOKENS = { input: 1000, output: 20 }
 
 const newId = (prefix: string) => `${prefix}_${randomUUID().replaceAll('-', '').slice(0, 20)}`

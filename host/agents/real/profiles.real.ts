@@ -66,7 +66,7 @@ describe.concurrent.each(CASES)('$kind as it is set up', ({ kind, local, setting
     expect(machine.model.requests('second').some(({ conversation }) => conversation.includes('One.'))).toBe(
       true,
     )
-    // Codex keeps a twentieth of the 150,000 tokens for itself.
+    // Codex reserves a twentieth of the context's 150,000 tokens for itself.
     if (kind === 'codex') expect((await thread.history()).contextUsage?.maxTokens).toBe(142_500)
   })
 

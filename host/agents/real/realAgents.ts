@@ -4,7 +4,10 @@ import type { Move } from './modelDialects.ts'
 /** How to make a real agent use the fake model service, and what its tools are called. */
 export type RealAgent = {
   kind: string
-  /** The package that a user installs. If the agent needs an adapter, the host installs that. */
+  /**
+   * The npm package of the agent's own program. Some agents also need an adapter, a program that connects
+   * them to the host. The host installs that itself.
+   */
   npm: string
   version: string
   setUp(address: string): { env?: Record<string, string>; files?: Record<string, string | object> }
@@ -61,7 +64,7 @@ export const REAL_AGENTS: readonly RealAgent[] = [
         CLAUDE_CODE_DISABLE_NONESSENTIAL_TRAFFIC: '1',
       },
     }),
-    // In its automatic mode, Claude would ask the model instead of the user whether a call is safe.
+    // Don't use Claude's automatic mode, which asks the model instead of the user whether a call is safe.
     config: { approvalPolicy: 'default' },
     spawn: (input) => ({ tool: 'mcp__crossagents__spawn_agent', input }),
     browse: (tool, input) => ({ tool: `mcp__browser__${tool}`, input }),

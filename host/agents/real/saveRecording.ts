@@ -1,7 +1,7 @@
 import { writeFile } from 'node:fs/promises'
 import { valueAtPath } from '../../../renderer/contracts/helpers/valueAtPath.ts'
 
-/** Not recorded, because these updates are long and say nothing about a turn. */
+/** Matches the updates that aren't recorded, because they are long and say nothing about a turn. */
 const ABOUT_THE_SESSION = /^(available_commands|config_option|current_mode|session_info)_update$|^notice$/
 
 /**

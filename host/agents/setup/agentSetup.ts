@@ -38,8 +38,8 @@ export type AgentSetup = Pick<
 const OWN_SIZE = { id: 'auto', label: 'Auto' }
 
 /**
- * Offers a choice of context sizes. Agents only read the size at their start. The
- * first choice leaves it to the agent.
+ * Offers a choice of context sizes. Choosing another one restarts the agent, because agents only read the
+ * size at their start. The first choice leaves the size to the agent.
  */
 export function offerContextWindows(
   told: ProviderCapabilities,

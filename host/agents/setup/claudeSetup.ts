@@ -47,7 +47,10 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
   }
 }
 
-/** Claude's list has room for only one additional model, so each thread's process gets its own. */
+/**
+ * Claude's list has room for only one additional model, so each thread's process gets the one that its thread
+ * uses.
+ */
 const modelVariables = (model: string) => ({ ANTHROPIC_CUSTOM_MODEL_OPTION: model, ANTHROPIC_MODEL: model })
 
 function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, string> {
@@ -55,10 +58,12 @@ function routeVariables({ endpoint, model }: LocalModelRoute): Record<string, st
     ...modelVariables(model),
     // Remove the version from the address, because Claude adds it itself.
     ANTHROPIC_BASE_URL: endpoint.replace(/\/v1\/?$/, ''),
-    // Claude requires a token, and must not send the user's real key to this server.
+    // Claude requires a token. Use a dummy, so that it doesn't send the user's real key to the local model's
+    // server.
     ANTHROPIC_AUTH_TOKEN: 'local',
     ANTHROPIC_API_KEY: '',
-    // If the user's shell sets one of these, everything would go to a cloud instead.
+    // If the user's shell sets one of these, Claude would send everything to a cloud instead of the local
+    // model. So clear them.
     CLAUDE_CODE_USE_BEDROCK: '',
     CLAUDE_CODE_USE_VERTEX: '',
     CLAUDE_CODE_USE_FOUNDRY: '',

@@ -5,7 +5,10 @@ import { testFolder } from '../../git/testRepository.ts'
 import type { OfferedMcpServers } from '../../mcp/offerServers.ts'
 import { startAgentSession } from '../agentSession.ts'
 
-/** An agent that answers with its MCP servers and settings as the session's id. */
+/**
+ * A fake agent. As its session's id, it returns the MCP servers and settings that it got, so that the test
+ * can read them.
+ */
 const TELLS = `
   require('readline').createInterface({ input: process.stdin }).on('line', (line) => {
     const { id, method, params } = JSON.parse(line)

@@ -14,11 +14,12 @@ import { codexHome } from './codexHome.ts'
 export type ReplacedServers = { env: Record<string, string>; aliases: ReadonlyMap<string, string> }
 
 /**
- * Makes a process of Codex use the MCP servers that the user has set up in the host, if Codex's own settings
- * have some of the same names. Codex would prefer its own, even if they are outdated, and report the others
- * as failed. So they are disabled for this process. Codex would still merge two servers of one name, so the
- * host's gets a name that reads the same: the first letter has the other case. The host's built-in servers
- * disable none of Codex's, as the user hasn't replaced those.
+ * Makes a Codex process use the MCP servers that the user has set up in the host, even if Codex's own
+ * settings have servers of the same names. Codex would prefer its own, which may be outdated, and report the
+ * host's as failed. So Codex's own are disabled for this process. Codex would still merge two servers of one
+ * name, so the host's server gets another name: its first letter changes between upper and lower case. The
+ * host's built-in servers are also renamed, but disable none of Codex's, because the user hasn't replaced
+ * those.
  */
 export async function replaceCodexServers(
   definition: AgentDefinition,
@@ -39,8 +40,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // Codex rejects servers without a command or URL. So include one of them here, because the user may
-    // remove the server from Codex's own file before Codex reads that file.
+    // Disable Codex's own server of this name. Codex rejects entries without a command or URL, so include one
+    // here: the user may remove the server from Codex's own file before Codex reads that file.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,
@@ -56,7 +57,7 @@ export async function replaceCodexServers(
   }
 }
 
-/** To Codex's model, "a.b" and "a_b" are the same name. */
+/** The server's name as Codex's model sees it. There, "a.b" and "a_b" are the same. */
 const asCalled = (name: string) => name.replaceAll('.', '_')
 
 const inOtherCase = (name: string) =>

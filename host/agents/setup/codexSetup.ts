@@ -39,7 +39,8 @@ export function codexSetup(chosen: Chosen): AgentSetup {
     home,
     hasLocalModel: local !== undefined,
     env: { ...(home && { CODEX_HOME: home.path }), ...(config !== '{}' && { CODEX_CONFIG: config }) },
-    // No quotes, because scripts on Windows would garble them. Codex reads a bare word as text.
+    // Don't quote the values, because the scripts that start Codex on Windows would garble the quotes. Codex
+    // reads a bare word as text.
     interactiveArgs: Object.entries(settings).flatMap(([key, value]) =>
       value === undefined ? [] : ['-c', `${key}=${value}`],
     ),

@@ -18,8 +18,8 @@ beforeAll(async () => {
   const { command, args } = practiceAgent()
   const script = `#!/bin/sh\nexec ${[command, ...args].map((word) => `'${word}'`).join(' ')}\n`
   host = await startTestHost({ agentPath: folder })
-  // Let the host look for agents before they are installed. Otherwise, it would have to start all of them
-  // first.
+  // Let the host look for agents before they are installed. It starts each agent that it finds to read what
+  // it offers, and the tests would have to wait for that.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   for (const name of ['gemini', 'codex-acp', 'claude-agent-acp', 'cursor-agent', 'opencode'])
     await writeFile(join(folder, name), script, { mode: 0o755 })
@@ -281,7 +281,8 @@ describe('while the key store is locked', () => {
     expect((await refused.history()).thread.errorMessage).toContain('Unlock it')
 
     isLocked = false
-    // This start still fails, but it makes the host ask the key store again, so the next one succeeds.
+    // The host doesn't notice that the key store was unlocked, so this start still fails. But it makes the
+    // host ask the key store again, so the next one succeeds.
     await (await begin()).until('error')
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })

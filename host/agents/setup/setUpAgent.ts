@@ -93,7 +93,8 @@ export function setUpAgent(
   const setup = readSetup(host, definition, config)
   if (!setup) return undefined
   const { profile } = definition
-  // An empty value is no secret. Some providers need one in place of a key.
+  // Some providers need an empty variable in place of a key. It contains no secret, even if the user has
+  // marked it as one.
   const open = Object.entries(profile?.environment ?? {}).filter(
     ([, { value, sensitive }]) => !sensitive || value === '',
   )
@@ -118,7 +119,7 @@ export function setUpAgent(
 
 /**
  * Returns the status for clients, with the user's settings applied. The stored status is without them, so
- * that a changed setting needs no new probe.
+ * that the agent needn't be started again to update it when a setting changes.
  */
 export function offerAgent(host: Host, definition: AgentDefinition, status: AgentStatus): AgentStatus {
   const { offer, unusedSettings, hasLocalModel } = readSetup(host, definition) ?? {}
@@ -138,7 +139,7 @@ function readSetup(
 ): AgentSetup | undefined {
   const { kind, profile } = definition
   const chosen = {
-    // All profiles of Codex share the agent's settings.
+    // All profiles of Codex share the settings of Codex itself.
     settings: host.settings.read().agentSettings[profile?.driver === 'codex' ? 'codex' : kind] ?? {},
     secretSettings: host.secrets.read(settingsSecretScope(kind)),
     profile,

@@ -34,7 +34,8 @@ export function countCodexSubAgents(definition: Pick<AgentDefinition, 'home' | '
   return async (sessionId: string, isAtRest: boolean): Promise<Usage | undefined> => {
     const known = counted.get(sessionId)
     if (known && !isAtRest) return undefined
-    // The protocol's id also contains the session that has started the sub-agent.
+    // In the agent protocol, a sub-agent's id begins with the id of the session that has started it. Codex's
+    // records only use the part after the last colon.
     const sum = readSum(definition, sessionId.slice(sessionId.lastIndexOf(':') + 1))
     counted.set(sessionId, sum)
     const [before, now] = [await known, await sum]

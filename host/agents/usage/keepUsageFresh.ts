@@ -15,7 +15,7 @@ export function keepUsageFresh(host: Pick<HostContext, 'store' | 'settings' | 'e
   let lookedAt = Date.now()
   const timer = setInterval(() => {
     const now = Date.now()
-    // Regardless of the user's interval, a limit that was reset must not show as used up.
+    // Don't wait for the user's update interval here: a limit that was reset must not show as used up.
     for (const provider of providersWithReset(host.store, lookedAt, now)) publishProviderUsage(host, provider)
     lookedAt = now
     const { usage } = host.settings.read()

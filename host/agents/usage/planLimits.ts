@@ -39,8 +39,8 @@ export const planLimitsToldAt = (store: Store, provider: string): number | undef
 
 const WHOLE_PLAN = ['session-5h', 'weekly', 'monthly']
 /**
- * Recognizes the error of a used-up plan. Not all agents report their limits, and
- * some only do so after the refused turn.
+ * Matches the errors that mean that the account's plan is used up. Not all agents report the plan's limits,
+ * and some only do so after the refused turn.
  */
 const REFUSAL =
   /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit|\bquota exceeded|\bout of (extra )?usage/i
@@ -119,8 +119,9 @@ const CodexLineSchema = z.object({
 })
 
 /**
- * Reads the limits from the record of a Codex session, since Codex doesn't report them. Ignores those from
- * before `since`, which may be days old: a turn that ends before the model answers adds none.
+ * Reads the plan's limits from the record of a Codex session, since Codex doesn't report them. Ignores limits
+ * from before `since`, the start of the turn: if a turn ends before the model answers, it records none, and
+ * the last recorded ones may be days old.
  */
 export async function readCodexLimits(
   definition: AgentDefinition,
@@ -142,7 +143,7 @@ export async function readCodexLimits(
   })
 }
 
-/** Rounds to hours, because some versions of Codex report 299 minutes. */
+/** Rounds the length of a limit's period to hours, because some versions of Codex report 299 minutes. */
 function nameCodexWindow(minutes: number): Pick<UsageWindow, 'id' | 'label'> {
   const hours = Math.max(1, Math.round(minutes / 60))
   if (hours === 5) return { id: 'session-5h', label: 'Session (5h)' }

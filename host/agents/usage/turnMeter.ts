@@ -18,7 +18,7 @@ export type TurnMeter = {
   note(update: SessionUpdate): void
   /** Counts the tokens in the answer to a prompt, where most agents report them. */
   noteAnswer(usage: Usage, helpersCostUsd?: number): void
-  /** Counts what a sub-agent has used, if the answer doesn't include it. */
+  /** Counts what a sub-agent has used, if the agent's answer to the prompt doesn't include it. */
   noteSubAgent(usage: Usage): void
   /** Returns what the turn has used, and resets the counts for the next one. */
   take(): Spent
@@ -55,7 +55,10 @@ export function createTurnMeter({ sumsTokens }: Pick<AgentDefinition, 'sumsToken
   }
 }
 
-/** Returns the tokens of one call to the model. Some agents only report these, with an empty text. */
+/**
+ * Returns the tokens of one call to the model. Some agents only report tokens in this way, along with an
+ * empty text.
+ */
 export function usageOfModelCall(update: SessionUpdate): Usage | undefined {
   const usage = update.sessionUpdate === 'agent_message_chunk' ? update._meta?.usage : undefined
   return typeof valueAtPath(usage, ['totalTokens']) === 'number' ? (usage as Usage) : undefined

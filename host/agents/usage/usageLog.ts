@@ -56,8 +56,8 @@ export function createUsageLog(store: Store, onTurn?: (provider: string) => void
   return {
     recordTurn({ threadId, isResumed = false, helpersCostUsd = 0, ...turn }) {
       const { sessionCostUsd: sum, sessionId } = turn
-      // The first turn of an imported session has no known cost, because
-      // the sum includes everything before it.
+      // The agent reports what the whole session has cost. For an imported session, that includes everything
+      // before the import, so the cost of the first turn here is unknown.
       const before = lastSum.get<{ sum: number }>(threadId, sessionId)?.sum ?? (isResumed ? undefined : 0)
       const isKnown = sum !== undefined && before !== undefined
       // If the reported sum is lower than before, the agent has begun at zero again, for instance after a

@@ -56,8 +56,8 @@ export async function readJsonLines(file: string): Promise<Record<string, unknow
 }
 
 /**
- * Returns the task that the script gave the agent. In the transcript, it's
- * indented below a note for the model.
+ * Returns the task that the workflow's script gave the agent. In the transcript, the task is indented below a
+ * note for the model.
  */
 export function taskOf(lines: readonly TranscriptLine[]): string | undefined {
   const texts = lines.flatMap(({ role, text }) => (role === 'user' && text ? [text] : []))

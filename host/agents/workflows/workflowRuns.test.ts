@@ -10,7 +10,7 @@ import { startTestHost } from '../../testing/startTestHost.ts'
 import { readTranscript, transcriptEvents } from './agentTranscript.ts'
 import { readWorkflowRun, transcriptPath } from './workflowRuns.ts'
 
-/* A run as Claude has recorded it, with three agents. The first one has run a command. */
+/* A workflow run as Claude has recorded it, with three agents. The first one has run a command. */
 
 const RUN = 'wf_a26b66c0-d7e'
 const SESSION = 'e9258770-7070-46e6-a802-70170f25b228'

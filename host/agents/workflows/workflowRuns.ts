@@ -117,8 +117,9 @@ async function runOfFolder(
   )
   const startTime = Math.min(...agents.flatMap(({ startedAt }) => startedAt ?? []))
   const last = Math.max(0, ...agents.flatMap(({ lastProgressAt }) => lastProgressAt ?? []))
-  // A run ends with its session, which then can't record the end, and a resumed session doesn't continue the
-  // run. So the run is only live if its session has been active since before the latest progress.
+  // A workflow run ends when its session ends, but nothing records that, and resuming the session doesn't
+  // continue the run. So the run is only live if its session has been active since before the run's latest
+  // progress.
   const isLive = livesSince !== undefined && livesSince <= Math.max(last, startTime)
   const stopped = agents.map((agent) => (agent.state === 'done' ? agent : { ...agent, state: 'cancelled' }))
   return {

@@ -92,7 +92,10 @@ export function createAgentVision(tabs: {
     },
     forget: (threadId: string) => void deeds.delete(threadId),
 
-    /** Returns undefined while there is nothing to show. */
+    /**
+     * Returns undefined if the thread's agent hasn't used the browser yet, or if the tab that it used was
+     * closed.
+     */
     async read(threadId: string, withImage: boolean): Promise<AgentVisionSnapshot | undefined> {
       const seen = look(threadId)
       if (!seen || !withImage) return seen

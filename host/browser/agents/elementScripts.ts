@@ -115,8 +115,8 @@ export const DESCRIBE = `function () {
 }`
 
 /**
- * Returns the `src` of each frame in the page. Scripts can't read where a frame of another site has navigated
- * since.
+ * Returns the `src` of each frame in the page. A frame may have navigated since it was loaded, but scripts
+ * can't read the current address of a frame from another site.
  */
 export const FRAME_ADDRESSES = `() => [...document.querySelectorAll('iframe[src]')].map(({ src }) => src)`
 

@@ -38,7 +38,8 @@ async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Pro
     call,
     noteUse: () => undefined,
   }
-  // Send all without waiting in between: the first may open a dialog, and the page then stops answering.
+  // Send all inputs without waiting in between: the first one may open a dialog, and the page then stops
+  // answering.
   await Promise.all(inputs.map((input) => sendPageInput(hands, input)))
 }
 
