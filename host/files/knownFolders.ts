@@ -24,7 +24,8 @@ async function isKnownFolder(host: HostContext, path: string): Promise<boolean> 
   await requireReachableFolder(path)
   const real = await realpath(path).catch(() => undefined)
   if (real === undefined || (await isPrivate(host, real))) return false
-  // The home project is for work without a folder, and doesn't grant access to the whole home folder.
+  // The home project is for work without a folder. Leave it out, because it must not grant access to the
+  // whole home folder.
   const all = catalog
     .projects()
     .flatMap(({ id, location }) => (id === HOME_PROJECT_ID ? [] : locationHostPath(location)))
@@ -60,8 +61,8 @@ async function isPrivate({ dataDir }: HostContext, real: string): Promise<boolea
 }
 
 /**
- * Checks that the client may access the folder. Clients could otherwise read any folder by passing it as a
- * project; only those that may add projects can do that.
+ * Throws if the folder belongs to no project, unless the client may add projects. Other clients could
+ * otherwise read any folder by sending its path as that of their project.
  */
 export async function requireKnownFolder(host: HostContext, session: Session, path: string): Promise<void> {
   if (session.scopes.includes('projects:manage') || (await isKnownFolder(host, path))) return

@@ -11,10 +11,14 @@ export const toCandidate = (path: string, type: Candidate['type']): Candidate =>
   folded: fold(path),
 })
 
-/** Returns the best matches for the query, best first. Without a query, entries near the top come first. */
+/**
+ * Returns the best matches for the query, best first. Without a query, entries in the topmost folders come
+ * first.
+ */
 export function rankPaths(candidates: readonly Candidate[], query: string, limit: number): Candidate[] {
   const words = query.trim().replaceAll('\\', '/').split(/\s+/).map(fold)
-  // Capitals in the query raise exact matches: "READ" finds README.md before a folder named `reads`.
+  // If the query has capitals, paths that contain exactly these rank higher: "READ" finds README.md before a
+  // folder named `reads`.
   const capitals = /\p{Lu}/u.test(query) ? query.trim() : undefined
   const best: Scored[] = []
   for (const candidate of candidates) {

@@ -51,8 +51,8 @@ export async function relocateProject(
     }
     new FileCheckpoints(store).followProject(projectId, placeNow)
   })
-  // Worktrees and the main checkout store each other's absolute paths, so both need repair. Does
-  // nothing if there are no worktrees.
+  // Worktrees and the main checkout store each other's absolute paths, so both need repair after the move.
+  // Does nothing if there are no worktrees.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])
   const listed = [...output.toString().matchAll(/^worktree (.+)$/gm)].flatMap(([, place]) => place ?? [])
   const worktrees = listed.flatMap((place) => placeNow(place) ?? [])
@@ -65,8 +65,8 @@ export async function relocateProject(
 }
 
 /**
- * Points a worktree to the repository's new location. If the files were copied, the old repository still
- * exists, and commits would go there and be lost when the user deletes it.
+ * Points a worktree to the repository's new location. If the user copied the project instead of moving it,
+ * the old repository still exists, and commits would go there and be lost when the user deletes it.
  */
 async function leadToMovedRepository(
   worktree: string,

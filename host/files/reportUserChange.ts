@@ -5,8 +5,8 @@ import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.
 import type { HostContext } from '../hostContext.ts'
 
 /**
- * Runs a change to files that the user asked for, and reports the files' contents before and after it.
- * Reverting the work of an agent on the same files must keep the user's changes.
+ * Runs a change to files that the user asked for, and reports the files' contents before and after it, so
+ * that reverting an agent's work on the same files keeps the user's changes.
  */
 export async function reportUserChange<T>(
   { catalog, signals }: HostContext,

@@ -14,7 +14,7 @@ it('asks a silent folder once, however many want to know, and goes on when its d
   const first = expect(requireReachableFolder('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
   await vi.advanceTimersByTimeAsync(60_000)
   await first
-  // Later callers don't wait again.
+  // Later callers get the answer immediately, instead of waiting for the disk again.
   expect(await checkFolder('/net/cakes')).toBe('silent')
   expect(stat).toHaveBeenCalledOnce()
 

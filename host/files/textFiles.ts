@@ -64,7 +64,7 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   const before = await readForeignFile(place).catch((error: unknown) => {
     throw fileError(error, place)
   })
-  // Restore the byte order mark, which clients don't get to see.
+  // Clients get the text without its byte order mark, so add the mark again.
   const isMarked = before.subarray(0, 3).toString('utf8') === BYTE_ORDER_MARK
   const marked = isMarked && !content.startsWith(BYTE_ORDER_MARK) ? BYTE_ORDER_MARK + content : content
   const text = (encodingOf(before) ?? UTF_8).encode(marked)
@@ -72,8 +72,8 @@ async function checkAndWrite(place: string, { content, baseModifiedAtMs }: Save)
   await replaceContents(place, text, mayReplace).catch((error: unknown) => {
     throw fileError(error, place)
   })
-  // On disks with coarse timestamps, the time may not have changed. Advance it, or another save based on
-  // the old text would be accepted.
+  // On disks with coarse timestamps, the file's modification time may be the same as before. Advance it, or
+  // another save based on the old text would be accepted.
   if ((await stat(place)).mtimeMs === baseModifiedAtMs) {
     await utimes(place, found.atime, new Date(baseModifiedAtMs + 2000))
   }

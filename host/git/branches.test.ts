@@ -127,8 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // A pull must not fetch from its own repository, because Git refuses that if the repository belongs to
-    // another user.
+    // Make Git refuse to fetch from local folders. A pull must not even fetch from its own repository,
+    // because that fails if the repository belongs to another user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')
@@ -500,7 +500,8 @@ describe('with a remote', () => {
         )
     const push = () => call('gitPush', { projectLocation: mine.location })
 
-    // Unpushed commits on another branch of the submodule don't matter.
+    // The submodule gets an unpushed commit, but is then switched back to a pushed one. So the first push of
+    // the outer repository must not warn about unpushed commits.
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     lib.git('switch', '--quiet', '--detach', 'origin/main')
     commit(mine, {})
@@ -509,7 +510,8 @@ describe('with a remote', () => {
     commit(mine, {})
     await push()
     await expect.poll(told).toEqual([['my lib']])
-    // The host has already reported the missing commit, so pushing again must not repeat the warning.
+    // The host has already warned that the submodule's commit isn't on its remote, so another push must not
+    // repeat that.
     commit(mine, { a: '2' })
     await push()
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=y')
@@ -764,7 +766,7 @@ describe('worktrees', () => {
       worktree.read('build/out'),
     ]).toEqual(['secret', 'x', undefined])
     expect({ a: folder.read('a'), new: folder.read('new') }).toEqual(left)
-    // The project must not see its worktrees as new files.
+    // Git must not list the project's worktrees as new files.
     expect(folder.git('status', '--porcelain')).not.toContain('.quorvane')
     expect(folder.git('stash', 'list')).toBe('')
   })
@@ -1307,7 +1309,7 @@ describe('worktrees', () => {
     await expect(remove({ path: folder.path })).rejects.toMatchObject({ code: 'main_worktree' })
     await remove({ expectedBranch: 'mine', expectedOwnerToken: 'token' })
     expect(folder.git('branch', '--list', 'mine')).toBe('')
-    // Clients treat this code as a success.
+    // The worktree no longer exists, so clients treat this error code as a success.
     await expect(remove({})).rejects.toMatchObject({ code: 'not_found' })
     const gone = call('gitDeleteBranch', { projectLocation, branch: 'mine', force: true })
     await expect(gone).rejects.toMatchObject({ code: 'not_found' })

@@ -73,9 +73,9 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
 }
 
 /**
- * Runs a command that needs a branch, even if only remotes have it. A branch created from
- * `upstream` tracks the copy in the user's fork instead: a push to the original would be refused,
- * or mix with the work of others.
+ * Runs a Git command on a branch, which Git first creates if only remotes have it. If it is created from
+ * `upstream`, it tracks the copy in the user's fork instead: a push to the original would be refused, or mix
+ * with the work of others.
  */
 export async function runWithLocalOrRemoteBranch(
   folder: string,
@@ -130,7 +130,8 @@ export async function switchBranch(
   const take = () =>
     runWithFreeBranch(folder, [...named, ...command]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !/matched multiple/.test(error.printed)) throw error
-      // If several remotes have the branch, as in the clone of a fork, Git refuses to choose one.
+      // If several remotes have the branch, as in the clone of a fork, Git refuses to choose one, so choose
+      // it here.
       return runWithLocalOrRemoteBranch(folder, name, command)
     })
   const to = (await hasBranch(folder, name))

@@ -48,7 +48,7 @@ async function copyChanges(from: string, to: string, part: string): Promise<bool
     await clear(to)
     return false
   }
-  // Cherry-pick stages the changes, but they aren't ready to be committed.
+  // Cherry-pick stages the changes, but the user hasn't chosen them for a commit yet, so unstage them.
   await git(to, ['reset', '--quiet'])
   return true
 }

@@ -188,7 +188,7 @@ describe('staging and reverting', () => {
       /submodule/,
     )
     expect(folder.read('inner/a')).toBe('2')
-    // A new commit in the submodule is a change that can be committed here.
+    // A new commit in the submodule is a change that can be committed in the outer repository.
     const { git: gitInside } = testFolder(join(folder.path, 'inner'))
     const moveOn = async () => {
       const identity = ['-c', 'user.name=x', '-c', 'user.email=x']
@@ -496,7 +496,8 @@ describe('commits', () => {
     const shown = unstaged.map(({ path }) => path)
     expect(shown).toEqual(['a', 'moved', 'Brötchen', 'Körbe [1]', 'b2'])
 
-    // After the user has seen this list, an agent writes more files, and one of the listed files is deleted.
+    // After the user has seen the list of changes, an agent writes more files, and one of the listed files is
+    // deleted.
     folder.write({ b: '2\n', '.env': 'secret\n', staged: 'secret\n' })
     folder.git('add', 'staged')
     rmSync(join(folder.path, 'Körbe [1]'))
@@ -563,8 +564,8 @@ describe('commits', () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
-    // Git writes the request's id into the reflog, to identify the commit. Like lint-staged, this hook runs a
-    // reset, whose entry in the reflog then has the same id.
+    // The host finds a commit by the request's id in Git's reflog. Like lint-staged, this hook runs a reset,
+    // which adds an entry with the same id, but must not be taken for the commit.
     const hook = '#!/bin/sh\ngit reset --quiet --soft HEAD\ntest -e ready\n'
     writeFileSync(join(folder.path, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
     const rename = '#!/bin/sh\necho "SHOP-7 $(cat "$1")" >"$1"\n'

@@ -88,7 +88,8 @@ export async function revertFile(folder: string, path: string): Promise<void> {
   if (announced !== undefined) return removeFiles(folder, [announced])
   const followed = await git(folder, [LITERAL, 'ls-files', '--stage', '--', path])
   const isThere = async () => (await lstat(join(folder, path)).catch(() => undefined)) !== undefined
-  // If a submodule's folder was deleted, Git restores it as an empty folder.
+  // Git can't discard changes inside a submodule. But if the submodule's folder was deleted, Git restores it
+  // as an empty folder.
   if (followed !== '' && !(followed.startsWith(SUBMODULE) && (await isThere()))) {
     await restore(folder, [path])
     return
@@ -102,8 +103,8 @@ export const leftAlone = (path: string) =>
   `"${path}" is ignored or a repository of its own, so it was left alone.`
 
 /**
- * Discards all unstaged changes, or only those of the files in `shown`. Others must stay, since
- * discarded changes can't be recovered.
+ * Discards all unstaged changes, or only those of the files in `shown`, which the user has seen. Discarded
+ * changes can't be recovered, so others must stay.
  */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
   const among = shown && new Set(shown)

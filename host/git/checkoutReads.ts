@@ -18,7 +18,7 @@ type Freshness = { mayBeStale?: boolean }
 
 /**
  * How long Git's answers are cached. This covers the start of a window, which reads everything again after
- * its first fetch.
+ * its first `git fetch`.
  */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ mayBeStale = false }: Freshness) => (mayBeStale ? 10 * LIFETIME_MS : LIFETIME_MS)
@@ -102,7 +102,7 @@ export class CheckoutReads {
   ): Promise<T> {
     const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(freshness) }
     // Only the file watcher of a project's main checkout notices changed branches, so use the answers that
-    // are cached for this checkout.
+    // are cached for the main checkout.
     const answers = await this.#answersAt(
       folder,
       [question],

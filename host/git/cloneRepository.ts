@@ -76,9 +76,9 @@ type ForgeSource = Extract<Source, { kind: 'github' }>
 const MAX_SSH_SILENCE_MS = 15_000
 
 /**
- * Returns the SSH URL if the user has configured `gh` for SSH and it works without a prompt. These users
- * often have no other way to push from a terminal. The key usually belongs to the active account, and may
- * need a passphrase that can't be entered here.
+ * Returns the SSH URL if the user has configured `gh` for SSH. These users often have no other way to push
+ * from a terminal. Returns undefined for any account but the active one, to which the key usually belongs,
+ * and if the key needs a passphrase, which can't be entered here.
  */
 async function findSshUrl(gh: string, folder: string, source: ForgeSource): Promise<string | undefined> {
   const { host, login } = source.account

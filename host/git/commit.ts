@@ -85,7 +85,8 @@ async function commitUnfinished(
     throw new HostError(409, 'changed_meanwhile', sentence)
   }
   const hasStaged = async () => !(await gitSucceeds(folder, ['diff', '--cached', '--quiet']))
-  // After a rebase has stopped for an edit, the commit includes everything that was changed since.
+  // If a rebase has stopped to let the user edit a commit, include everything that was changed since then,
+  // staged or not.
   const stagesAll = options.addAll || (isStep && !(await hasStaged()))
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
@@ -95,8 +96,8 @@ async function commitUnfinished(
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
-    // Unstage the changes again after a hook has refused them. The next attempt would otherwise only take
-    // these, and leave out the fixes.
+    // If a hook has refused the changes, unstage them again. Otherwise, the next attempt would commit only
+    // these staged versions, without what the user has fixed in the meantime.
     if (stagesAll) await unstageAll(folder, before).catch(() => undefined)
     throw error
   }
@@ -106,16 +107,16 @@ async function commitUnfinished(
 const MAX_ATTEMPTS = 3
 
 /**
- * Commits from a private index. A hook may take minutes, and an agent that commits meanwhile would include
- * everything in the user's index.
+ * Commits from a private index instead of the user's. A hook may take minutes, and if an agent committed in
+ * that time, its commit would include everything in the user's index.
  */
 async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // If a client has sent back the contents of the commit, the state of the index is missing. But nothing was
-  // staged when these contents were recorded, so the index was the same as `base`.
+  // Contents that a client sends back don't include the state of the user's index. But nothing was staged
+  // when they were recorded, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
@@ -168,8 +169,8 @@ const isRefusedByHead = (error: unknown) =>
   error instanceof GitFailure && error.printed.includes("cannot lock ref 'HEAD'")
 
 /**
- * Undoes a commit that was made on top of an unexpected one. Git reads the current commit when it starts. If
- * someone else has committed right before that, our commit follows theirs, but lacks their changes.
+ * Undoes our commit if someone else has committed right before it. Git then adds ours on top of theirs,
+ * although it lacks their changes, and so would revert them.
  */
 async function takeBackMisplaced(
   folder: string,
@@ -227,7 +228,7 @@ async function explain(
   const { printed } = failure
   if (/nothing (added )?to commit|no changes added to commit/.test(printed))
     return explainNothing(folder, shown)
-  // Git's own errors start differently, so a hook has failed.
+  // Errors with another exit code or one of these words are by Git itself. All others are by a hook.
   if (failure.exitCode !== 1 || /^(fatal|Aborting commit)/m.test(printed)) return failure
   return (await hookFailure(folder, failure, ['pre-commit', 'prepare-commit-msg', 'commit-msg'])) ?? failure
 }

@@ -15,13 +15,13 @@ export type Contents = {
   base: string
   tree: string
   /**
-   * What was staged when these contents were recorded, as a Git tree. Missing in contents that a client has
-   * sent back.
+   * What was staged when these contents were recorded, as a Git tree. Clients don't get it, so it is missing
+   * in contents that they send back.
    */
   index?: string
 }
 
-/** Encodes the contents for clients, which only send them back. */
+/** Encodes the contents of a commit for clients, which send them back unchanged to make that commit. */
 export const formatContents = ({ base, tree }: Contents): string => `${base}:${tree}`
 export function parseContents(text: string): Contents {
   const [base = '', tree = ''] = text.split(':')

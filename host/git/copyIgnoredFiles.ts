@@ -8,8 +8,8 @@ import { git } from './git.ts'
 const FILES_AT_ONCE = 16
 
 /**
- * Copies files that git ignores but that the project needs, such as local settings, into a new worktree.
- * `prefix` is the project's part of the repository, empty when it is all of it.
+ * Copies files that Git ignores but that the project needs, such as local settings, into a new worktree.
+ * `prefix` is the project's subfolder in the repository, or empty if the project is the whole repository.
  */
 export async function copyIgnoredFiles(
   from: string,

@@ -22,9 +22,9 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 
 /**
  * The kind of a checkpoint:
- * - `before`: before a message was sent. Clients pass the id of the item.
- * - `after`: after the turn that the message started. Clients pass the id of the item, which may be the same.
- * - `end`: the end of a turn, recorded by the host under the turn's message.
+ * - `before`: before a message was sent, stored under the message's id.
+ * - `after`: after the turn that the message started, stored under the id of the turn's last item.
+ * - `end`: the end of a turn, recorded by the host under the id of the message that started it.
  * - `later`: what has changed since the end of a turn that was cut off when the host was killed.
  * - `edits`: what the user changed in our own editor during a turn.
  * - `copy` and `reverted`: the files before and after a revert.
@@ -32,8 +32,8 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
 type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverted'
 
 /**
- * The result of a revert. Pass `copyItemId` to `restore` to undo it. `left` lists files that the agent
- * changed as well, but that stay as they are.
+ * The result of a revert. To undo the revert, pass `copyItemId` to `restore`. `left` lists files that the
+ * agent changed as well, but that the revert left as they are.
  */
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
@@ -44,8 +44,8 @@ export type FilesReverted = { files: string[]; copyItemId?: string; left: string
 const ending = new Map<string, Promise<unknown>>()
 
 /**
- * Keyed by thread and message: the checkpoints that are being created. Both the client that sends a message
- * and the message's thread request one, and share the result.
+ * Keyed by thread and message: the checkpoints that are being created. For each message, both the client and
+ * the host request one, and share the result.
  */
 const beginning = new Map<string, Beginning>()
 
@@ -69,8 +69,8 @@ const NO_FILE = '-'
 const AGENT_WAIT_MS = 5_000
 
 /**
- * One queue per repository: for each removal, Git rewrites its whole list of refs, and it
- * refuses two removals at once.
+ * Deletes the checkpoints of a repository one after another: Git rewrites its whole list of refs each time,
+ * and refuses to delete two at once.
  */
 const inForgettingQueue = createKeyedQueue()
 
@@ -126,8 +126,9 @@ export class FileCheckpoints {
   }
 
   /**
-   * Creates the checkpoint for a message that steers a running turn. Changes so far belong to the previous
-   * message, and later ones to this message. The agent continues meanwhile.
+   * Creates the checkpoint for a message that the user sends while the agent is working. Changes so far
+   * belong to the previous message, and later ones to this message. The agent doesn't wait for the
+   * checkpoint.
    */
   async createDuringTurn(folder: string, threadId: string, itemId: string): Promise<void> {
     // Wait for the checkpoint of the previous message: two messages may arrive at once, and must keep their
@@ -140,8 +141,8 @@ export class FileCheckpoints {
       const read = this.#find(threadId, 'before', itemId)
       if (!former || !read || former.item_id === itemId) return
       const { item_id: formerId, repository } = former
-      // Also store this state as the end of the previous message's turn. If the agent moves to another
-      // folder, this message's own checkpoint is replaced by one of that folder.
+      // Also store this state as the end of the previous message's turn. The new message's checkpoint
+      // wouldn't do, because it is replaced if the agent moves to another folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
     }
@@ -229,8 +230,8 @@ export class FileCheckpoints {
       Math.floor(changedAt) > endedAt &&
       (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
     const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
-      // A message that was sent during a turn already has an end checkpoint. Replace it with the end
-      // of the message's own turn.
+      // If the message was sent while an earlier turn was running, the end of that turn was recorded for it.
+      // Replace that with the end of the message's own turn.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })
     })
@@ -244,8 +245,8 @@ export class FileCheckpoints {
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
-    // Nothing to do if this end is already recorded. A record from before `endedAt` belongs to the previous
-    // turn, during which the message was sent.
+    // Nothing to do if the end of this turn is already recorded. An end from before `endedAt` is that of an
+    // earlier turn, during which the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
     await this.endTurn(folder, threadId)
     const { item_id: itemId, repository, tree: before } = message
@@ -278,7 +279,7 @@ export class FileCheckpoints {
       const { item_id: itemId, repository } = message
       const known = this.#find(threadId, 'edits', itemId)
       const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
-      // Refer to the edited files' contents from a tree. Git would otherwise delete them as unused.
+      // Git deletes contents to which nothing refers, so refer to those of the edited files from a tree.
       const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
       blobs.delete(NO_FILE)
       const input = Array.from(blobs, (blob) => `100644 blob ${blob}\t${blob}\n`).join('')
@@ -300,8 +301,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Returns the files that a revert to this message would change. `withOthersWork` lists those that would
-   * lose changes by others, and `pushed` those that remotes already have.
+   * Returns the files that a revert to this message would change. `withOthersWork` lists those in which
+   * changes by others would be lost, and `pushed` those whose current version is already on a remote.
    */
   async filesToRevert(
     folder: string,
@@ -519,8 +520,8 @@ export class FileCheckpoints {
   }
 
   /**
-   * Returns the files at the end of a message's turn. If the end wasn't recorded, the state before the next
-   * message is closer to it than the current one.
+   * Returns the files at the end of a message's turn. If the end wasn't recorded, returns their state before
+   * the next message, which is closer to it than the current state.
    */
   #endOf(threadId: string, messageItemId: string): Row | undefined {
     const end = this.#find(threadId, 'end', messageItemId)
@@ -580,7 +581,7 @@ export class FileCheckpoints {
 async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   const { gitDir } = await requireRepository(folder)
   // Git only writes this file when it creates a worktree, so the file is as old as the worktree. Main
-  // checkouts, which may contain uncommitted work, don't have it.
+  // checkouts don't have it. Their files must be read, because they may contain uncommitted work.
   const link = await stat(join(gitDir, 'commondir')).catch(() => undefined)
   if (!link || Date.now() - link.mtimeMs > JUST_MADE_MS) return snapshotFolder(folder)
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }

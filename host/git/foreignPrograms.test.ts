@@ -73,7 +73,7 @@ describe("a repository's own settings", () => {
     expect(await call('getGitStatus', { projectLocation })).not.toHaveProperty('unallowedPrograms')
   })
 
-  /** Creates a nested repository whose own settings name the program. */
+  /** Creates a nested repository whose own settings make Git run the program. */
   const addInner = (outer: TestFolder, program: string) => {
     outer.git('init', '--quiet', '--initial-branch=main', 'sub')
     outer.write({ 'sub/a': '1', 'sub/.gitattributes': '* filter=x\n' })

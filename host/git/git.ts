@@ -82,8 +82,8 @@ const DISTRUST = [
   // submodules' own settings, which aren't trusted.
   '-c',
   'diff.submodule=short',
-  // If the settings ask Git to show signatures, it runs a program to check them, which the settings name as
-  // well.
+  // A repository's settings can make Git show signatures, and name the program that checks them. Git must not
+  // run that program.
   '-c',
   'log.showSignature=false',
 ] as const
@@ -118,8 +118,8 @@ const READING = new RegExp(
 
 let changedAt = -Infinity
 /**
- * The last time that the host itself changed any repository. File watchers report
- * such changes slightly later.
+ * When the host itself last changed any repository. Cached answers from before that are outdated, although
+ * file watchers report the change slightly later.
  */
 export const lastOwnChange = () => changedAt
 
@@ -139,8 +139,8 @@ export async function runGit(
 }
 
 /**
- * Commands that the user requests, or that contact a remote. All others only read, and must not start the
- * program that a repository names for fetching.
+ * Commands that the user requests, or that contact a remote. All other commands only read, so they must not
+ * start the program that a repository's settings name for fetching.
  */
 const ACTING = new Set(
   'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(

@@ -83,7 +83,8 @@ export function createReviewGuideProcedures(
         write(forge, request, pr.headSha)
           .catch((error: unknown) => {
             failed.add(name)
-            // Log only the first line, which the host wrote. The agent's output below it may contain secrets.
+            // Only log the first line of the error, which the host wrote. The agent's output below it may
+            // contain secrets.
             log('forge', `No review guide: ${String(error).split('\n')[0]}`)
           })
           .finally(() => writing.delete(name))

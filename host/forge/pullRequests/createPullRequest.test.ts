@@ -54,8 +54,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
       expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
       expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
       expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
-      // Requests that contain only the pull request's number, or nothing, also recognise it as the user's
-      // own.
+      // These requests don't name the branch, but must recognise the pull request as the user's own as well.
       const pr = { isCrossRepository: false, source: { remote: 'mine' } }
       expect(await call('ghGetPrDetails', { prNumber: 1 })).toMatchObject({ pr })
       expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])

@@ -37,9 +37,9 @@ const CREATE = `mutation($input: CreatePullRequestInput!) {
 const CreatedSchema = z.object({ createPullRequest: z.object({ pullRequest: SummarySchema }) })
 
 /**
- * Opens a pull request for a pushed branch, either in the same repository or in the one from which that was
- * forked. If there is an open pull request for the two branches already, returns that one, so that a client
- * which lost the answer can retry.
+ * Opens a pull request for a pushed branch, either in the same repository or in the one from which it was
+ * forked. If the two branches already have an open pull request, returns that one, so that a client which
+ * lost the answer can retry.
  */
 export async function createPullRequest(
   host: HostContext,
@@ -70,7 +70,7 @@ export async function createPullRequest(
     if (!missing) throw error
     const renamed = missing === 'Base' ? await findPresentName(forge, base) : undefined
     if (renamed) return (await find(renamed)).open ?? create(repository.id, renamed)
-    // The base may be a local branch that was never pushed, as often with worktrees.
+    // Name the missing branch. With worktrees, it is often the base, which was never pushed.
     const absent = missing === 'Base' ? base : head
     return refuse('forge_branch_missing', `The branch "${absent}" isn't on the remote yet. Push it first.`)
   })

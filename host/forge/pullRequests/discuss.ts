@@ -95,8 +95,8 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
 type Sent = { key: string; before: readonly Written[] }
 
 /**
- * Comments and reviews that may not have arrived, each with the comments that existed before. A retry uses
- * these to detect whether the first attempt arrived.
+ * Comments and reviews that may not have reached the forge, each with the comments that existed before it was
+ * sent. A retry uses these to detect whether the first attempt succeeded.
  */
 const unsure = new Map<string, readonly Written[]>()
 

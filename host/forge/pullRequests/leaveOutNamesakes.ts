@@ -1,7 +1,7 @@
 import type { PrListSummary, PrSummary } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import { git, gitSucceeds, runGit } from '../../git/git.ts'
 
-/** Removes pull requests of other people whose branch merely has the same name as one of the user's own. */
+/** Leaves out other people's pull requests whose branch merely has the same name as one of the user's. */
 export async function leaveOutNamesakes(
   folder: string,
   listed: readonly PrListSummary[],

@@ -124,7 +124,7 @@ export async function requestReviewers(
   const added = add.map(({ id, team }) => ({ id, kind: team ? 'Team' : 'User' }))
   const idsOf = (kind: string) => [...kept, ...added].filter((one) => one.kind === kind).map(({ id }) => id)
   const ids = { userIds: idsOf('User'), teamIds: idsOf('Team') }
-  // Older GitHub Enterprise servers don't know `botIds`.
+  // Older GitHub Enterprise servers don't know `botIds`, so only send it if there are bots.
   const bots = held.some(({ kind }) => kind === 'Bot') && { botIds: idsOf('Bot') }
   const input = { pullRequestId: pullRequest.id, ...ids, ...bots, union: remove.length === 0 }
   await mutate(forge, 'requestReviews', input)

@@ -45,8 +45,8 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
   const viewed = (forge: ForgeReach, number: number) => viewedFiles(host.store, forge, number)
 
   /**
-   * Clients request the list for every project, so a project without a forge gets an
-   * empty one instead of an error.
+   * Lists pull requests. Clients request them for every project, so a project without a forge gets an empty
+   * list instead of an error.
    */
   async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
     const forge = await reachForge(host, request, true).catch((error: unknown) => {

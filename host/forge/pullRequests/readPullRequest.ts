@@ -208,7 +208,7 @@ const CheckSchema = z
 
 /**
  * Drops checks of earlier runs. The forge still lists these when a workflow runs again on the same commit,
- * for example after a change of title. Several jobs of one run may share a name.
+ * for example after a change of title. Several jobs of the newest run may share a name, and all are kept.
  */
 function withoutReplaced(checks: readonly ReadCheck[]): PrCheck[] {
   const keyOf = ({ name, run }: ReadCheck) => JSON.stringify([run?.workflow.id, run?.event, name])
@@ -378,7 +378,7 @@ export async function readDetails(
     ...(mergedBy && { mergedBy }),
     commits,
     comments,
-    // A pending review is only visible to its author, and can't be submitted from here.
+    // Leave out pending reviews: only their author sees them, and can't submit them in our clients.
     reviews: reviews.filter(({ state }) => state !== 'PENDING'),
     checks: withoutReplaced(checks.filter((check) => check !== null)),
     labels: read.labels?.nodes ?? [],

@@ -174,7 +174,8 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
   return {
     ...same,
     isCrossRepository,
-    // The branch is in the original repository. Omit the remote if the clone only has one for the fork.
+    // The branch is in the original repository, not in the user's fork. Name the remote for the original,
+    // unless the clone only has one for the fork.
     ...(isInOriginal && forge.remote !== forge.fork?.remote && { headRemote: forge.remote }),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,

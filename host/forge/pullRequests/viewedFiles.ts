@@ -22,7 +22,7 @@ export function viewedFiles(
   })
   return {
     list: () => answer(read()),
-    /** Pass null to remove the mark. */
+    /** Marks a file as viewed. If the fingerprint is null, removes the mark. */
     mark: (path: string, fingerprint: string | null) =>
       store.transaction(() => {
         const { [path]: _, ...others } = read()

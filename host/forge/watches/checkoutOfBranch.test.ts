@@ -50,8 +50,8 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('push', '--quiet', remote, 'cakes')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
-  // The local commits had been pushed before the branch was rewritten elsewhere,
-  // so they don't exist only here.
+  // The branch was rewritten on the remote after the local commits had been pushed. They aren't new then, so
+  // an agent may still work here.
   folder.git('push', '--quiet', '--force', remote, 'main:cakes')
   folder.git('fetch', '--quiet')
   expect(await checkout(running)).toMatchObject({ worktreePath })

@@ -31,7 +31,7 @@ export async function findCheckout(project: Project, headBranch: string) {
 
 /**
  * Returns where an agent can work on the branch: in its existing checkout, or else in a new worktree. The
- * result has no `worktreePath` if that is the project's own folder.
+ * result has no `worktreePath` if the branch is checked out in the project's own folder.
  */
 export async function checkoutOfBranch(
   host: Pick<HostContext, 'catalog' | 'settings'>,
@@ -48,8 +48,8 @@ export async function checkoutOfBranch(
   const path = known?.path ?? (await createWorktree(host, project, { remote, branch }))
   const place = { worktreePath: path, worktreeBranch: name }
   const setupScript = project.scripts?.setupScript
-  // A restart of the host may have interrupted the setup script. The mark still exists then, and the script
-  // runs again.
+  // This file exists until the setup script has finished. If it is still there, a restart of the host has
+  // interrupted the script, so run the script again.
   const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
   if (!setupScript?.trim() || (known && !existsSync(mark))) return place
   writeFileSync(mark, '')
@@ -111,7 +111,7 @@ async function requireAllPushed(
   refusal = UNPUSHED,
 ): Promise<void> {
   const ours = `refs/heads/${name}`
-  // Check only this remote: commits pushed to a backup may not be public yet.
+  // Commits that were only pushed to another remote, such as a private backup, still count as unpushed.
   const theirs = `--remotes=${checkRemote(place.remote)}`
   const isPushed = async () =>
     (await git(folder, ['rev-list', '--max-count=1', ours, '--not', theirs])) === ''

@@ -108,8 +108,8 @@ const listUnsure = (seen: SeenPullRequest): Remark[] => [
 ]
 
 /**
- * The comments from before the pull request was watched. Each list is stored once, at the first check.
- * Records of earlier versions may lack one.
+ * Returns the ids of comments from before the pull request was watched. Each list is stored once, at the
+ * first check. Records of earlier versions may lack one of the lists.
  */
 export const listOld = (
   { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
@@ -120,8 +120,8 @@ export const listOld = (
 })
 
 /**
- * Returns why an agent couldn't deal with a comment on the whole pull request or on outdated lines. Unlike
- * for checks and other review threads, the forge doesn't show whether such a comment was dealt with.
+ * Returns why an agent couldn't deal with a comment on the whole pull request or on outdated lines. The forge
+ * doesn't show whether such a comment was dealt with, so only this error reminds the user of it.
  */
 export function remarkFailure(
   { failures = {} }: Pick<StoredWatch, 'failures'>,
@@ -139,7 +139,10 @@ const isFailed = (check: PrCheck) =>
   outcomeOf(check) === 'ERROR' ||
   (outcomeOf(check) !== 'CANCELLED' && FAILED_CHECK_CONCLUSIONS.has(outcomeOf(check)))
 
-/** The forge marks its own apps as bots. Workflows often commit under names like "GitHub Action". */
+/**
+ * Matches the accounts of programs that commit. The forge marks its own apps as bots, and workflows often use
+ * names like "GitHub Action".
+ */
 const PROGRAM = /\bbot\b|^github[- ]actions?$/i
 
 /** Whether a program made the newest commit. Commits without an author may be by a person. */
@@ -148,8 +151,8 @@ export const isHeadByProgram = ({ pr, details }: Pick<SeenPullRequest, 'pr' | 'd
 
 /**
  * Whether someone else made the newest commit. Another person's agent may work on the same pull request, and
- * its commits must not reset the limits of ours. A full name instead of a login means that the forge doesn't
- * know the author, who may be the user.
+ * its commits must not reset the count of our agents' attempts. A full name instead of a login means that the
+ * forge doesn't know the author, who may be the user.
  */
 export function isHeadByOther({ pr, details, viewer }: Omit<SeenPullRequest, 'threads'>): boolean {
   const { login = viewer } = details.commits.find(({ oid }) => oid === pr.headSha)?.author ?? {}

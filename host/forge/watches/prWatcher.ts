@@ -28,8 +28,8 @@ export const POLL_MS = 30_000
 const MINUTE_MS = 60_000
 const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
 /**
- * The delay before a retry if the user has to act on this machine first. The forge may never report that this
- * has happened.
+ * The delay before a retry if the user has to do something on this machine first, such as pushing commits.
+ * The forge may never report that this was done.
  */
 const REST_FOR_USER_MS = 4 * MINUTE_MS
 const WAIT_FOR_USER = new Set(['unpushed_commits', 'uncommitted_changes'])
@@ -75,7 +75,7 @@ export type WatchWorld = {
   work(request: RunRequest): Promise<RunEnd>
   /** Marks the run's thread as done, unless the user has continued it. */
   putAway(run: { id: string; threadId: string }): void
-  /** Whether this error means that the account's plan is used up. */
+  /** Whether this error of an agent means that the user's account has reached a usage limit. */
   isPlanUsedUp(kind: string, error: string): boolean
   isAgentThere(kind: string): boolean
 }
@@ -159,8 +159,8 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
-      // Agents may only have been blocked by unpushed commits, so a new commit ends the delay before the next
-      // attempt.
+      // The user's new commits may have solved what kept the last agents from working, so start the next one
+      // without the usual delay.
       const isRestOver = isOwnHead && last.rest !== undefined
       const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
@@ -195,8 +195,8 @@ export function createPrWatcher(
     if (plan.kind === 'end') return records.remove(projectId, prNumber)
     if (watch.blockedReason || watch.activeThreadId) return
     if (plan.kind === 'wait') return void tell(plan.trouble)
-    // Another agent, often the one that opened the pull request, is still working on the branch. A second one
-    // would interfere with it, and a merge would leave out its next changes.
+    // Another agent, often the one that opened the pull request, is still working on the branch, so wait. A
+    // second agent would interfere with it, and a merge would leave out its next changes.
     if (isInUse) return void tell(isInUse === 'asks' ? ASKS : undefined)
     if (plan.kind === 'fix') {
       const restMs = (stored.rest?.until ?? 0) - clock.now()

@@ -26,9 +26,9 @@ export async function restrictMembersToWriters(
   const rights = new Map(
     await Promise.all([...people].map(async (login) => [login, await readRight(forge, login)] as const)),
   )
-  // The forge shows who may push only to accounts that may push themselves. For other accounts, which use a
-  // fork, it shows this only for reviewers. For people who only commented, it has to be enough that they are
-  // members, because otherwise every comment would be ignored.
+  // The forge only shows who may push to accounts that may push themselves. Other accounts, which use a fork,
+  // can see it for reviewers only. Trust all other members then, because their comments would otherwise
+  // always be ignored.
   const isTold = [...rights.values()].every((mayWrite) => mayWrite !== undefined)
   const reviewers = isTold ? undefined : await readReviewers(forge, pr.number)
   for (const one of byMembers) {

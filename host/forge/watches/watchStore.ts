@@ -25,8 +25,8 @@ export type StoredWatch = {
    */
   oldRemarks?: readonly string[]
   /**
-   * Ids of the last comments in review threads that were already outdated at the first check of the pull
-   * request, because their lines had changed. Missing in records of earlier versions.
+   * Ids of the last comments in review threads whose lines had already changed when the pull request was
+   * first checked. These comments may have been dealt with. Missing in records of earlier versions.
    */
   oldThreads?: readonly string[]
   /**
@@ -43,7 +43,7 @@ export type StoredWatch = {
   commentFixes?: number
   /**
    * After several agents in a row couldn't work, no new one is started before `until`. `isShown` is set once
-   * a failed thread is visible to the user.
+   * a failed thread is visible to the user, so that later ones can be hidden.
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
   /**
