@@ -1,7 +1,9 @@
 import { parseDocument } from 'yaml'
 import { isRecord } from '../renderer/contracts/helpers/isRecord.ts'
 
-/** Deeper than any real file. The parser needs a second for a few thousand nested brackets. */
+/**
+ * The maximum nesting of brackets, which no real file reaches. The parser needs a second for a few thousand.
+ */
 const MAX_DEPTH = 32
 
 /**
@@ -35,7 +37,7 @@ export function readYamlEntries(
     const fields: unknown = document.toJS()
     return { fields: isRecord(fields) ? fields : {}, hasFault: document.errors.length > 0 }
   } catch {
-    // The text contains aliases that expand without end.
+    // The text is invalid, because its aliases expand without end.
     return { fields: {}, hasFault: true }
   }
 }

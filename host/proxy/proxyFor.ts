@@ -5,13 +5,15 @@
 
 export type Environment = Readonly<Record<string, string | undefined>>
 
-/** Never reached through the proxy, because our own programs use these names to reach each other. */
+/**
+ * Host names that are never reached through the proxy, because our own programs use them to reach each other.
+ */
 const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 
 /** The lower-case name takes precedence, as in most programs. */
 const readVariable = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
 
-/** The kinds of proxies that the host supports. Any other would make it fail at its start. */
+/** The kinds of proxies that the host supports. It couldn't start with any other, so others are ignored. */
 const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
 
 /** Returns the address of the user's proxy. Accepts `proxy.example:8080`, because most programs do. */

@@ -48,7 +48,8 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
   socket.write(Buffer.from([VERSION, 1, 0, NAME, ...sized(hostname), port >> 8, port & 0xff]))
   const [, failure, , kind = 0] = await read(4)
   if (failure !== 0) throw new Error(`The proxy ${proxy.host} couldn't reach ${hostname} (${failure}).`)
-  // Skip the address from which the proxy connects.
+  // The proxy's answer ends with the address from which it connects. Skip that, because the site's data
+  // follows.
   await read((ADDRESS_LENGTHS[kind] ?? (await read(1))[0]!) + 2)
   socket.off('close', close)
 }

@@ -24,7 +24,7 @@ import { startTestHost } from '../testing/startTestHost.ts'
 import { createPushModule } from './pushModule.ts'
 import { addressCheckFor } from './sendPush.ts'
 
-/** The keys of a browser, and a push service on this machine. */
+/** The key pair with which the simulated browser decrypts its push messages. */
 const receiver = createECDH('prime256v1')
 receiver.generateKeys()
 const auth = randomBytes(16).toString('base64url')
@@ -121,7 +121,8 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   host.catalog.saveThread(answered)
   host.events.publish({ ...notice, threadId: answered.id })
   host.catalog.saveThread({ ...answered, status: 'working' })
-  // The user has seen these threads at the desk. A question that was only read still needs an answer.
+  // The user has already seen these two threads on the computer. The failure needs no push message any more,
+  // but the question still needs an answer.
   const failed = { id: 'failed', status: 'error' } as Thread
   host.catalog.saveThread(failed)
   host.signals.threadSeen(failed.id)
@@ -159,8 +160,8 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // The push service has removed the device, so it doesn't get this notice. The five notices above weren't
-  // sent either.
+  // The push service has removed the device, so this notice isn't sent. Neither were the earlier ones that
+  // the device didn't need or want, so only nine have arrived.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(9)

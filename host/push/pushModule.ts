@@ -90,7 +90,7 @@ export function createPushModule(
     )
 
   function describe({ threadId, projectId, title, outcome }: ThreadNotice, wishes: PushWishes | undefined) {
-    // Browsers with an earlier version send no translations.
+    // Browsers that still run an earlier version of the client send no translations, so use English.
     const news = wishes?.words?.[outcome] ?? OUTCOME_WORDS[outcome]
     if (settings.read().remotePushRedactContent) return { title: 'Quorvane', body: news }
     const project = catalog.projects().find(({ id }) => id === projectId)?.name
@@ -106,8 +106,8 @@ export function createPushModule(
         // the messages.
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
-    // A notice is outdated once the thread's status has changed. Notices from programs in terminals never
-    // match the status, so don't compare it for them.
+    // A notice is outdated once the thread's status no longer matches it. Notices from programs in terminals
+    // never match, so this is only checked for notices that match at first.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])

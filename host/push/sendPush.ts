@@ -12,7 +12,7 @@ export type PushOutcome = 'sent' | 'gone' | 'failed'
 export type PushNetwork = { ca?: string; mayConnect?: (address: string) => boolean }
 
 const TIME_LIMIT_MS = 15_000
-/** After this time, a device that was off doesn't need the message any more. */
+/** How long the push service keeps a message for a device that is off. After that, the news is too old. */
 const KEEP_SECONDS = 12 * 60 * 60
 
 /**
@@ -36,8 +36,9 @@ const SERVICES =
 const STAND_INS = ipaddr.parseCIDR('198.18.0.0/15')
 
 /**
- * Returns a check for the addresses of an endpoint's name. Addresses that a proxy has made up are allowed
- * only for known push services: any other name could lead into the user's own network.
+ * Returns a function that decides whether the host may connect to an IP address of a push service. Some
+ * proxies invent an address for every name. These are only allowed for known push services, because any other
+ * name could lead into the user's own network.
  */
 export function addressCheckFor(endpoint: string, mayConnect = isPublicAddress) {
   const isKnown = SERVICES.test(new URL(endpoint).hostname)

@@ -30,7 +30,7 @@ export async function judgeCompletion(
   const { model, effort, fast } = schedule.config
   const { appVersion } = host
   const answer = await askOnce({ definition, config: { model, effort, fast }, prompt, appVersion, signal })
-  // Models often put a fence or a sentence around the JSON.
+  // Models often put other text around the JSON, so only parse the part in braces.
   const judgement = JudgementSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (judgement) return judgement
   // The answer may explain the failure, for instance that the account's plan is used up.

@@ -55,8 +55,8 @@ export async function performRun(agents: RunAgents, request: RunRequest): Promis
   const { stopWhen: condition, confidenceThreshold } = completionPolicy
   const judge = () => agents.judge(request, condition)
   try {
-    // Ask a second time whether the schedule has reached its goal. A single slow or invalid answer must not
-    // pause a schedule whose work is done.
+    // If the agent doesn't say whether the schedule has reached its goal, ask once more. A single slow or
+    // invalid answer must not pause a schedule whose work is done.
     const { met, reason, confidence } = await judge().catch((error: unknown) => {
       if (request.signal.aborted) throw error
       return judge()

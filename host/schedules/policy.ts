@@ -10,16 +10,16 @@ export const GRACE_MS = 2 * 60_000
 
 export type DuePlan = {
   starts: boolean
-  /** Whether to record a skipped run, which tells the user that some were left out. */
+  /** Whether to record a skipped run, which shows the user that the schedule didn't run each time. */
   skips: boolean
   nextRunAt: string | null
 }
 
 /**
- * Decides what happens with a due schedule. It may have been due long ago, and many times since. `skip` only
- * runs what is on time. `run-latest` runs the latest one, however late. `coalesce` runs once for all of them,
- * so that none counts as skipped. While the previous run is still going, the last two wait for its end, and
- * this returns undefined.
+ * Decides whether a due schedule runs now. If the host was off, several runs may have been missed. `skip`
+ * only starts a run that is on time. `run-latest` starts the latest one, however late, and skips the others.
+ * `coalesce` starts one run in place of all, so that none counts as skipped. While the previous run is still
+ * going, `run-latest` and `coalesce` wait for its end, and this returns undefined.
  */
 export function planDueRun(
   { recurrence, automation: { misfirePolicy } }: Pick<ScheduleTask, 'recurrence' | 'automation'>,
@@ -51,8 +51,8 @@ export function retryDelayMs(policy: ScheduleAutomation['retryPolicy'], attempt:
 
 /**
  * Returns how long to wait before the next attempt if there is no network or sign-in, or if the account's
- * plan is used up. The pauses grow to an hour, and cover the shortest limits of plans. After the last one,
- * returns undefined, and the schedule waits for its next run.
+ * plan is used up. The pauses add up to more than five hours, because some plans can be used again after that
+ * time. After the last attempt, returns undefined, and the schedule waits for its next run.
  */
 export function unavailableDelayMs(attempt: number): number | undefined {
   const minutes = [1, 5, 15, 60, 60, 60, 60, 60][attempt - 1]

@@ -109,7 +109,8 @@ export function createRunLedger(
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
-        // The first and the last attempt notify the user. Those in between must not do so all night.
+        // If no agent is available, only the first and the last attempt notify the user. Archive the others,
+        // so that they don't disturb the user all night.
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
       } else if (run.attempt > 1) putFirstAttemptAway(run)
 

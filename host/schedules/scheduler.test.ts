@@ -28,7 +28,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
     putAway: new Set<number>(),
     /** Whether the agent hangs while it starts. */
     isStuck: false,
-    /** The end of the agent's work. If undefined, the agent works until `finish` is called. */
+    /** How the agent's work ends. If undefined, the agent works until `finish` is called. */
     answer: DONE as RunEnd | undefined,
     finish: (_end: RunEnd) => {},
     /** Ends the work after the user has answered the agent's question. */

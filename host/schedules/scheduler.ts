@@ -71,7 +71,10 @@ export function createScheduler(
     if (!isClosed) cancelTimer = clock.after(delayMs, tick)
   }
 
-  /** Extends all time limits if the machine has slept, as agents do nothing then, or if the clock was set. */
+  /**
+   * Extends the time limits of all current runs if the machine has slept, as agents do nothing then, or if
+   * the clock was set.
+   */
   function forgiveLeap(): void {
     const lateness = clock.now() - wakesAt
     if (-GRACE_MS <= lateness && lateness <= LONGEST_SLEEP_MS) return
@@ -222,7 +225,8 @@ export function createScheduler(
 
   function save(task: ScheduleTask, before?: StoredSchedule): StoredSchedule {
     const firstRunAt = firstRunOf(task.recurrence, clock.now())
-    // Saving a schedule must neither shift the times of its interval, nor drop a run that waits.
+    // Unless the user changes when the schedule runs, keep its next time: saving must neither shift the
+    // interval nor drop a run that is due.
     const keepsTime = before?.enabled && isDeepStrictEqual(before.recurrence, task.recurrence)
     const { id = randomUUID(), iterations = 0 } = before ?? {}
     const isResumed = task.enabled && !before?.enabled

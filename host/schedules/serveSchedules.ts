@@ -66,7 +66,10 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
   }
 
-  /** Marks a run's thread as seen together with its result, unless the conversation has continued there. */
+  /**
+   * When the user has read the result of a run, also marks the run's thread as seen, unless the conversation
+   * has continued there.
+   */
   function noteThreadSeen({ id, threadId }: StoredRun): void {
     const thread = threadId === undefined ? undefined : host.catalog.thread(threadId)
     if (thread?.status !== 'finished') return

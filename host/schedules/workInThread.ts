@@ -28,7 +28,10 @@ const AWAY: ReadonlySet<string> = new Set(['thread_taken_back', 'worktree_leavin
 const SUMMARY_LENGTH = 4000
 const USUAL_CONFIGS = 'heartbeat-threads'
 
-/** Sends the message of a run to its thread like any other, and follows the turn to its end. */
+/**
+ * Returns a function that sends the message of a scheduled run to its thread, and follows the turn to its
+ * end.
+ */
 export function createThreadWork(parts: ThreadParts): (request: RunRequest) => Promise<RunEnd> {
   const { host, feed, agents, threads, histories } = parts
   /** The last thread that was created for each schedule, and the run's message there. Keyed by schedule. */
@@ -153,7 +156,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         if (isHeartbeat) keepConfig(thread)
       })
       const end = await turn.ended
-      // Don't just interrupt the agent: no user is there to notice if it doesn't stop.
+      // End the agent instead of just interrupting it: no user is there to notice if it doesn't stop.
       if (signal.aborted) {
         await threads.close(threadId)
         sayWhyStopped(threadId, signal.reason as RunEnd)
@@ -187,7 +190,10 @@ function heartbeatTarget({ catalog }: HostContext, schedule: StoredSchedule, thr
   return thread
 }
 
-/** Returns the run's own thread. It already exists if the host has ended while the agent was starting. */
+/**
+ * Returns the thread of a scheduled run, or a new one. It already exists if the host was stopped while it
+ * started the agent.
+ */
 function ownThread(
   { catalog }: HostContext,
   schedule: StoredSchedule,
@@ -218,7 +224,7 @@ function withReport(
   const thread = catalog.thread(threadId)
   const project = thread && catalog.project(thread.projectId)
   if (start === undefined || !project) return end
-  // Not `threads.locationOf`, which throws while the worktree is being deleted.
+  // Don't use `threads.locationOf`, which throws while the worktree is being deleted.
   const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
@@ -237,8 +243,8 @@ function withReport(
       for (const { path } of changes) if (path) files.add(shortPath(folder, path))
     }
   }
-  // If the agent has done nothing, there may be no network or sign-in, and a retry can help. That isn't so if
-  // the agent or the folder was deleted.
+  // If the agent has done nothing, there may be no network or sign-in, and a retry can help. It can't if the
+  // agent or the folder was deleted.
   const isGone = !agents.isKnown(thread.agentKind) || (isFolderDeleted(folder) && !isDiskMissing(folder))
   if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
@@ -247,7 +253,7 @@ function withReport(
 
 /**
  * Whether the folder is missing because its disk isn't mounted, which leaves an empty parent folder. In the
- * user's home, an empty parent folder doesn't count: there, the project was just its only content.
+ * user's home, an empty parent folder only means that the project was deleted, and nothing else was there.
  */
 function isDiskMissing(folder: string): boolean {
   try {
@@ -258,8 +264,8 @@ function isDiskMissing(folder: string): boolean {
 }
 
 /**
- * Whether the timeline item shows no work of the agent. Some agents first send a failure as their answer,
- * which is empty once it was removed.
+ * Whether the timeline item shows no work of the agent. Some agents also send an error as their answer. The
+ * host removes that text, which leaves an empty message.
  */
 const tellsNothing = ({ type, payload, streams }: HostRuntimeItem): boolean =>
   type === 'error' ||

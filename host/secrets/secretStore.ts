@@ -22,8 +22,8 @@ export type SecretStore = {
   /** Throws if the secrets can't be read, and asks the key store again for the next attempt. */
   requireReadable(): void
   /**
-   * Whether the file is encrypted with a key from the system. For a plain file, this waits until the key
-   * store is unlocked.
+   * Whether the file of secrets is encrypted. Resolves at once if it already is. Otherwise, the host first
+   * tries to encrypt it, which waits until the system's key store is unlocked.
    */
   isSealed: Promise<boolean>
 }
@@ -85,8 +85,8 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
       .catch(() => undefined)
       .finally(() => {
         asking = undefined
-        // Count from the user's answer, not from the question: a user who refuses after an hour must not be
-        // asked again at once.
+        // The pause before the next question begins with the user's answer. If it began with the question, a
+        // user who refuses after an hour would be asked again at once.
         askedAt = Date.now()
       }))
   }

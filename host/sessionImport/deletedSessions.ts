@@ -7,13 +7,16 @@ const NAME = 'deleted-sessions'
 const MAX_KEPT = 5000
 
 /*
- * Agents keep their own record of threads that were deleted here, and of sessions that a thread has replaced.
- * This list keeps those out of the import.
+ * Agents still list the sessions of deleted threads, and those that a thread has replaced with a new one.
+ * This list keeps them out of the import.
  */
 
 export const readDeletedSessions = (store: Store): string[] => readHostValue(store, NAME) ?? []
 
-/** Returns the thread's session, unless it was imported: those began elsewhere, and can be imported again. */
+/**
+ * Returns the thread's session, unless it was imported. Imported sessions began outside of Quorvane, and can
+ * be imported again.
+ */
 export function ownSessionId({ agentKind, config, sessionRef }: Thread): string | undefined {
   const id = sessionRef?.providerSessionId
   return config.importedFrom?.path === `${agentKind}/${id}` ? undefined : id

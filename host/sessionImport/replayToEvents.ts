@@ -8,7 +8,9 @@ export type Replayed = { update: SessionUpdate; subSessionId?: string | undefine
 
 const DONE = { state: 'idle', stopReason: 'end_turn' } as const
 
-/** Converts a conversation that an agent has replayed to events. Each message of the user begins a turn. */
+/**
+ * Converts an old conversation, as sent by its agent, into events. Each message of the user begins a turn.
+ */
 export function replayToEvents(threadId: string, replayed: readonly Replayed[]): RuntimeEvent[] {
   const mapper = createUpdateMapper(threadId)
   const events: RuntimeEvent[] = []
@@ -39,7 +41,8 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
     chunks = []
     if (!text.trim()) return
     const itemId = `user-${randomUUID()}`
-    // Marked as imported, because memory must not learn from messages that were written elsewhere.
+    // Mark the message as imported. The host remembers facts from the user's messages for later agents, but
+    // must not use messages that were written in another program.
     const payload = { content: [{ kind: 'text', text }], isImported: true }
     events.push(
       ...endTurn(),

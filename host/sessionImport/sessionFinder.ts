@@ -16,7 +16,9 @@ import { listAgentSessions } from './listAgentSessions.ts'
 /** Finds the sessions that this machine's agents had outside of Quorvane. */
 export type SessionFinder = {
   list(filter: ProcedurePayload<'listImportableSessions'>): Promise<ProcedureResult<'listImportableSessions'>>
-  /** Only finds what an agent itself lists, so that clients can't invent a session. */
+  /**
+   * Only finds sessions that an agent itself lists, so that clients can't make the host read any other path.
+   */
   find(path: string): Promise<ImportableSession | undefined>
   close(): void
 }
@@ -28,10 +30,15 @@ type Found = {
   unlisted: string[]
 }
 
-/** Cache the lists: each search starts every agent, and runs for every word that the user types. */
+/**
+ * How long the agents' lists of sessions are cached. Reading them starts every agent, and the list is
+ * searched again for each word that the user types.
+ */
 const FRESH_FOR_MS = 20_000
 const MAX_ANSWERED = 200
-/** Folders in which Quorvane itself has used an agent. */
+/**
+ * Quorvane itself uses agents in these folders, so sessions there aren't the user's and can't be imported.
+ */
 const OWN_FOLDERS = [ERRAND_FOLDER_PREFIX, PROBE_FOLDER_PREFIX]
 
 export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
@@ -107,7 +114,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   }
 
   /**
-   * Leaves out sessions that belong to threads here. Imported ones are kept, so that the list can mark them.
+   * Leaves out the sessions of threads that were created in Quorvane. Imported sessions are kept, so that the
+   * list can mark them as imported.
    */
   function withoutOwn(sessions: ImportableSession[]): ImportableSession[] {
     const ownIds = new Set(host.catalog.threads().map(ownSessionId))

@@ -14,7 +14,10 @@ import { saveSettings } from './saveSettings.ts'
 
 type Profiles = SharedSettings['agentInstances']
 
-/** The id becomes a part of an agent kind, and the name of a folder. */
+/**
+ * Restricts the ids of profiles, because each is also the name of a folder and a part of an agent kind, such
+ * as `codex:work`.
+ */
 const PROFILE_ID = /^[a-z0-9][a-z0-9-]{0,47}$/
 const VARIABLE_NAME = /^[A-Za-z_]\w*$/
 

@@ -13,8 +13,8 @@ const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> =
 }
 
 /**
- * Throws if as many agents, terminals or writing tasks are running as the user's settings allow. A limit of
- * zero means no limit.
+ * Throws if as many agents, terminals or writing helpers are running as the user's settings allow. Writing
+ * helpers are agents that write titles and commit messages. A limit of zero means no limit.
  */
 export function requireRoomFor(
   { settings }: Pick<HostContext, 'settings'>,

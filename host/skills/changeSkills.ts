@@ -15,9 +15,7 @@ import { linkFolder, moveSkill } from './moveSkill.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
-/**
- * Returns a skill that a scan of this place finds. Clients could otherwise name any folder of the machine.
- */
+/** Only returns skills that a scan finds. Otherwise, clients could name any folder of the machine. */
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
   const { skills } = await scanSkills(place)
   const skill = skills.find((each) => each.absolutePath === absolutePath)
@@ -44,7 +42,7 @@ export async function setSkillEnabled(
 
 export async function deleteSkill(place: SkillPlace, absolutePath: string): Promise<void> {
   await requireSkill(place, absolutePath)
-  // Of a linked skill, only the link is deleted.
+  // If the skill is a link, only the link is deleted, not the folder to which it leads.
   await withCopyIfPossible(dirname(absolutePath), [basename(absolutePath)], () =>
     rm(absolutePath, { recursive: true }),
   )
@@ -123,7 +121,10 @@ async function placeSkill(skill: SkillEntry, root: string, { mode, replace }: Sk
   }
 }
 
-/** Copies a skill without links that lead out of it, which would include other files. */
+/**
+ * Copies a skill. Leaves out links that lead out of its folder, because the copy would then include files
+ * that don't belong to the skill.
+ */
 async function copySkill(from: string, to: string): Promise<void> {
   const source = await realpath(from)
   await cp(source, to, {
@@ -134,8 +135,8 @@ async function copySkill(from: string, to: string): Promise<void> {
 }
 
 /**
- * Throws if the folder is outside of the project. A repository may contain a link instead of its skills
- * folder.
+ * Throws if the skills folder is outside of the project: a repository may contain a link in its place, which
+ * leads to any folder of the machine.
  */
 async function refuseOutside(project = '', folder: string): Promise<void> {
   await resolveProjectPath({ kind: 'posix', path: project }, relative(project, folder))

@@ -7,7 +7,7 @@ export async function moveSkill(path: string, folder: string): Promise<void> {
   const way = await readlink(path).catch(() => undefined)
   if (way === undefined) return rename(path, target)
   const original = resolve(await realpath(dirname(path)), way)
-  // Keep relative links relative: a project's links are shared with other machines.
+  // Keep relative links relative, because the links in a project must also work on other machines.
   await linkFolder(isAbsolute(way) ? way : relative(await realpath(folder), original), target)
   await rm(path)
 }
@@ -15,8 +15,8 @@ export async function moveSkill(path: string, folder: string): Promise<void> {
 export const linkFolder = (from: string, to: string) => symlink(from, to, 'junction')
 
 /**
- * Moves skills that earlier versions disabled, because OpenCode still finds them. Those that can't be moved
- * stay there.
+ * Earlier versions moved disabled skills to a subfolder, where OpenCode still finds them. Moves these skills
+ * out of the skills folder, if possible.
  */
 export async function hideFormerlyDisabled(root: SkillRoot): Promise<void> {
   const [folder, former] = foldersOfDisabled(root.path)

@@ -50,8 +50,8 @@ export async function scanSkills({
       valid && enabled && (origin !== 'external' || providerId === driver),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
-  // Skills are invoked by the prompt, because every agent can use a skill that the prompt names with a link
-  // to its file.
+  // `prompt` means that the user invokes a skill by mentioning it in the prompt, with a link to its file.
+  // This works with every agent.
   return {
     invocation: 'prompt',
     skills,

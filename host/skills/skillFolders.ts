@@ -28,8 +28,8 @@ const KEEPERS: readonly SkillKeeper[] = [
 export type SkillRoot = { keeper: SkillKeeper; scope: SkillScope; base: string; path: string }
 
 /**
- * The folders for disabled skills: one next to the skills folder, because OpenCode searches everything inside
- * that. The second contains skills that earlier versions disabled and that can't be moved.
+ * The two folders for disabled skills. The first is next to the skills folder, because OpenCode searches
+ * everything inside that. The second contains skills that earlier versions disabled and that can't be moved.
  */
 export const foldersOfDisabled = (skills: string) => [`${skills}.off`, join(skills, '.disabled')] as const
 

@@ -16,7 +16,7 @@ const SITE = 'https://skills.sh'
 const TIME_LIMIT_MS = 15_000
 const MAX_FOUND = 100
 const MAX_BYTES = 10 * 1024 * 1024
-/** The site refuses shorter queries. */
+/** skills.sh refuses shorter queries. */
 const MIN_QUERY_LENGTH = 2
 
 const FoundSchema = z.object({
@@ -28,7 +28,7 @@ const DownloadSchema = z.object({
   files: z.array(z.object({ path: z.string().min(1), contents: z.string() })).min(1),
 })
 
-/** Searches the site, and returns the most used skills first. The site can't list all skills. */
+/** Searches skills.sh, and returns the most used skills first. The site can't list all skills. */
 export async function searchSkills(query: string, gone: AbortSignal): Promise<MarketplaceSkill[]> {
   if (query.length < MIN_QUERY_LENGTH) return []
   const site = process.env.SKILLS_API_URL || SITE
@@ -79,7 +79,7 @@ export async function installSkill(
   }
 }
 
-/** Returns a skill's name as the site writes it in addresses. */
+/** Returns a skill's name as skills.sh writes it in URLs. */
 const folderName = (name: string) =>
   name
     .toLowerCase()

@@ -6,7 +6,7 @@ import type { Store } from './openStore.ts'
 export type Catalog = {
   projects(): Project[]
   project(id: string): Project | undefined
-  /** Adds new projects at the end. */
+  /** Saves a project. A new one is added at the end of the list. */
   saveProject(project: Project): void
   removeProject(id: string): void
   /** Reorders the given projects among themselves. All others keep their positions. */
@@ -15,7 +15,7 @@ export type Catalog = {
   threads(): Thread[]
   threadsOf(projectId: string): Thread[]
   thread(id: string): Thread | undefined
-  /** Adds new threads at the start. */
+  /** Saves a thread. A new one is added at the start of the list. */
   saveThread(thread: Thread): void
   removeThread(id: string): void
   orderThreads(ids: readonly string[]): void

@@ -29,8 +29,8 @@ export function isDiskFull(error: unknown): boolean {
 }
 
 /**
- * Whether SQLite found the file damaged. Compares messages, since errors from
- * reading several rows have no code.
+ * Whether SQLite found the database file damaged. Compares messages, since errors from reading several rows
+ * have no code.
  */
 export const isDamage = (error: unknown): boolean =>
   error instanceof Error && /^(?:database disk image is malformed|file is not a database)/.test(error.message)

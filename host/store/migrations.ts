@@ -211,7 +211,8 @@ export const migrations: readonly string[] = [
   `,
   `ALTER TABLE completed_turns ADD COLUMN waited_ms INTEGER NOT NULL DEFAULT 0`,
   `CREATE INDEX items_by_type ON items (type, thread_id, position)`,
-  // Reindexes messages with a Japanese long vowel mark, which used to join the word after it.
+  // Reindexes messages with a Japanese long vowel mark, which the search used to treat as a part of the word
+  // after it.
   `UPDATE items SET is_indexed = 0
    WHERE key IN (SELECT rowid FROM message_words WHERE message_words MATCH '"ー"*')`,
   `

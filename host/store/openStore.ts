@@ -35,7 +35,8 @@ export type Store = {
   /** Calls back after the open transaction has been committed, or immediately if there is none. */
   afterCommit(followUp: () => void): void
   /**
-   * Rewrites the file without the remains of deleted and overwritten data. Takes about a second per 100 MB.
+   * Rewrites the database file without the remains of deleted and overwritten data. Takes about a second per
+   * 100 MB.
    */
   forgetRemains(): void
   close(): void
@@ -43,7 +44,10 @@ export type Store = {
 
 const WRITE_ANEW = 'VACUUM; PRAGMA wal_checkpoint(TRUNCATE)'
 
-/** The files open in this process. Opening and closing one of them elsewhere would release its lock. */
+/**
+ * The database files that this process has open. Opening and closing one of them again would release its
+ * lock.
+ */
 const openFiles = new Set<string>()
 
 type StoreEvents = {
@@ -121,7 +125,7 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
       database.exec('COMMIT')
     } catch (error) {
       committed = []
-      // After a full disk, SQLite has already rolled back the transaction.
+      // If the disk was full, SQLite has already rolled back the transaction itself.
       if (database.isTransaction) database.exec('ROLLBACK')
       throw error
     } finally {
@@ -150,8 +154,9 @@ export function openStore(file: string, { onForeignLog, onDamage }: StoreEvents 
       database.exec(WRITE_ANEW)
     },
     close() {
-      // Prepared statements keep the file open, and locked, until they are garbage-collected. Leaving WAL
-      // mode releases the lock and leaves a single file.
+      // After `close`, prepared statements would keep the file open and locked until they are
+      // garbage-collected. Leaving WAL mode first releases the lock, and merges the write-ahead log into the
+      // file.
       database.exec(
         'PRAGMA journal_mode = DELETE; PRAGMA locking_mode = NORMAL; SELECT count(*) FROM sqlite_schema',
       )
@@ -197,8 +202,8 @@ function isWithoutLog(file: string): boolean {
 const WORTH_WAITING = 32 * 1024 * 1024
 
 /**
- * Shrinks the file if most of it is free space, which SQLite doesn't release by itself. Done at the start,
- * when no user is waiting on the host yet.
+ * Shrinks the database file if most of it is free space, which SQLite doesn't release by itself. Done at the
+ * start, when no user is waiting on the host yet.
  */
 function giveRoomBack(database: InstanceType<typeof DatabaseSync>): void {
   const count = (pragma: string) =>

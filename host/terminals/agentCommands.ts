@@ -27,7 +27,10 @@ type Command = {
 }
 
 const USUAL_BYTE_LIMIT = 1024 * 1024
-/** How long to wait for more output after the exit. A background process may keep the output open forever. */
+/**
+ * How long to wait for more output after a command has ended. Its background processes may keep the output
+ * open forever.
+ */
 const LAST_OUTPUT_MS = 200
 
 /**
@@ -71,8 +74,8 @@ export class AgentCommands {
       }
       child.once('close', (exitCode, signal) => finish({ exitCode, signal }))
       child.once('exit', (exitCode, signal) => {
-        // Node runs timers before reading, so after a delay of the host, the last output may still be unread.
-        // `setImmediate` lets it arrive first.
+        // If the host was busy, the command's last output may still be unread when the timer ends, because
+        // Node runs timers first. `setImmediate` lets it read the output before finishing.
         setTimeout(() => setImmediate(finish, { exitCode, signal }), LAST_OUTPUT_MS)
       })
       child.once('error', (error) => {

@@ -24,8 +24,8 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
-  // A window can only continue from a position in the original output. A truncated snapshot begins with codes
-  // that restore the terminal's modes, so skip these.
+  // A window can only continue from a position in the original output. If old output was dropped, the
+  // snapshot first contains codes that restore the terminal's modes, so skip these.
   const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
     resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor

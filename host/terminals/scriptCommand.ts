@@ -16,7 +16,10 @@ const EACH_STATEMENT = [
     ' if ($global:LASTEXITCODE) { exit $global:LASTEXITCODE } }',
 ].join('; ')
 
-/** Returns the command that runs a project's script, stops at its first failure, and exits with that code. */
+/**
+ * Returns the command that runs a project's script. It stops at the first failing statement, and exits with
+ * the same code.
+ */
 export function scriptCommand(script: string, windowsShell?: WindowsShell): ScriptCommand {
   const text = script.replaceAll('\r\n', '\n')
   if (!windowsShell) return { file: 'bash', args: ['-c', `${USER_FUNCTIONS}\nset -e\n${text}`] }

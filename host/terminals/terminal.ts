@@ -30,7 +30,7 @@ export class Terminal {
   /** Distinguishes this process from earlier ones with the same id, even after a restart of the host. */
   readonly generation = (lastGeneration += 1)
   readonly output = new OutputTail(KEPT_OUTPUT)
-  /** Returns text to append when the program ends by itself. */
+  /** Returns text to append to the output when the program ends by itself. */
   epilogue: (() => string) | undefined
   readonly #columns = new TerminalColumnHistory()
   readonly #pty: IPty
@@ -59,7 +59,7 @@ export class Terminal {
       forget()
       // node-pty reports exit code 0 for killed programs, so look at the signal as well.
       const killedBy = this.#isClosing ? 0 : signal
-      // After Ctrl+C, the user knows why the program has ended.
+      // Print why the program has ended. After Ctrl+C, the user already knows.
       if (killedBy && killedBy !== constants.signals.SIGINT) this.#append(lastWords(killedBy))
       if (!this.#isClosing) this.#append(this.epilogue?.() ?? '')
       this.#exited = true
@@ -151,7 +151,7 @@ function lastWords(signal: number): string {
   return `${BELOW_ALL}${HOST_NOTE_START}This program was killed (${name ?? signal}).${reason}\r\n`
 }
 
-/** Terminals store their size in 16 bits. */
+/** Limits the size, because terminals store columns and rows in 16 bits each. */
 function possibleSize({ cols, rows }: TerminalSize): TerminalSize {
   return { cols: Math.min(cols, 0xffff), rows: Math.min(rows, 0xffff) }
 }
@@ -167,7 +167,7 @@ function holdOpen(pty: IPty): () => void {
     const held = openSync(ptsName, fileConstants.O_RDWR | fileConstants.O_NOCTTY)
     return () => closeSync(held)
   } catch {
-    // Without this handle, the end of the output may be lost, but the terminal still works.
+    // The terminal works even if its other end can't be kept open, though the last output may be lost.
     return () => undefined
   }
 }

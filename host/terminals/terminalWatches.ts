@@ -17,8 +17,8 @@ type Watch = {
    */
   watchId: string | undefined
   /**
-   * The watched terminal. Missing until the client has got an answer. Output is sent from position `sentTo`
-   * on.
+   * The watched terminal. Undefined until the host has answered the window's request to watch it. New output
+   * is sent from position `sentTo` on.
    */
   terminal: Terminal | undefined
   sentTo: number

@@ -23,7 +23,7 @@ export type TerminalRun = {
  */
 const KEPT_AFTER_EXIT_MS = 24 * 60 * 60_000
 
-/** The host's terminals, by the ids that clients chose. */
+/** The host's terminals, keyed by the ids that clients chose. */
 export class Terminals {
   readonly #terminals = new Map<string, Terminal>()
   readonly #listeners: TerminalListeners

@@ -24,8 +24,8 @@ export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): R
     kept[name] =
       name.toUpperCase() === 'PATH' && environment.npm_lifecycle_event ? withoutNpmFolders(value) : value
   }
-  // Containers, services and apps started from the macOS Dock have no locale. Shells then treat an accented
-  // letter as several characters, and Ruby programs fail to read one.
+  // Containers, services and apps started from the macOS Dock have no locale, so set one. Without it, shells
+  // treat an accented letter as several characters, and Ruby programs fail to read one.
   if (process.platform !== 'win32' && !kept.LC_ALL && !kept.LC_CTYPE && !kept.LANG)
     kept.LANG = process.platform === 'darwin' ? 'en_US.UTF-8' : 'C.UTF-8'
   return kept

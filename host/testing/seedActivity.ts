@@ -10,7 +10,7 @@ export type SeededTurn = {
   fast?: boolean
   startsThread?: boolean
   durationMs?: number
-  /** The tokens for input, output, cache reads and cache writes. */
+  /** How many tokens were used for input, output, cache reads and cache writes. */
   tokens?: readonly [number, number, number, number]
   costUsd?: number
 }
@@ -70,7 +70,7 @@ export function seedWorkingDays(store: Store, days: number, promptsPerDay: numbe
     const prompts = day > 3 && random() < (isWeekend ? 0.6 : 0.08) ? 0 : Math.ceil(promptsPerDay * mood)
     for (let index = 0; index < prompts; index += 1) {
       const at = time - Math.floor(random() ** 2 * (day === 0 ? DAY_MS / 12 : DAY_MS * 0.4))
-      // Habits change over the years.
+      // Simulate a user who prefers other agents and models each year.
       const habit = HABITS[Math.floor(random() ** 2 * HABITS.length + day / 400) % HABITS.length]!
       const { price, ...choice } = habit
       const input = Math.floor(random() * 4000)

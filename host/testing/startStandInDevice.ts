@@ -11,9 +11,9 @@ const COMMANDS = {
 }
 
 /**
- * Starts a server that the real `adb` takes for an Android device. It gets shell commands and returns what
- * `answer` says. `ran` contains the commands exactly as they arrived, even those typed into an open shell. A
- * recording continues until the viewer stops it.
+ * Starts a server that imitates an Android device for the real `adb`. It answers shell commands with the
+ * output that `answer` returns. `ran` contains the commands exactly as they arrived, even those typed into an
+ * open shell. A screen recording continues until `adb` closes it.
  */
 export async function startStandInDevice(answer: (line: string) => Buffer | string) {
   const ran: string[] = []

@@ -46,7 +46,8 @@ export async function startTestHost(
       port: options.port ?? 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
-      // Only use the practice agent. Otherwise, every test would start the agents of this machine.
+      // Only use the simulated practice agent. Otherwise, every test would start the real agents of this
+      // machine.
       agentPath: options.agentPath ?? '',
       ...(options.keyStore && { keyStore: options.keyStore }),
       log: (area, message) => log.push(`[${area}] ${message}`),

@@ -16,7 +16,10 @@ import { VISUAL_FORMATS } from './visualFormats.ts'
 
 export type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
 
-/** Starts agents with the host's own tools, either for a thread or ahead of one that is likely to follow. */
+/**
+ * Starts agents with the host's own tools, either for a thread or in advance, so that the next thread starts
+ * faster.
+ */
 export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
   const { settings, appVersion } = host
   const warmAgent = createWarmAgent()
@@ -54,8 +57,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
       ])
       const instructions = VISUAL_FORMATS
       const start = { definition, cwd, mcpServers, userMcpServers, instructions, appVersion }
-      // Only a session in this folder lists the project's own commands, which
-      // the composer offers for a new thread.
+      // Agents only list a project's own commands in a session that runs in its folder. The message field
+      // offers these commands for a new thread.
       warmAgent.prepare(start, (session) => agents.noteSession(definition.kind, session, cwd))
     },
     close: () => Promise.all([warmAgent.close(), toolServer.close()]),

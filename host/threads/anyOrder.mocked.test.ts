@@ -7,8 +7,9 @@ import type { WaitingInput } from './followUps.ts'
 import { testSession } from './testSession.ts'
 
 /*
- * Runs the actions of an agent, its helpers, its user and the clock in random orders, and checks a few
- * invariants. QUORVANE_WALKS=40000 runs more orders, and QUORVANE_SEED=7 begins with the one that failed.
+ * Runs the actions of a simulated agent, its helpers, its user and the clock in random orders, and checks a
+ * few rules, such as that the agent gets no message twice. QUORVANE_WALKS=40000 tries that many orders. To
+ * repeat a failed order, set QUORVANE_SEED to the number in its error.
  */
 const WALKS = Number(process.env.QUORVANE_WALKS ?? 300)
 const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
@@ -74,7 +75,7 @@ async function walk(seed: number): Promise<string | undefined> {
   Object.assign(world.helpers, { running: 0, done: 0, end: () => {} })
   world.goal = undefined
   let isGone = false
-  /** Whether the supervisor has dropped the session, and sends it no more messages. */
+  /** Whether the host has dropped the session, and sends it no more messages. */
   let isForgotten = false
   let promptsAfterEnd = 0
   let answerPrompt: ((reason: StopReason | Error) => void) | undefined
@@ -97,7 +98,8 @@ async function walk(seed: number): Promise<string | undefined> {
     {
       prompt: (blocks) => {
         if (!isGone) hear(blocks)
-        // The session learns of the agent's end a moment later, so only count prompts after that.
+        // The host only notices a moment later that the agent has ended. Only count prompts that it sends
+        // after that.
         else if (session.isEnding) promptsAfterEnd += 1
         return new Promise<StopReason>((resolve, reject) => {
           answerPrompt = (reason) => {
@@ -163,7 +165,7 @@ async function walk(seed: number): Promise<string | undefined> {
   /** Each step returns false, and does nothing, when it isn't possible. */
   const steps: Record<string, () => unknown> = {
     send() {
-      // The supervisor would queue the message instead.
+      // While the agent is busy, the host would queue a message instead of sending it.
       if (session.isBusy || isForgotten) return false
       isStopped = false
       isHeld = false
@@ -181,13 +183,14 @@ async function walk(seed: number): Promise<string | undefined> {
       waiting = undefined
     },
     say() {
-      // A stopped agent only sends its last output here. Whether it begins something new isn't tested.
+      // In this test, a stopped agent begins nothing new. It only sends its last output, which `stop`
+      // simulates.
       if (isGone || isStopped) return false
       offered?.()
       say('word ')
     },
     'end turn'() {
-      // A stopped agent ends its turn as cancelled, in `cancel`.
+      // If the agent was stopped, `cancel` ends its turn.
       if (!answerPrompt || isStopped) return false
       answerPrompt('end_turn')
     },
@@ -221,7 +224,7 @@ async function walk(seed: number): Promise<string | undefined> {
       void session.interrupt()
       const turn = sent
       setTimeout(() => (staysAtWork ||= isStopped && turn === sent && session.isAtWork), 1000)
-      // The agent wrote this before it learned of the stop.
+      // Simulate output that the agent wrote before it received the request to stop.
       if (random() < 0.5) setTimeout(() => !isGone && isStopped && say('late '), 30)
     },
     ask() {
@@ -256,7 +259,7 @@ async function walk(seed: number): Promise<string | undefined> {
     const name = names[Math.floor(random() * names.length)]!
     if ((await steps[name]!()) === false) continue
     log.push(name)
-    // Usually let time pass before the next step, but sometimes take both in the same moment.
+    // Usually let time pass between two steps, but sometimes take both at the same moment.
     if (random() < 0.7) await pass(0)
     if (promptsAfterEnd > 0) return fault('A prompt for an agent that is gone')
   }

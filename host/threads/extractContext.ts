@@ -15,8 +15,8 @@ const TASK =
 const SPEAKERS = { user_message_chunk: 'User', agent_message_chunk: 'Agent' }
 
 /**
- * Reads a conversation that only its agent remembers. The agent replays the session, and then
- * summarizes it if it can run without tools.
+ * Returns the content of a conversation that only the agent has stored, not the host. The agent sends the old
+ * messages again, and also summarizes them if it can run without tools.
  */
 export async function extractContext(
   { host, agents, threads }: ThreadParts,

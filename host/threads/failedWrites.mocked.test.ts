@@ -9,8 +9,8 @@ import { config, driveThread, script } from '../testing/driveThread.ts'
 import { readConversation } from '../testing/readHistory.ts'
 
 /*
- * These tests let writes fail to check what remains if the host is killed at that moment. The store is then
- * in the same state, but a failed write can be timed exactly.
+ * These tests make a write to the database fail, to check what remains if the host is killed at that moment.
+ * A failed write leaves the database in the same state as a kill, but can be timed exactly.
  */
 
 const opened = vi.hoisted(() => ({ store: undefined as Store | undefined }))

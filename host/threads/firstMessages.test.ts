@@ -205,7 +205,8 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
   )
   const goOn = async (prompt: string) => {
     const { worktreePath } = await thread.row()
-    // Delete the folder of all the project's worktrees as well.
+    // Delete the parent folder, which contains all worktrees of the project, so that the host has to create
+    // both again.
     rmSync(dirname(worktreePath!), { recursive: true })
     // The agent still runs in the deleted folder, so the host must end it and refuse the message.
     const sent = thread.post('send', { prompt, config })

@@ -69,7 +69,8 @@ export function withFirstMessages(
     const isTerminal = thread.presentationMode === 'terminal'
     const waiting = isTerminal ? waitingFor(thread.id) : []
     threads.launch(thread, input)
-    // A terminal program doesn't ask for the next message, so send the queued ones now.
+    // An agent that runs in a terminal doesn't ask the host for the next message, so send all queued ones
+    // now.
     for (const next of waiting) {
       followUps.remove(thread.id, next.id)
       threads.send({ ...next, threadId: thread.id })
@@ -198,7 +199,7 @@ export function withFirstMessages(
     },
     launch(thread, input) {
       if (queue({ ...input, threadId: thread.id })) return
-      // Opening a thread without a message doesn't need the worktree.
+      // A launch without a message only opens the thread, and doesn't have to wait for its worktree.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
       if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })

@@ -6,12 +6,15 @@ import { errorItem } from '../agents/updateMapper.ts'
 import { shortenStream } from '../history/shortenStream.ts'
 import { isTooDeep } from '../isTooDeep.ts'
 
-/** Clients accept frames of 8 million characters. The rest is left for the data around the content. */
+/**
+ * Clients accept frames of up to 8 million characters. The difference is room for the data around the
+ * content.
+ */
 export const MAX_FRAME_CONTENT = 7_500_000
 /** The most output of a command that is sent at once. Nobody can read more, so the rest is left out. */
 const MAX_OUTPUT_AT_ONCE = 64_000
 
-/** Converts an agent's events into a form that can be stored and sent. */
+/** Merges an agent's events where possible, and cuts content that is too large to be stored and sent. */
 export function fitEvents(threadId: string, events: readonly RuntimeEvent[]): RuntimeEvent[] {
   return joinDeltas(events).flatMap((event) => {
     if (event.type === 'content.delta') return { ...event, delta: shortenDelta(event) }
@@ -70,8 +73,8 @@ function joinDeltas(events: readonly RuntimeEvent[]): RuntimeEvent[] {
 }
 
 /**
- * Shortens the output of commands that print as fast as they can. It would keep the host, the disk and the
- * windows busy with text that nobody reads.
+ * Shortens the output of commands that print as fast as they can. The whole output would keep the host, the
+ * disk and the windows busy with text that nobody reads.
  */
 function shortenDelta({ stream, delta, replace }: Extract<RuntimeEvent, { type: 'content.delta' }>): string {
   if (stream !== 'command_output' || delta.length <= MAX_OUTPUT_AT_ONCE || replace)

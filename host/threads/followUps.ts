@@ -15,7 +15,7 @@ export type WaitingInput = FollowUp &
     segments?: PromptSegment[]
     /** The user sent this message instead of queueing it, so a paused queue doesn't hold it back. */
     skipsPause?: boolean
-    /** The user sent this message for the running turn, but the agent hasn't read an earlier one yet. */
+    /** The user sent this message for the running turn. It waits until the agent has read an earlier one. */
     steers?: boolean
     /** The user sent this message, but the agent was stopped before it read it. */
     cameBack?: boolean
@@ -104,8 +104,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   }
 
   /**
-   * Pauses the queue. Messages that the user has sent directly go before those that were only queued, and
-   * behind those that an earlier pause has put back.
+   * Pauses the queue, and sorts it: first the messages that an earlier pause has put back, then those that
+   * the user has sent directly, and last those that were only queued.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)
@@ -164,8 +164,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      // Messages that an agent didn't read come back to the queue, and have this mark to keep them together.
-      // Remove it, because the user has now chosen another place for this message.
+      // `cameBack` keeps the messages together that a stopped agent didn't read. Remove it, because the user
+      // has now moved this message elsewhere.
       items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },

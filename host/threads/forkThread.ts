@@ -57,7 +57,10 @@ export function forkThread(
   histories.apply(threadId, undelivered.adopt(threadId, copied))
 }
 
-/** Skips errors at the end. They mean nothing in the new thread, and may even have advised to fork. */
+/**
+ * Returns the last item before the errors at the end. These mean nothing in the new thread, and may even have
+ * advised the user to create it.
+ */
 function beforeFailures({ items }: Histories, threadId: string, last: PlacedItem): PlacedItem {
   for (const placed of items.backwards(threadId, last.position + 1))
     if (placed.item.type !== 'error') return placed

@@ -20,7 +20,7 @@ export function startHeartbeat({ host: { catalog, store }, threads }: ThreadPart
   return () => clearInterval(timer)
 }
 
-/** Returns the latest time at which a turn that was cut off by the host's end can have ended. */
+/** If the host was killed during a turn, returns the latest time at which that turn can have ended. */
 export function endOfCutTurn(store: Store, { activeTurnStartedAt }: Thread): string {
   const seenAt = Math.max(readHostValue<number>(store, NAME) ?? 0, Date.parse(activeTurnStartedAt ?? '') || 0)
   return new Date(Math.min(Date.now(), seenAt + NOTE_EVERY_MS)).toISOString()

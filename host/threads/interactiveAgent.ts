@@ -20,7 +20,9 @@ const SEQUENCES =
 const LONGEST_START_MS = 10_000
 /** Matches the start of a command. These characters only have this meaning at the beginning of an input. */
 const COMMAND = /^[/!#]/
-/** After its start or an answer, a program may ask its next question within this time. */
+/**
+ * How long to wait after a program has started or got an answer, because it may then ask its next question.
+ */
 const SETTLING_MS = 500
 /**
  * How long to wait between a paste and Enter. Without this pause, programs would take the
@@ -41,8 +43,8 @@ export const LONGEST_UNREAD_MS = 60_000
 const CONTROLS = /[\0-\x08\x0b-\x1f\x7f]/g
 
 /**
- * Matches control sequences that move the cursor up or to a position. After these, the latest
- * output may not be the lowest.
+ * Matches control sequences that move the cursor up or to a position. After these, the latest output may not
+ * be at the bottom of the screen.
  */
 const MOVES_UP = /\x1b\[[\d;]*[AFHf]/
 
@@ -61,7 +63,10 @@ export class InteractiveAgent {
   #state: State | undefined
   #hasBegun = false
   readonly #startedAt = Date.now()
-  /** Messages that were submitted before the program began to work. */
+  /**
+   * Messages that the user sent before the agent's first turn began. If the agent ends before that, it hasn't
+   * read them.
+   */
   readonly submitted: string[] = []
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
@@ -137,7 +142,8 @@ export class InteractiveAgent {
         if (isDrawn) markDrawn()
         if (isDrawn && asksForPastes) markReady()
         const outcome = readAttention(told)
-        // If the program reports its state, the thread's row changes, which already notifies the user.
+        // If the program reports its state, the thread's status changes, which already notifies the user. So
+        // only notify the user here if it doesn't.
         if (state) this.noteState(state)
         else if (outcome) callUser(outcome)
       },
@@ -157,8 +163,8 @@ export class InteractiveAgent {
     const mayJoin = submit && !this.#takesPastes && this.submitted.length > 0
     if (submit && !this.#hasBegun) this.submitted.push(text)
     this.#typing = this.#typing.then(async () => {
-      // As in a chat, a message in place of an answer rejects the question. Before the first
-      // message, a rejection would end the program.
+      // If the program is asking a question, a message rejects it, as in a chat. Before the first turn, a
+      // rejection would end the program, so wait for the user's answer instead.
       if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
       await this.#whenNothingIsAsked()
       // A program that is still starting may have the previous message in its input field, so put a blank
@@ -173,8 +179,8 @@ export class InteractiveAgent {
   }
 
   /**
-   * Rejects the open question, and skips the field for a reason that some programs then show. Enter is only
-   * sent once that field is there, as it would approve a question otherwise.
+   * Rejects the open question. Some programs then ask for a reason, which is left empty by pressing Enter.
+   * First wait for that field, because Enter would otherwise approve the question.
    */
   async #refuse(): Promise<void> {
     const shownTo = this.#terminal?.output.end
@@ -208,8 +214,8 @@ export class InteractiveAgent {
   #nextState = () => new Promise<State>((resolve) => this.#awaiting.push(resolve))
 
   /**
-   * Messages that the program can't have read, for instance because it ended
-   * without a sign-in. They are in no history.
+   * Messages that the program can't have read, for instance because it ended without a sign-in. They aren't
+   * stored anywhere else.
    */
   get unread(): string {
     const isSilent =
@@ -221,8 +227,9 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // If the program has drawn all over the screen, print the unread messages below that. If not, keep the
-    // first lines in view, which often say why the program has ended.
+    // The messages that the program hasn't read are printed after its last output. If it has drawn all over
+    // the screen, first move below that. Otherwise, its first lines stay in view, which often say why it has
+    // ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }
@@ -232,8 +239,8 @@ export class InteractiveAgent {
   }
 
   /**
-   * Returns when the program last printed something, even the echo of a
-   * key, or was last seen open in a window.
+   * Returns the time at which the program last printed something, even just the echo of a key, or was last
+   * visible in a window.
    */
   lookForUse(): number {
     if (this.#isWatched()) this.#usedAt = Date.now()

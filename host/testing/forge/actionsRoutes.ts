@@ -46,7 +46,8 @@ const rerun = (action: string, isStarted: (job: ForgeRun['jobs'][number]) => boo
       const message = 'The workflow run containing this job is already running'
       return { status: 403, body: { message } }
     }
-    // Start the run a moment later, because the real forge also reports the old outcome for a while.
+    // After a request to run it again, the real forge still reports the run's old outcome for a moment, so
+    // delay the start.
     setTimeout(() => start(run, isStarted), 1000).unref()
     return { status: 201, body: {} }
   })
@@ -63,7 +64,7 @@ const listed = (runs: readonly ForgeRun[], query: URLSearchParams) => ({
   workflow_runs: paged(runs.toReversed(), query).map(({ jobs: _jobs, ...run }) => run),
 })
 
-/** Workflows and their runs. The files of workflows are read from the repository. */
+/** The REST API for workflows and their runs. The workflow files are read from the git repository. */
 export const actionsRoutes: RestRoute[] = [
   {
     method: 'GET',

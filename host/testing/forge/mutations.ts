@@ -3,7 +3,10 @@ import { personObject, pullRequestObject } from './objects.ts'
 import type { ForgeComment, ForgePerson, ForgePullRequest, ForgeReaction } from './records.ts'
 import type { ForgeRepository } from './repository.ts'
 
-/** The fields of all inputs together. The schema has already checked which ones a mutation gets. */
+/**
+ * The input fields of all mutations together. The schema has already checked that a mutation only gets its
+ * own.
+ */
 type Input = Record<
   | 'pullRequestId'
   | 'subjectId'
@@ -32,7 +35,10 @@ type Input = Record<
   threads?: { path: string; line: number; side?: 'LEFT' | 'RIGHT'; body: string }[]
 }
 
-/** The changes that clients can make. They change the plain records and the real branches. */
+/**
+ * The GraphQL mutations of the simulated forge. They change its records and the branches of its git
+ * repositories.
+ */
 export function mutations(repositories: readonly ForgeRepository[], people: readonly ForgePerson[]) {
   const notFound = (id: string) =>
     new GraphQLError(`Could not resolve to a node with the global id of '${id}'.`)
@@ -62,7 +68,7 @@ export function mutations(repositories: readonly ForgeRepository[], people: read
     return { id: repository.nextId('C'), author: repository.viewer, body, createdAt, reactions: [] }
   }
 
-  /** Wraps a change to a pull request, and returns that pull request. */
+  /** Creates a mutation that finds the pull request, changes it, and returns it to the client. */
   const onPullRequest =
     (change: (repository: ForgeRepository, pullRequest: ForgePullRequest, input: Input) => object | void) =>
     ({ input }: { input: Input }) => {

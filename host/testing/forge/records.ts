@@ -36,7 +36,7 @@ export type ForgeReview = {
   submittedAt: string
 }
 
-/** An event, with its name from the schema. */
+/** An event in the timeline of a pull request. `__typename` is its type in the forge's GraphQL schema. */
 export type ForgeEvent = { __typename: string; id: string; createdAt: string; actor: string } & Record<
   string,
   unknown
@@ -71,9 +71,14 @@ export type ForgePullRequest = {
   reviews: ForgeReview[]
   threads: ForgeThread[]
   events: ForgeEvent[]
-  /** The content of each file when the viewer marked it as viewed, by path. */
+  /**
+   * The files that the logged-in user has marked as viewed, with their content at that time. Keyed by path.
+   */
   viewed: Map<string, string>
-  /** The newest known commits. They stay the same once the pull request is merged or closed. */
+  /**
+   * The newest commits of the pull request's branch and its target branch. They no longer change once the
+   * pull request is merged or closed.
+   */
   headOid: string
   baseOid: string
 }
@@ -116,7 +121,9 @@ export type ForgeJob = {
 
 export type ForgeWorkflow = { id: number; name: string; path: string; state: string }
 
-/** What the repository requires before a merge. The viewer is an administrator, and may merge anyway. */
+/**
+ * What the repository requires before a merge. The logged-in user is an administrator, who may merge anyway.
+ */
 export type ForgeRules = {
   needsReview?: boolean
   needsChecks?: boolean
@@ -124,6 +131,9 @@ export type ForgeRules = {
   hasMergeQueue?: boolean
   /** How many queries it takes until the forge knows whether a pull request can be merged. */
   looksUntilKnown?: number
-  /** Simulates tokens that have only some rights. */
+  /**
+   * Simulates a token without the right to read checks. The forge refuses either the whole list or each
+   * check.
+   */
   hidesChecks?: 'all' | 'each'
 }

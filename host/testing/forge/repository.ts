@@ -78,7 +78,7 @@ export function createRepository(options: {
     get mainBranch(): string {
       return git('symbolic-ref', '--short', 'HEAD').trim()
     },
-    /** The current names of renamed branches, by their former names. */
+    /** The current names of renamed branches, keyed by their former names. */
     formerBranches: new Map<string, string>(),
     renameBranch(from: string, to: string): void {
       git('branch', '--move', from, to)

@@ -139,7 +139,7 @@ export async function startForge({
     },
     signOut: () => writeFileSync(join(settings, 'hosts.yml'), ''),
 
-    /** Serves a bare repository as `team/<name>`, or as a fork of that. */
+    /** Serves a bare repository as `team/<name>`, or as a fork of that if there is a `forkOwner`. */
     serve(name: string, bareFolder: string, forkOwner?: string): ForgeRepository {
       const owner = forkOwner ?? 'team'
       const parent = forkOwner && `team/${name}`
