@@ -23,8 +23,8 @@ import { onCheckoutHookFailed } from './runWithFreeBranch.ts'
 import { createWaitingStashes } from './waitingStashes.ts'
 
 /**
- * How long a session's watches are kept after its last socket has closed, to survive a
- * reload or a lost connection.
+ * How long the host still watches a client's folders after the client's last connection was closed. The
+ * client may only be reloading, or offline for a moment.
  */
 const KEEP_WATCHES_MS = 2 * 60_000
 const DAY_MS = 24 * 60 * 60_000
@@ -70,7 +70,7 @@ export function createGitModule(host: HostContext): HostModule {
   const stopListening = [
     signals.onFilesChanged((location) => feed.touch(location)),
     signals.onTurnEnded(({ threadId, location }) => {
-      // A thread that was removed during its turn gets no checkpoint.
+      // A thread that was removed during its turn needs no checkpoint of the files.
       const thread = catalog.thread(threadId)
       if (!thread) return
       const folder = locationHostPath(location)
@@ -99,8 +99,8 @@ export function createGitModule(host: HostContext): HostModule {
   ]
 
   /**
-   * Records the end of turns that were cut off when the host was killed. What the user writes from
-   * now on isn't the agent's work.
+   * Records when the agents' turns ended that were cut off because the host was killed. Otherwise, files that
+   * the user changes from now on would count as the agents' work.
    */
   async function endCutTurns() {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {

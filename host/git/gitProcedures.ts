@@ -49,8 +49,8 @@ export function createGitProcedures(
 ): Procedure[] {
   const { signals, store } = host
   /**
-   * Keyed by request id: the commits that are still running. A page that is reloaded during a slow hook can
-   * ask for the result.
+   * The results of recent requests to commit, keyed by request id. A page that is reloaded during a slow hook
+   * can then still ask for the result.
    */
   const commits = new Map<string, Promise<ProcedureResult<'gitCommit'>>>()
 
@@ -74,7 +74,7 @@ export function createGitProcedures(
   async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
     const links = await linksToPush(folder, branch).catch(() => new Map<string, string>())
     await push()
-    // Don't wait for the submodules' remotes, which may be slow.
+    // This asks the submodules' remotes, which may be slow, so don't wait for the result.
     const missing = findMissing(folder, links).catch(() => [])
     void missing.then((submodules) => {
       if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', folder, submodules })
@@ -242,8 +242,8 @@ export function createGitProcedures(
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,
-            // Only windows on this machine choose where the worktree is created. For all others, the settings
-            // of this host apply.
+            // Only windows on this machine choose where the worktree is created. For all other clients, the
+            // settings of this host apply.
             ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
           }),
         )

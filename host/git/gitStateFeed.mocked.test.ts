@@ -77,7 +77,7 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
 
   // After a reload, the new page starts to watch before the old one stops.
   await call('gitWatchProject', { projectId, projectLocation })
-  // A second tab with other worktrees must not end the watch of this one.
+  // If a second tab requests no worktrees, the host must still watch the first tab's worktree.
   await call('gitWatchWorktrees', { projectId, worktreePaths: [] })
   testFolder(path).write({ c: '1\n' })
   await seen((state) => inWorktree(state)?.status?.unstaged.length === 2)

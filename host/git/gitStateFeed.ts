@@ -143,15 +143,15 @@ export class GitStateFeed {
   }
 
   /**
-   * Whether the target is in the project's current folder. A moved project is still watched at its former
-   * location until a client requests the new one.
+   * Whether a watched folder still belongs to its project. After a project has moved, its former folder is
+   * watched until a client requests the new one.
    */
   #isCurrent({ projectId, worktreePath, folder }: GitTarget): boolean {
     const project = this.#host.catalog.project(projectId)
     return worktreePath !== undefined || !project || locationHostPath(project.location) === folder
   }
 
-  /** Returns a short status by thread, for clients that don't follow the whole state. */
+  /** Returns a short Git status for each thread, for clients that don't receive the full one. */
   #summaries({ target, status }: WatchedCheckout): Record<string, GitSummary> {
     if (!status) return {}
     const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = status

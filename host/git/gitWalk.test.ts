@@ -298,7 +298,8 @@ function compare(
   if (attempt(folder, 'ls-files', '--unmerged') !== '') return faults
   const moves = folder.git('diff', '--name-only', '--no-renames', '-z', before.head, after.head)
   const paths = new Set(moves.split('\0'))
-  // Whether the command has brought this file, or a file in the place of one of its parent folders.
+  // Whether the request has checked out another commit in which this file differs, or a file in the place of
+  // one of its parent folders.
   const isBrought = (path: string): boolean =>
     paths.has(path) || (path.includes('/') && isBrought(dirname(path)))
   const tellChanges = (what: string, from: Files, to: Files) => {

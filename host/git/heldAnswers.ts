@@ -26,8 +26,8 @@ export class HeldAnswers {
    */
   isWatched = false
   /**
-   * Whether changes to files may go unnoticed, as in submodules. Doesn't affect answers about branches.
-   * Called each time, since the first submodule may be added later.
+   * Whether changes to files may go unnoticed, as in submodules. Doesn't affect answers about branches. This
+   * is a function, because the first submodule may be added while the folder is watched.
    */
   missesFiles = () => false
 

@@ -13,9 +13,9 @@ export async function listIgnoredFolders(folder: string): Promise<string[]> {
 const MAX_LOOKED_UP = 20
 
 /**
- * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible. A
- * status only lists a folder if the folder itself is ignored, not if all of its contents are,
- * as in a virtual environment.
+ * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible. Asks Git again if
+ * a folder may be missing there: a status only lists a folder if the folder itself is ignored, not if all of
+ * its contents are, as in a virtual environment.
  */
 export async function foldersToLeaveOut(folder: string, ignored?: readonly string[]): Promise<string[]> {
   const repository = await findRepository(folder)

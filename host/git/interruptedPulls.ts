@@ -12,14 +12,15 @@ import { findNewStash, keptIn, listStashes, unstashChanges } from './stash.ts'
  * then, its next run restores them.
  */
 
-/** Why changes are still in the stash. */
+/** Why stashed changes couldn't be restored after a pull, and which ones. */
 type Kept = Pick<HostEventOf<'stash-kept'>, 'reapplyConflicting' | 'keptStash' | 'leftInStash'>
 type Note = {
   branch: string
   stashesBefore?: string[]
   stashBefore?: string
   /**
-   * Set if an earlier run failed to restore the changes, and no window has connected since to be notified.
+   * Set if the host couldn't restore the changes when it was started before, and no window has connected
+   * since, so that the user wasn't notified yet.
    */
   kept?: Kept
 }
@@ -27,8 +28,8 @@ type Note = {
 const NAME = 'pullsWithStash'
 
 /**
- * Runs a pull or merge. While it may have stashed local changes, a note in the store lets the host
- * restore them after a crash.
+ * Runs a pull or merge. Until it has finished, a note in the store says that local changes may be in the
+ * stash, so that the host can restore them after a crash.
  */
 export async function withPullNoted<T>(
   store: Store,
@@ -70,7 +71,7 @@ export async function recoverInterruptedPulls(
 }
 
 async function bringChangesBack(folder: string, note: Note): Promise<Kept | undefined> {
-  // Earlier versions only stored the newest stash.
+  // Earlier versions of the host only noted the newest stash from before the pull, not all of them.
   const { branch, stashBefore = '', stashesBefore = [stashBefore], kept } = note
   const message = /^Changes (?:before|on their way) /
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })

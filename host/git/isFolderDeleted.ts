@@ -3,7 +3,10 @@ import { homedir } from 'node:os'
 import { dirname } from 'node:path'
 import { isInside } from '../files/projectPath.ts'
 
-/** Whether a folder was deleted. If a disk is merely unplugged, the parent folder is missing as well. */
+/**
+ * Whether a folder was deleted. If its parent folder is missing as well, the disk may only be unplugged, so
+ * the folder doesn't count as deleted.
+ */
 export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false
   return (

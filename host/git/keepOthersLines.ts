@@ -66,8 +66,8 @@ async function changedByOthers(
   turns: readonly TurnChanges[],
 ): Promise<ReadonlySet<string>> {
   const others = new Set(turns.flatMap(({ byOthers }) => byOthers))
-  // Others may also have changed files before the first of these turns, because turns
-  // without changes aren't listed.
+  // Start with the wanted snapshot: others may have changed files between it and the first of these turns,
+  // because turns without changes aren't listed.
   const ends = [wantedTree, ...turns.map(({ end }) => end)]
   for (const [index, end] of ends.entries()) {
     const next = turns[index]?.before ?? presentTree

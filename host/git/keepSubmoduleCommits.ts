@@ -54,7 +54,10 @@ export async function listLinks(folder: string): Promise<string[]> {
   return entries.flatMap((entry) => /^160000 .*?\t(.+)$/s.exec(entry)?.[1] ?? [])
 }
 
-/** Matches the reflog entries of a submodule in which nobody has worked. */
+/**
+ * Matches entries of a submodule's reflog for commits that were only checked out or pulled. Any other entry
+ * means that somebody has worked there.
+ */
 const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forward$)/
 
 /**

@@ -163,7 +163,7 @@ it('can bring back what a sync has set aside for its rebase, should the host die
   writeFileSync(join(folder.path, '.git/hooks/pre-rebase'), hook, { mode: 0o755 })
   const synced = call('gitSync', { projectLocation: folder.location })
   await expect.poll(() => signs.read('begun'), { timeout: 30_000 }).toBe('')
-  // Copy the data folder, as a killed host would leave it.
+  // Copy the host's data folder during the pull. A host that is killed now would leave the same data.
   const { path } = testFolder()
   cpSync(host().dataDir, path, { recursive: true })
   signs.write({ go: '' })

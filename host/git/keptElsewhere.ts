@@ -36,11 +36,12 @@ export async function isPushed(folder: string, commits: string): Promise<boolean
   if (await isReached(folder, commits)) return true
   // In the clone of a single branch, Git has no record of the remote's other branches, so ask the remote.
   const input = await listRemoteTips(folder)
-  // Remotes may also have commits that were never fetched, which Git doesn't know.
+  // The remotes may have commits that were never fetched here. Without `--ignore-missing`, Git would fail
+  // because of these.
   return input !== '' && isReached(folder, commits, ['--ignore-missing', '--stdin'], { input })
 }
 
-/** Whether remotes have this commit, regardless of other new ones. */
+/** Whether the remotes have this commit. Other commits may still be unpushed. */
 export async function isCommitPushed(folder: string, commit: string): Promise<boolean> {
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
   if ((await git(folder, ['rev-list', '--max-count=1', commit, ...not])) === '') return true
@@ -65,8 +66,8 @@ async function isReached(
 }
 
 /**
- * Returns the commits at which a shallow clone ends. They came from the remote, even if its branches have
- * moved on since the clone.
+ * Returns the commits at which a shallow clone ends. They came from the remote, so they count as pushed, even
+ * if the remote's branches have moved on since the clone.
  */
 async function listShallow(folder: string): Promise<string[]> {
   const { commonDir } = await requireRepository(folder)

@@ -4,7 +4,8 @@ import { HERE } from './readChanges.ts'
 
 /**
  * Lists submodules below a folder that have changes, or are on another commit than the one recorded. No stash
- * includes these. Returns nothing if Git fails, since all other changes have been handled by then.
+ * includes these. If Git fails, returns nothing instead of throwing, because the caller may already have
+ * moved all other changes to a new worktree.
  */
 export async function listChangedSubmodules(
   folder: string,

@@ -119,9 +119,9 @@ async function withOwnWork(root: string, repositories: readonly string[]): Promi
 }
 
 /**
- * Lists nested repositories that were added with `git add`, but aren't submodules. Git only commits a
- * link to them, so no other checkout gets their files. It doesn't list these files even after the
- * `.git` folder was deleted.
+ * Lists nested repositories that were added with `git add`, but aren't submodules. Git only commits a link to
+ * them, so no other checkout gets their files. Even after the `.git` folder was deleted, Git doesn't list
+ * these files as new.
  */
 async function listLinked(root: string): Promise<string[]> {
   const submodules = await readForeignText(join(root, '.gitmodules')).catch(() => '')

@@ -188,9 +188,9 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
 }
 
 /**
- * Whether a merge folder is a leftover. Its name contains the process id of its host. An id equal
- * to ours means a leftover, too: this host has only just started, and in a container, the
- * previous one had the same id.
+ * Whether a temporary worktree was left behind by a killed host in the middle of a merge. Its name contains
+ * that host's process id. If the id is ours, it was left behind, too: this host has only just started, and in
+ * a container, the previous one had the same id.
  */
 function isLeftMerge(checkout: string): boolean {
   const [, name] = checkout.split(MERGE_FOLDER)

@@ -6,7 +6,10 @@ type Move = { from: string; to: string }
 /** How many reflog entries to read, starting with the newest. This is enough for a day of rebases. */
 const NEWEST = 500
 const MOVE = /^(checkout|merge|pull|rebase|reset)\b/
-/** Matches commits that a rebase creates itself, as opposed to those that it takes from elsewhere. */
+/**
+ * Matches reflog entries for commits that a rebase creates itself, as opposed to those that it takes from
+ * elsewhere.
+ */
 const OWN_COMMIT = /^[^:]*\((pick|reword|edit|squash|fixup|continue)\)/
 
 /**

@@ -44,7 +44,10 @@ async function fetchPruning(folder: string, remote: string): Promise<void> {
   if (others.length > 0) await fetch(folder, ['--no-prune', '--', remote, ...others])
 }
 
-/** Long enough for the user to find and touch a security key. */
+/**
+ * A fetch is stopped if it prints nothing for this long. Leaves enough time for the user to find and touch a
+ * security key.
+ */
 const MAX_FETCH_SILENCE_MS = 2 * 60_000
 
 async function fetch(folder: string, args: readonly string[]): Promise<void> {
@@ -62,8 +65,8 @@ async function fetch(folder: string, args: readonly string[]): Promise<void> {
 }
 
 /**
- * For fetching into a mirror. Without this, Git would also update the refs that the settings name, and
- * overwrite branches with the user's commits.
+ * An option for fetches in a mirror clone. Its settings tell Git to overwrite local branches with those of
+ * the remote, and the user's commits would be lost. This option ignores these settings.
  */
 const KEEP_BRANCHES = ['--refmap=']
 
@@ -95,8 +98,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     options.preserveLocalChanges ||
     (options.preserveForRebase && fetched?.ahead !== 0) ||
     (await isSet(folder, options.rebase ? 'rebase.autoStash' : 'merge.autoStash'))
-  // Git refuses a pull during an unfinished merge. Undoing that merge would also discard the conflicts that
-  // the user has resolved so far.
+  // If there is an unfinished merge already, Git refuses the pull. Don't undo that merge then, because this
+  // would also discard the conflicts that the user has resolved so far.
   const wasUnfinished = (await unfinishedCommand(folder)) !== undefined
   const stash = isSetAside ? await stashChanges(folder, 'Changes before a pull') : undefined
   try {
@@ -117,8 +120,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
 }
 
 /**
- * Restores the stashed changes, or throws. Telling the user where the changes are is more
- * important than any other error.
+ * Restores the stashed changes. If that fails, throws an error that says where they are, which is more
+ * important to the user than any earlier error.
  */
 async function requireChangesBack(folder: string, stash: string): Promise<void> {
   const { stashReapplied, reapplyConflicting, leftInStash } = await unstashChanges(folder, stash)
@@ -140,8 +143,8 @@ const CHANGES_UNDONE =
   'The pull ran into conflicts and was undone. Commit your changes and pull with a merge to resolve them.'
 
 /**
- * Fetches before a pull, outside the checkout's queue. This may take minutes or get no answer, while the pull
- * itself then takes only a moment.
+ * Fetches before a pull. This may take minutes, so call it outside the checkout's queue, where other changes
+ * to the checkout would have to wait for it. The pull itself then takes only a moment.
  */
 export async function fetchForPull(folder: string, remote: string | undefined): Promise<string> {
   const branch = await requireCurrentBranch(folder)
@@ -160,7 +163,8 @@ async function requireRemoteBranch(folder: string, branch: string): Promise<void
     .trimEnd()
     .split('\0')
   if (track !== '[gone]' || !ref?.startsWith('refs/remotes/')) return
-  // In the clone of an empty repository, the branch tracks one that is yet to be pushed.
+  // In the clone of an empty repository, the remote branch is missing because nothing was pushed yet, not
+  // because it was deleted.
   if (!(await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`]))) return
   await refuseFormerMain(folder, branch, remote)
   const sentence = `The branch "${branch}" is not on the remote. Push it if you want it there.`
@@ -220,8 +224,8 @@ async function pullBranch(
     // A real pull is only needed to merge diverged branches, because Git then needs to know the
     // source, and to update submodules.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
-      // Merge the fetched commits, rather than pull them from this folder. Git would refuse such a pull if
-      // the folder belongs to another user, even if the user has allowed the folder.
+      // Merge the commits that were fetched before. `git pull .` would do the same, but fails if the folder
+      // belongs to another user, even if the user has told Git to trust the folder.
       command.push('merge', '--progress', '--ff-only', fetched.ref)
     } else {
       const how = ['--progress', '--no-edit', HOW[`${rebase}`]]
@@ -274,8 +278,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
-  // A branch that tracks a local one needs an upstream on the remote: otherwise, pushed commits would still
-  // count as ahead. A URL can't be tracked.
+  // If a branch tracks a local one, make it track the pushed remote branch instead: otherwise, pushed commits
+  // would still count as ahead. After a push to a URL, there is no remote branch to track.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
   // A branch may track a remote branch with another name, such as main. The user's settings then
@@ -291,12 +295,13 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    // Git refuses if the settings don't say where to push the branch. It was created from another one, so
-    // push it under its own name.
+    // If a branch tracks a remote branch with another name, Git refuses to push it unless the settings say
+    // where. Such a branch was created from the other one, so push it under its own name.
     if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
-    // Errors of Git or the remote have their own lines. If there are none, a hook has refused the push.
+    // Git and the remote start the lines of their errors like this. If there are no such lines, a hook has
+    // refused the push.
     const isUnexplained = !/^(fatal:| !|remote:)/m.test(error.printed)
     throw (
       (isUnexplained && (await hookFailure(folder, error, ['pre-push']))) ||
@@ -326,8 +331,8 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
-  // Only its author can push to a pull request. Pushed as a new branch, the commits
-  // would only seem to be part of it.
+  // Only its author can push to a pull request, so refuse to push a copy of it. As a new branch, the push
+  // would succeed, but the pull request wouldn't get the commits.
   if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)
@@ -347,7 +352,7 @@ const readFollowed = async (folder: string, branch: string) =>
     .toString('utf8')
     .replace('\0', '')
 
-/** Chooses the remote for a push. Clients use "origin" for the default one. */
+/** Chooses the remote for a push. Clients pass "origin" for the default remote, whatever its name is. */
 async function choosePushRemote(
   folder: string,
   wanted: string | undefined,
@@ -376,12 +381,13 @@ async function isRewritten(folder: string, branch: string): Promise<boolean> {
   if (ahead === 0 || behind === 0) return false
   const moves = (format: string, ref: string) =>
     git(folder, ['log', '--walk-reflogs', `--format=${format}`, ref, '--'])
-  // Commits that arrived by a fetch may be the work of others, and must not be replaced.
+  // If the remote branch's newest commit arrived by a fetch, it may be the work of others. So don't advise
+  // the user to replace it.
   const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
   const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
-  // Only count a commit that was on this branch, because another local branch may have been pushed to the
-  // same remote branch.
+  // The branch was only rewritten if it once contained the pushed commit. Another local branch may have been
+  // pushed to the same remote branch.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 
@@ -407,8 +413,8 @@ async function explainFirstPush(
 ): Promise<Error> {
   const { printed, status, code } = failure
   if (!isBehind(failure)) return failure
-  // If nothing was ever fetched from this remote, the histories are unrelated. Git then only merges them with
-  // an option.
+  // If nothing was ever fetched from this remote, the histories are unrelated, and Git needs an option to
+  // merge them.
   const isRelated = await git(folder, ['for-each-ref', '--count=1', `refs/remotes/${remote}/`])
   const options = [
     ...((await isMirrored(folder, remote)) ? KEEP_BRANCHES : []),
@@ -423,18 +429,21 @@ export async function fetchForSync(folder: string, remote: string | undefined): 
   const branch = await requireCurrentBranch(folder)
   const { tracking } = await readTracking(folder, branch)
   if (tracking !== '') return fetchForPull(folder, remote)
-  // The branch may have been deleted on the remote. Say so again if the user retries
-  // without having seen that.
+  // If the branch was deleted on the remote, refuse each sync: the user may have retried without seeing the
+  // first error.
   await requireRemoteBranch(folder, branch)
   return undefined
 }
 
-/** After this time, Git has determined which branch to push, even if another one is checked out next. */
+/**
+ * How long a push occupies the checkout. After this time, Git has determined which branch to push, and
+ * another one may be checked out.
+ */
 const PUSH_START_MS = 3000
 
 /**
- * Pulls and pushes. Resolves as soon as the push no longer needs the checkout, because a hook may run
- * tests for minutes before it.
+ * Pulls and pushes. Resolves as soon as the push no longer needs the checkout, because a hook may run tests
+ * for minutes before anything is pushed.
  */
 export async function sync(
   folder: string,

@@ -1,6 +1,6 @@
 /**
- * The author of commits that never reach a branch. Git requires one even if the user hasn't configured a
- * name.
+ * The author of commits that never reach a branch, such as stashes. Git requires one even if the user hasn't
+ * configured a name.
  */
 export const OWN_IDENTITY = {
   GIT_AUTHOR_NAME: 'Quorvane',

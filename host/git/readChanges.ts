@@ -30,8 +30,8 @@ const DIFF = [
 export const HERE = ['--', '.'] as const
 
 /**
- * The whole repository except this folder. Users of the project don't see changes outside, and
- * someone may be working on them.
+ * The whole repository except this folder. The project's commits leave out changes there: its users don't see
+ * them, and someone may be working on them.
  */
 export const OUTSIDE = [':/', ':(exclude).'] as const
 
@@ -47,8 +47,8 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
   const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
   const found = parseChanges(await git(folder, command, { signal }), staged)
   if (canName || !among) return found
-  // Without the paths as arguments, Git also lists other changes, such as submodules without anything to
-  // commit. Leave these out.
+  // If there were too many paths for a command, Git has listed all changes. Leave out those that the caller
+  // didn't ask for, such as submodules without anything to commit.
   const wanted = new Set(paths)
   return { ...found, files: found.files.filter(({ path }) => wanted.has(path)) }
 }

@@ -29,7 +29,10 @@ const DIFF = [
   '--relative',
   '--find-renames',
 ] as const
-/** Files with conflicts are compared with our side, and their diff includes the conflict markers. */
+/**
+ * Compares files that have conflicts with our side of the merge, so that their diff includes the conflict
+ * markers.
+ */
 const sideOf = (staged: boolean) => (staged ? '--cached' : '--ours')
 
 export async function readDiff(
@@ -46,8 +49,8 @@ export async function readDiff(
 }
 
 /**
- * Whether our side has the file. Otherwise it is new, or in conflict because our side has deleted it
- * and the other has changed it.
+ * Whether Git has a version of the file from our side. Otherwise the file is new, or in conflict because our
+ * side has deleted it and the other side has changed it.
  */
 async function hasOurVersion(folder: string, filePath: string): Promise<boolean> {
   const versions = await git(folder, [LITERAL, 'ls-files', '--stage', '-z', '--', filePath])
@@ -79,7 +82,10 @@ export async function readDiffs(
   }
 }
 
-/** Once this much has been read, further new files are only listed, like single files that are too large. */
+/**
+ * Once this much has been read, further new files are listed without their text, like single files that are
+ * too large.
+ */
 const MAX_ADDED_LENGTH = 16 * 1024 * 1024
 const ADDED_AT_ONCE = 4
 

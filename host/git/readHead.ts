@@ -39,8 +39,8 @@ export async function readTracking(folder: string, branch: string): Promise<Head
  */
 export async function countUnpushed(folder: string, { branch, tracking, ahead }: Head, remotes: number) {
   if (ahead === 0 || (remotes === 1 && tracking.endsWith(`/${branch}`))) return ahead
-  // `@{push}` wouldn't work: Git refuses to resolve it if the branch is pushed
-  // elsewhere than it is pulled from.
+  // Ask for the remote to which the branch is pushed. `@{push}` would name the pushed branch itself, but Git
+  // refuses to resolve it if the branch is pushed elsewhere than it is pulled from.
   const to = (
     await git(folder, ['for-each-ref', '--format=%(push:remotename)', `refs/heads/${branch}`])
   ).trim()

@@ -3,7 +3,10 @@ import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitSta
 import type { CheckoutReads } from './checkoutReads.ts'
 import type { SourceBranch } from './sourceBranches.ts'
 
-/* Reads several things in one call. What can't be read is left out, and clients keep their previous value. */
+/*
+ * Reads the Git state of several folders or branches for a single request. If one can't be read, the result
+ * leaves it out, and clients keep its previous state.
+ */
 
 /** Each read starts its own processes, so running more at once would only slow all of them down. */
 const AT_ONCE = 4

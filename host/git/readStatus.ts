@@ -20,7 +20,10 @@ import { retryOnce } from './retryOnce.ts'
 type Options = {
   detail?: 'summary' | 'full' | undefined
   signal?: AbortSignal | undefined
-  /** Called as soon as the ignored paths are known, which saves another call to Git. See `Summary`. */
+  /**
+   * Called with the ignored paths as soon as Git has listed them, so that the caller needn't ask Git for
+   * them. `Summary` describes their format.
+   */
   tellIgnored?: ((paths: string[]) => void) | undefined
   /**
    * The previous status, if there is one. Most of its files are still changed, so their changed lines are
@@ -91,8 +94,8 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // Handle submodules without anything to commit separately: they have no lines to count, and Git's diffs
-  // would leave most of them out.
+  // Don't count lines in submodules whose changes the project can't commit. Git's diffs would leave most of
+  // these submodules out, so add them to the result unchanged.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([
@@ -138,9 +141,8 @@ const NOT_A_REPOSITORY: GitStatusEntry = {
 }
 
 /**
- * Describes an unfinished merge. Conflicts can also come from changes that were restored after
- * a merge, and a rebase may stop with some. To the user, this is all the same: files to
- * resolve, a commit, and a way to abort.
+ * Describes an unfinished merge, or anything else that has left conflicts: a rebase, or stashed changes that
+ * were restored. To the user, this is all the same: files to resolve, a commit, and a way to abort.
  */
 async function mergeState(
   folder: string,

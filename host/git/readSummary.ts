@@ -107,7 +107,7 @@ const fileChange = (path: string, status: string, staged: boolean): GitFileChang
   deletions: 0,
 })
 
-/** Splits a record into its fields. The last one is the path, which may contain spaces. */
+/** Splits a record of `git status` into its fields. The last one is the path, which may contain spaces. */
 function fieldsOf(record: string, count: number): string[] {
   const parts = record.split(' ')
   return [...parts.slice(0, count), parts.slice(count).join(' ')]

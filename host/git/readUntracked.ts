@@ -4,14 +4,17 @@ import { readForeignFile } from '../files/readForeignFile.ts'
 import type { GitFileChange } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { git } from './git.ts'
 
-/** Counting the lines of more or larger files would take too long. */
+/**
+ * Lines are only counted in this many new files, and not in very large ones, because that would take too
+ * long.
+ */
 const MAX_COUNTED_FILES = 1_000
 const MAX_COUNTED_BYTES = 2 * 1024 * 1024
 
 /** Lists new files one by one, instead of their folders. */
 export async function listUntracked(folder: string): Promise<string[]> {
   const output = await git(folder, ['ls-files', '--others', '--exclude-standard', '-z'])
-  // A nested repository ends with a slash, and is listed as a single entry.
+  // Git lists a nested repository as a single entry that ends with a slash.
   return output
     .split('\0')
     .filter(Boolean)

@@ -38,7 +38,10 @@ export async function findRepository(folder: string): Promise<Repository | undef
   }
 }
 
-/** The index of a repository with a million files has about 100 MB. */
+/**
+ * The host doesn't read larger files from a Git folder. The largest one is usually the index, which has about
+ * 100 MB in a repository with a million files.
+ */
 export const MAX_GIT_FILE_BYTES = 256 * 1024 * 1024
 
 /** Returns the checkout whose root is exactly this folder. */
@@ -95,8 +98,8 @@ function readLink(path: string, link: Buffer): string | undefined {
 }
 
 /**
- * Parses the path exactly like Git does: a name may end with a space, and a folder
- * without it may exist as well.
+ * Parses the path exactly like Git does. Spaces at its end must stay: they may be a part of the name, and a
+ * folder without them may exist as well.
  */
 const asPath = (text: Buffer) =>
   text
@@ -131,5 +134,5 @@ async function hasValidHead(path: string): Promise<boolean> {
   return /^(ref:[ \t\r\n]*refs\/|[\da-fA-F]{40})/.test(start.toString('latin1'))
 }
 
-/** Git reads no more than this of a HEAD file. */
+/** Git reads only this many bytes of a HEAD file. */
 const MAX_HEAD = 255

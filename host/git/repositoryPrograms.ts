@@ -75,7 +75,7 @@ export const isProgramAllowed = async (folder: string, command: string): Promise
 /** The user's permission for a program applies to all worktrees of the repository. */
 const keyOf = async (folder: string) => (await findRepository(folder))?.commonDir ?? folder
 
-/** Returns the programs that the user hasn't allowed yet. */
+/** Returns the programs from the repository's own settings that the user hasn't allowed yet. */
 export async function heldPrograms(folder: string, run: RunGit): Promise<RepositoryProgram[]> {
   const place = await realPath(folder)
   const repository = place === undefined ? undefined : await findRepository(place)
@@ -267,8 +267,8 @@ function reachingCommand(key: string, value: string): string | undefined {
     return value
   // A plain name refers to a credential helper that Git or the user has installed, so it's harmless.
   if (/^credential\.(.*\.)?helper$/s.test(key)) return PLAIN_HELPER.test(value) ? undefined : value
-  // The settings may define an alias with the name of a credential or remote helper. Git would run the alias
-  // like any command.
+  // When Git needs a credential or remote helper, it also accepts an alias with the helper's name. So the
+  // command of such an alias needs the user's permission, too.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
   // These settings allow URLs that run commands. They need the user's permission, because other settings can
   // hide such a URL.
@@ -280,8 +280,9 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // This setting replaces the start of URLs. The new start may be only a part of `ext::` if the URL contains
-  // the rest. Such a URL runs a command if the user allows `ext` everywhere.
+  // `url.<base>.insteadOf` makes Git replace the start of URLs with `<base>`. If the user allows `ext` URLs
+  // everywhere, a URL that starts with `ext::` runs a command. Even a part of `ext::` needs the user's
+  // permission, because the URL may contain the rest.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`

@@ -25,8 +25,8 @@ export async function requireUnshared(
     ...catalog.projects().map(({ location }) => locationHostPath(location)),
     ...catalog.threads().flatMap(({ worktreePath }) => worktreePath ?? []),
   ])
-  // Compare real paths, since users may have opened a folder through a link. If a folder
-  // doesn't respond, compare its name.
+  // Compare real paths, since users may have opened a folder through a link. If a folder doesn't respond,
+  // compare its path as it is.
   const isThere = async (place: string) =>
     isInside(root, found.get(place) === 'there' ? await realpath(place).catch(() => place) : place)
 

@@ -85,7 +85,8 @@ function isAmong(paths: ReadonlySet<string>, path: string): boolean {
 
 /**
  * Returns what Git would silently delete to write a file: another file in the place of a parent folder, or a
- * folder with files at the path itself. Files in `leaving` don't count.
+ * folder with files at the path itself. Files in `leaving` don't count, because the caller deletes them
+ * anyway.
  */
 export async function findInTheWay(
   folder: string,
@@ -117,8 +118,8 @@ export function refuseToOverwrite(inTheWay: readonly (string | undefined)[]): vo
 }
 
 /**
- * How many files to handle at once. Without an ignore file, installed dependencies can be
- * fifty thousand new files.
+ * How many files to delete at once. There may be fifty thousand: without an ignore file, installed
+ * dependencies count as new files.
  */
 const FILES_AT_ONCE = 16
 

@@ -32,7 +32,8 @@ export async function runWithFreeBranch(folder: string, args: readonly string[])
     const [, elsewhere, holder = elsewhere] = HELD.exec(error.printed) ?? []
     if (holder === undefined || (await checkFolder(holder)) !== 'missing' || !isFolderDeleted(holder))
       throw error
-    // Don't remove all missing worktrees: others may be on a disk that is only unplugged.
+    // Only remove this worktree from Git's list, not all missing ones: others may be on a disk that is only
+    // unplugged.
     if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
     await runWithFreeBranch(folder, args)
   }

@@ -38,11 +38,14 @@ const DAY_MS = 24 * 60 * 60_000
 const MB = 1024 * 1024
 const MAX_FILE_BYTES = 100 * MB
 const MAX_NEW_BYTES = 1000 * MB
-/** Installed dependencies. Left out even if they count as new files because nobody has ignored them yet. */
+/**
+ * Installed dependencies. Safety copies leave them out, even if they count as new files because nobody has
+ * ignored them yet.
+ */
 const DEPENDENCIES = /(^|\/)(node_modules|bower_components)\//
 /**
- * Larger ignored files are mostly build results. Settings and keys, which exist
- * nowhere else, are small and few.
+ * Larger ignored files aren't copied, because they are mostly build results. Settings and keys, which exist
+ * nowhere else, are small.
  */
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
@@ -114,8 +117,8 @@ export async function withCopyKept<T>(
 }
 
 /**
- * Runs work that deletes files, and first keeps a safety copy of them if possible. For files that the user
- * deletes explicitly, perhaps to free space on a full disk.
+ * Runs work that deletes files, and first keeps a safety copy of them if possible. Use this for files that
+ * the user deletes explicitly: perhaps the disk is full, and has no space for a copy.
  */
 export const withCopyIfPossible = <T>(
   folder: string,
@@ -169,8 +172,8 @@ export async function keepCopy(
   const { prefix, root } = await requireRepository(folder)
   const isWhole = !only && prefix === ''
   const isClean = Object.values(work).every((names) => names.length === 0)
-  // Changes may be staged even if the files look unchanged. Only check if necessary, since most worktrees are
-  // clean, and each call to Git takes time.
+  // Stop here if there is nothing to copy, since most worktrees are clean, and each further call to Git takes
+  // time. Changes may be staged even if the files look unchanged, so check the index as well.
   if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet'])))) return undefined
   const trees = await withPrivateIndex(folder, async (env) => {
     const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
@@ -187,7 +190,8 @@ export async function keepCopy(
   })
   const isNothingApart = work.added.length + work.ignored.length === 0
   const isUnchanged = isNothingApart && trees.changed === trees.base && trees.staged === trees.base
-  // Continue if files couldn't be kept, because the user must be notified of them.
+  // If changed files are too large or unreadable, create a copy even if it is empty, because the user must be
+  // notified of these files.
   if (isUnchanged && work.leftOut.length === 0) return undefined
 
   const commit = async (tree: string, ...parents: string[]) => {
@@ -201,7 +205,7 @@ export async function keepCopy(
   return { ...copy, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
 }
 
-/** Keeps a commit and its history, which may soon be on no branch. */
+/** Creates a safety copy of a commit and its history, because they may soon be on no branch. */
 export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
   const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
   const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
@@ -217,17 +221,15 @@ export async function keepCommit(folder: string, commit: string): Promise<Safety
 const referenceOf = ({ commit, until }: SafetyCopy) => `${REFERENCES}${until}/${commit}`
 
 /**
- * Changes one repository's safety copies at a time, because Git refuses two removals at once. New copies must
- * wait, too: a removal that doesn't see them could report that the repository has no copies left.
+ * Runs changes to a repository's safety copies one after another, because Git refuses two removals at once.
+ * New copies must wait, too: a removal that doesn't see them could report that the repository has no copies
+ * left.
  */
 const inClearingQueue = createKeyedQueue()
 
-/**
- * Deletes expired copies in a repository, given the path that `noteRepository` was called with. Git frees
- * the space at its next cleanup.
- */
+/** Deletes a repository's expired safety copies. Git frees the space at its next cleanup. */
 export async function clearOldCopies(commonDir: string): Promise<void> {
-  // Try again another day if the repository is missing, because it may be on a disk that is reconnected.
+  // If the repository is missing, try again another day, because its disk may only be unplugged.
   if ((await requireReachableFolder(commonDir)) === 'missing') return
   const inPlace = ['--git-dir=.']
   await inClearingQueue(commonDir, async () => {
@@ -286,7 +288,8 @@ async function findWork(
     if (!isWanted(name)) continue
     const stats = letter === 'D' ? undefined : statsOf(folder, name)
     if (stats) {
-      // A folder in this list is a submodule. The copy only contains a link to its current commit.
+      // If Git lists a folder as changed, it is a submodule. The copy only contains a link to its current
+      // commit, so its size doesn't matter.
       const isKept = stats.isDirectory() || isReadable(folder, name, stats, MAX_FILE_BYTES)
       work[isKept ? 'changed' : 'leftOut'].push(name)
       // Files that a sparse checkout leaves out don't count as deleted.
@@ -297,7 +300,8 @@ async function findWork(
   for (const [index, name] of untracked.entries()) {
     // Without an ignore file, there may be fifty thousand new files. Let the host do other work in between.
     if (index % 500 === 499) await nextTurn()
-    // Nested repositories end with a slash. They have their own history, and are checked separately.
+    // Skip nested repositories, whose paths end with a slash. They have their own history, and are checked
+    // separately.
     if (!isWanted(name) || name.endsWith('/') || known.has(name) || DEPENDENCIES.test(name)) continue
     const stats = statsOf(folder, name)
     if (!stats) continue
@@ -350,7 +354,7 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
     const entries = await readdir(placeOf(root, next), { withFileTypes: true, encoding: 'latin1' }).catch(
       () => [],
     )
-    // Nested repositories are checked separately.
+    // Skip nested repositories, which are checked separately.
     if (entries.some(({ name }) => name === '.git')) continue
     for (const entry of entries) {
       if (entry.isDirectory()) waiting.push(`${next}${entry.name}/`)
@@ -363,7 +367,7 @@ async function smallFolder(root: string, folder: string): Promise<string[]> {
 
 /**
  * Returns the folder of the main checkout if `root` is a worktree. Ignored files that are the same in both
- * needn't be copied.
+ * needn't be in a safety copy.
  */
 function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>): string | undefined {
   const main = dirname(commonDir)

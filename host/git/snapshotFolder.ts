@@ -8,12 +8,15 @@ import { addNewFiles, ANY_LINE_ENDS, forgetNewFiles } from './addNewFiles.ts'
 import { git } from './git.ts'
 import { requireRepository } from './repository.ts'
 
-/** Larger new files are mostly build results or data, and would delay every message. */
+/**
+ * Snapshots leave out larger new files. These are mostly build results or data, and storing them would delay
+ * every message to an agent.
+ */
 const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
 
 export type Snapshot = {
   tree: string
-  /** Files that existed, but aren't in the tree. Folders end with a slash. */
+  /** Files that were in the folder, but that the snapshot leaves out. Folders end with a slash. */
   leftOut: string[]
 }
 
@@ -67,8 +70,8 @@ function takeSnapshot(
 }
 
 /**
- * Runs work with a copy of the index, so that the user's own doesn't change. The copy already
- * contains the state of most files.
+ * Runs work with a copy of the index, so that the user's own doesn't change. The copy already contains the
+ * state of most files, so Git needn't read these again.
  */
 export async function withPrivateIndex<T>(
   folder: string,
@@ -78,7 +81,7 @@ export async function withPrivateIndex<T>(
   // The index lists all files, so it is copied to a folder that other users of this machine can't read.
   const parent = await mkdtemp(join(tmpdir(), 'quorvane-index-'))
   const file = join(parent, 'index')
-  // Before the first commit, there may be no index.
+  // Ignore errors: before the first commit, there may be no index to copy.
   await copyIndex(join(gitDir, 'index'), file).catch(() => undefined)
   try {
     return await work({ GIT_INDEX_FILE: file })
@@ -88,8 +91,8 @@ export async function withPrivateIndex<T>(
 }
 
 /**
- * Copies the index with its modification time. Git considers a file unchanged if it is older than the
- * index and has the same size.
+ * Copies the index with its modification time. With a later time, Git would overlook changes: it considers a
+ * file unchanged if it is older than the index and has the same size.
  */
 async function copyIndex(from: string, to: string): Promise<void> {
   const { atime, mtimeMs } = await stat(from)
@@ -99,15 +102,15 @@ async function copyIndex(from: string, to: string): Promise<void> {
 
 /** Returns the file's stats if it belongs in the snapshot. */
 function findFile(folder: string, path: string, maxBytes: number): Stats | undefined {
-  // Nested repositories end with a slash, and have their own history.
+  // Skip nested repositories, whose paths end with a slash. They have their own history.
   if (path.endsWith('/')) return undefined
   try {
     const place = join(folder, path)
     const found = lstatSync(place)
     if (found.isSymbolicLink()) return found
     if (!found.isFile() || found.size > maxBytes) return undefined
-    // A single unreadable file, as containers leave them, would make Git fail. But callers that want
-    // all files must get this error.
+    // Leave out unreadable files, which containers may create: a single one would make Git fail. Callers
+    // without a size limit want all files, so they must get this error.
     if (maxBytes < Infinity) accessSync(place, constants.R_OK)
     return found
   } catch {

@@ -36,7 +36,7 @@ async function* possibleSources(
   if (preferred) yield checkRef(preferred)
   const noted = await readBranchNote(folder, branch, 'source')
   if (noted) yield noted
-  // Branches that were created elsewhere most likely started from the main one.
+  // If the host didn't create the branch, it most likely started from the main one.
   yield (await readBranches()).defaultBranch
 }
 

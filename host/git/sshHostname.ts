@@ -2,7 +2,10 @@ import { homedir } from 'node:os'
 import { join } from 'node:path'
 import { readForeignTextSync } from '../files/readForeignFile.ts'
 
-/** Matches additional hosts of forges, which accept SSH on a web port. */
+/**
+ * Matches the start of host names such as `ssh.github.com`, where forges accept SSH on the port for HTTPS.
+ * Their websites are at the name without this start.
+ */
 const OTHER_DOOR = /^(?:alt)?ssh\.(?=(github|gitlab)\.com$|bitbucket\.org$)/
 
 /**

@@ -16,7 +16,7 @@ import { changesBetween, refuseToOverwrite, restoreFiles } from './restoreFiles.
 import { snapshotFolder, withPrivateIndex } from './snapshotFolder.ts'
 import { listConflicts, unfinishedCommand } from './unfinished.ts'
 
-/* Clients look up the translations by these exact sentences. */
+/* Clients find the translations of these sentences by their exact text. */
 export const STASH_CONFLICTS =
   'Your stashed changes conflict with the pulled ones. Resolve the conflicts to finish.'
 /**
@@ -61,7 +61,7 @@ const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise
  * function only removes what was stored, and Git refuses to remove files that were written meanwhile.
  */
 export async function stashChanges(folder: string, message: string): Promise<string | undefined> {
-  // Refuse this during a merge, because the merge's commit would lose its second parent.
+  // Refuse to stash during a merge, because the merge's commit would lose its second parent.
   if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
     throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
   }
@@ -77,8 +77,8 @@ export async function stashChanges(folder: string, message: string): Promise<str
   await storeStash(root, subject, stash)
   try {
     await git(root, ['read-tree', '-m', '-i', tree])
-    // Refresh the index, so that Git compares the files with what was stored, and doesn't remove any that was
-    // written since.
+    // Refresh the index, so that Git compares the files with what was stashed, and doesn't remove any that
+    // was written after that.
     await runGit(root, REFRESH)
     await git(root, moveTo(tree, base))
     await requireGone(root, base, tree)
@@ -156,8 +156,8 @@ async function writeFilesTree(root: string, base: string, env: { GIT_INDEX_FILE:
   // Leave out nested repositories, whose paths end with a slash.
   const added = await list('ls-files', '--others', '--exclude-standard', '-z')
   await take(added.filter((path) => !path.endsWith('/')))
-  // Git restores deleted tracked files even over ignored files that have taken their place,
-  // so these must be stashed, too.
+  // When Git restores deleted tracked files, it overwrites ignored files that have taken their place. So
+  // these ignored files must be stashed, too.
   const missing = await list('diff', '--cached', '--name-only', '--no-renames', '--diff-filter=D', '-z', base)
   await take((await Promise.all(missing.map((path) => listInPlaceOf(root, path)))).flat())
   return (await git(root, ['write-tree'], { env })).trim()
@@ -191,8 +191,8 @@ async function listFiles(root: string, path: string): Promise<string[]> {
 const shown = (path: string) => decodeLines(Buffer.from(path, 'latin1'))
 
 /**
- * Throws if new files are still there. Git only warns if it can't delete them, and they would later prevent
- * the changes from being restored.
+ * Throws if new files are still in the folder after they were stashed. Git only warns if it can't delete
+ * them, and they would later prevent the stash from being restored.
  */
 async function requireGone(root: string, base: string, tree: string): Promise<void> {
   const args = ['diff-tree', '-r', '-z', '--name-only', '--no-renames', '--diff-filter=A', base, tree]
@@ -228,8 +228,9 @@ export async function unstashChanges(folder: string, stash: string): Promise<Sta
     await announceAgain(folder, stash)
     return outcome
   } catch (error) {
-    // The pulled files may need a program that isn't allowed yet. Once the user allows it, the client repeats
-    // the pull, but doesn't know about the stash. So report where the changes are.
+    // Git can't restore the changes if the pulled files need a program, such as a filter, that the user
+    // hasn't allowed yet. Once the user allows it, the client repeats the pull, but doesn't know about the
+    // stash. So report where the changes are.
     if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
   }
@@ -359,7 +360,7 @@ export async function limitStashToFolder(folder: string, stash: string, part: st
 export const leftInStashSentence = (files: readonly string[]) =>
   `These files have changed meanwhile, so your changes to them are in the stash. Everything else is back:\n${files.join('\n')}`
 
-/** The start of the message of a stash that waits for the end of a merge. */
+/** The start of a stash's message if its changes are to be restored after a merge. */
 export const BEFORE_MERGE = 'Changes before merging'
 
 /**
@@ -456,8 +457,8 @@ const dropStash = (folder: string, stash: string): Promise<void> =>
       if (position < 0) return
       const args = ['stash', 'drop', `stash@{${position}}`]
       const result = await runGit(folder, args)
-      // Git also fails if another process has just removed a stash, and the position no longer exists. So try
-      // again.
+      // Git also fails if another process has just removed a stash, so that the position no longer exists. So
+      // only give up after several attempts.
       if (result.exitCode !== 0 && attempt === DROP_ATTEMPTS) throw new GitFailure(args, result)
       const dropped = /\(([0-9a-f]{40,})\)\s*$/.exec(result.output.toString())?.[1]
       if (dropped === stash) return

@@ -6,8 +6,8 @@ import { isCommitPushed } from './keptElsewhere.ts'
 import { findCheckout, requireRepository } from './repository.ts'
 
 /**
- * Returns the submodule commits that a push will refer to for the first time. Pushes
- * the current branch by default.
+ * Returns the submodule commits to which the pushed commits refer for the first time. `branch` defaults to
+ * the current one.
  */
 export async function linksToPush(folder: string, branch?: string): Promise<Map<string, string>> {
   const { root } = await requireRepository(folder)
@@ -26,8 +26,9 @@ export async function linksToPush(folder: string, branch?: string): Promise<Map<
 }
 
 /**
- * Returns the submodules whose commits nobody else can get, which would break clones of the project. Git
- * could check this itself, but would then refuse the push, even if it merely doesn't know the commit.
+ * Returns the submodules whose commits were never pushed, so that clones of the project would be incomplete.
+ * Git could check this itself, but would also refuse to push the project if such a commit merely wasn't
+ * fetched here.
  */
 export async function findMissing(folder: string, links: ReadonlyMap<string, string>): Promise<string[]> {
   const { root } = await requireRepository(folder)

@@ -66,7 +66,7 @@ async function unfinishedSequence(folder: string): Promise<string | undefined> {
   return readSequencer((await requireRepository(folder)).gitDir)
 }
 
-/** Whether the pending patch couldn't be applied, and nothing was committed since. */
+/** Whether `git am` couldn't apply the current patch, and nothing was committed since. */
 async function isPatchPending(folder: string): Promise<boolean> {
   const { gitDir } = await requireRepository(folder)
   const file = join(gitDir, 'rebase-apply/abort-safety')
@@ -75,8 +75,8 @@ async function isPatchPending(folder: string): Promise<boolean> {
 }
 
 /**
- * Continues a rebase or another sequence after a step was committed. A rebase only moves
- * its branch after the last step.
+ * Continues a rebase, or another command with several steps, after the user has committed one of them.
+ * Otherwise, the branch would lack these commits, because a rebase only moves it after the last step.
  */
 export async function continueSequence(folder: string): Promise<void> {
   const command = await unfinishedSequence(folder)
@@ -93,8 +93,8 @@ export async function continueSequence(folder: string): Promise<void> {
   const isOfPatches = existsSync(join(gitDir, 'rebase-apply'))
   if (command === 'am' && (await isPatchPending(folder))) {
     const resolved = await git(folder, ['ls-files', '--resolve-undo', '--', ':/'])
-    // A patch whose conflicts were resolved may have become empty, and can be skipped. Any other
-    // must not be skipped silently.
+    // If conflicts of the patch were resolved, it may have become empty, and can be skipped. Otherwise, its
+    // changes are still missing, so it must not be skipped silently.
     if (resolved === '') throw new HostError(409, 'patch_pending', PATCH_PENDING)
   }
   // Git commits patches itself, so a patch that is already committed must be skipped.
@@ -121,9 +121,9 @@ const NEXT_PATCH =
   "This patch is committed, and the next one doesn't fit here. Make its changes in the files, then commit again."
 
 /**
- * Commits a step that Git has applied, but not committed. This happens if another program, such as an agent's
- * `git status`, has locked the index at that moment. Git has then stored no message for the step, and can't
- * continue without one. Returns whether there was such a step.
+ * Commits a step of a rebase that Git has applied, but not committed. This happens if another program, such
+ * as an agent's `git status`, has locked the index at that moment. Git has then stored no message for the
+ * step, and can't continue without one. Returns whether there was such a step.
  */
 async function finishStep(folder: string): Promise<boolean> {
   const steps = join((await requireRepository(folder)).gitDir, 'rebase-merge')
@@ -143,10 +143,10 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // Only set the author for the commit of the rebase step itself. If Git has deleted the message, that commit
-  // already exists, and further ones are the user's own. If there is no `stopped-sha`, the step is an
-  // inserted merge without an author. If there is `amend`, the rebase only stopped for the user to edit the
-  // step, which is committed already.
+  // Only set the author if the next commit completes a step of the rebase. Without `MERGE_MSG`, the step is
+  // already committed, and further commits are the user's own. Without `stopped-sha`, the step is an inserted
+  // merge, which has no author to keep. With `amend`, Git has committed the step, and only stopped so that
+  // the user can edit it.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
@@ -199,8 +199,8 @@ export async function describeConflictsOutside(
 }
 
 /**
- * Lists conflicts that nobody has resolved yet. Git still counts those that were resolved
- * in the file, but not staged.
+ * Lists conflicts that nobody has resolved yet. Git's own list also contains those that were resolved in the
+ * file, but not staged yet.
  */
 export async function listOpenConflicts(folder: string): Promise<string[]> {
   return openAmong(await readConflicts(folder, HERE))
@@ -211,8 +211,8 @@ export const describeOpenConflictsOutside = (folder: string): Promise<string | u
   describeConflictsOutside(folder, async () => openAmong(await readConflicts(folder, EVERYWHERE)))
 
 /**
- * Throws if a file still has conflict markers, since staging it would mark the conflict as resolved.
- * Conflicts without markers can only be resolved by staging.
+ * Throws if a file still has conflict markers, since staging it would mark the conflict as resolved. Doesn't
+ * throw for conflicts without markers, which can only be resolved by staging.
  */
 export async function refuseConflictMarkers(folder: string, path: string): Promise<void> {
   const unmerged = await git(folder, [LITERAL, 'ls-files', '--unmerged', '--', path])
@@ -281,8 +281,8 @@ const openConflicts = (paths: readonly string[]) =>
   `${OPEN_CONFLICTS}${ERROR_DETAILS_SEPARATOR}${paths.join('\n')}`
 
 /**
- * Throws if there are open conflicts. Call this before work that would be wasted,
- * because the commit can't be made.
+ * Throws if there are open conflicts. Call this before an agent writes a commit message, which would be
+ * wasted if the commit can't be made.
  */
 export async function refuseOpenConflicts(folder: string): Promise<void> {
   await reopenConflicts(folder)
@@ -375,8 +375,8 @@ async function readVersions(folder: string, place: readonly string[]): Promise<[
 }
 
 /**
- * Checks a file for conflict markers. Only text files can have them. Git leaves other files as they are on
- * one side, and users accept that by staging the file.
+ * Checks a file for conflict markers. Only text files can have them. In a conflict of binary files, Git
+ * leaves one side's version in the folder, and users accept that by staging it.
  */
 function readMarkers(path: string): 'open' | 'gone' | 'never there' {
   const found = statSync(path, { throwIfNoEntry: false })

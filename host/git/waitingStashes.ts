@@ -28,8 +28,8 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
     writeHostValue(store, NAME, { ...read(), [folder]: waiting })
 
   /**
-   * Whether an agent is working in the folder. Restored files would disturb it, and could count as its own
-   * changes, which are recorded shortly after its turn.
+   * Whether an agent is working in the folder. Stashed changes aren't restored then: they would disturb the
+   * agent, and could count as its own changes, which are recorded shortly after its turn.
    */
   const hasAgentAtWork = (folder: string) =>
     catalog.threads().some(({ status, projectId, worktreePath }) => {
@@ -44,8 +44,8 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
     for (let quietLooks = 0; quietLooks < 2;) {
       await wait(LOOK_EVERY_MS, undefined, { signal: end.signal, ref: false })
       if (!isWaiting()) return
-      // If the merge was aborted to start a rebase instead, the stash must not be
-      // restored in the middle of that.
+      // If the merge was aborted to start a rebase instead, the stash must not be restored in the middle of
+      // the rebase.
       const isOver = (await unfinishedCommand(folder)) === undefined && !hasAgentAtWork(folder)
       quietLooks = isOver ? quietLooks + 1 : 0
     }

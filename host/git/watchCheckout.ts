@@ -29,14 +29,20 @@ type Options = {
   /** `at` is the time of the change, as returned by `performance.now()`. Defaults to now. */
   changed(what: CheckoutChange, at?: number): void
   fileChanged?(path: string, how: FileChange): void
-  /** Called only once, although a system that runs out of watches reports an error for every folder. */
+  /**
+   * Called if some changes can't be watched. Only called once, although a system that runs out of watches
+   * reports an error for every folder.
+   */
   failed(reason: string): void
 }
 
 export type CheckoutWatch = {
   /** Whether commits are reported. False if there was no repository when the watch started. */
   seesCommits: boolean
-  /** If there are submodules, changes to their files aren't reported, nor are commits in nested ones. */
+  /**
+   * Whether there are submodules. The watcher doesn't report changes to their files, nor commits in
+   * submodules inside them.
+   */
   readonly hasSubmodules: boolean
   /**
    * Resolves once the watcher reports every change. Before that, it may miss some. Takes long for a large
@@ -90,8 +96,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
   }
 
   const ignored = new Set(ignoredFolders)
-  // The names of known files. Includes the folder's own name, which the system reports if the folder is
-  // moved.
+  // The names of all files that the watcher has seen, to recognise them after they were deleted. Starts with
+  // the folder's own name, which the system reports if the folder is moved.
   const names = new Set([foldPath(basename(folder))])
   const files = start(folder, 'files', (path, stats) => {
     if (relative(folder, path) === '') return false

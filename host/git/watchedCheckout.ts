@@ -14,8 +14,8 @@ const QUIET_MS = 250
  */
 const FIRST_LOOK_MS = 1_500
 /**
- * How often to check a folder whose changes may be missed. Systems limit the number of watched folders,
- * and editors use many of them.
+ * How often to read the status of a folder if the file watcher may miss changes. This happens because systems
+ * limit the number of watched folders, and editors use many of them.
  */
 const LOOK_ANYWAY_MS = 10_000
 /** Matches network folders and folders inside WSL, which report no changes. */
@@ -37,7 +37,7 @@ export class WatchedCheckout {
   /** The status that was last sent to clients. */
   status: GitStatusEntry | undefined
   /**
-   * What was already read about this checkout. Undefined if the file watcher may miss changes, so that
+   * Caches what Git has reported about this checkout. Undefined if the file watcher may miss changes, so that
    * nothing is cached.
    */
   answers: HeldAnswers | undefined

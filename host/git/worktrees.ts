@@ -114,7 +114,8 @@ async function readCheckouts(repository: Repository): Promise<Checkout[] | undef
 async function readBranchCommit(commonDir: string, branch: string): Promise<string> {
   const loose = await readForeignText(join(commonDir, 'refs/heads', branch)).catch(() => '')
   if (loose !== '') return loose.trim()
-  // Read `packed-refs` last. When Git packs a branch, it writes this file before it deletes the branch's own.
+  // Read `packed-refs` after the branch's own file. When Git packs a branch, it writes `packed-refs` before
+  // it deletes that file, so one of the two always has the branch.
   const packed = await readForeignText(join(commonDir, 'packed-refs'), MAX_GIT_FILE_BYTES).catch(() => '')
   const end = packed.indexOf(` refs/heads/${branch}\n`)
   return end < 0 ? '' : packed.slice(packed.lastIndexOf('\n', end) + 1, end)
@@ -298,7 +299,8 @@ export async function removeWorktree(
     if (await findWorktree(folder, worktree.root)) throw error
   }
   const repository = await findRepository(folder)
-  // Ignore errors: if the host can't change Git's list of excluded folders, the name only stays in it.
+  // Remove the deleted worktree from the folders that Git was told to ignore. Errors don't matter, because a
+  // leftover entry does no harm.
   if (repository && !existsSync(worktree.root))
     await includeFolder(repository, worktree.root).catch(() => undefined)
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })
@@ -306,7 +308,8 @@ export async function removeWorktree(
 }
 
 /**
- * Creates a branch for commits that were made without one. Only the worktree and its reflog refer to them.
+ * Creates a branch for commits that were made without one, because they would be lost together with the
+ * worktree.
  */
 async function keepLooseCommits(folder: string, commit: string): Promise<string | undefined> {
   if (!(await hasCommit(folder, commit)) || (await isOnAnyRef(folder, commit))) return undefined
@@ -318,11 +321,12 @@ async function keepLooseCommits(folder: string, commit: string): Promise<string 
 function worktreeFolder(folder: string, commonDir: string, options: NewWorktree): string {
   const root = resolve(folder, expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees')))
   if (options.worktreeOmitRepoDir) return root
-  // Use the name of the main checkout, even if the request comes from another worktree.
+  // Name the folder for new worktrees after the main checkout, even if the request comes from another
+  // worktree.
   const name = basename(commonDir) === '.git' ? basename(dirname(commonDir)) : basename(commonDir, '.git')
   const place = join(root, name)
-  // If the user keeps repositories in this folder, `place` may be a checkout itself. Its development tools
-  // would then process every worktree inside it, so use a folder next to it.
+  // If the user's folder for worktrees also contains repositories, `place` may be one of them. Its
+  // development tools would then process every worktree inside it, so use a folder next to it.
   return existsSync(join(place, '.git')) ? `${place}-worktrees` : place
 }
 
@@ -353,8 +357,8 @@ async function startCommit(folder: string, name: string): Promise<string> {
 }
 
 /**
- * Whether the new branch continues the same branch of a remote. It should then track that one, so that the
- * commits of others can be pulled.
+ * Whether a new branch starts from a remote branch with the same name. It should then track the remote
+ * branch, so that the commits of others can be pulled.
  */
 async function isSameBranchOfRemote(folder: string, start: string, branch: string): Promise<boolean> {
   const listed = await git(folder, ['for-each-ref', '--format=%(refname)', `refs/remotes/*/${branch}`])

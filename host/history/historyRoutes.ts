@@ -38,8 +38,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   const { catalog, events } = host
 
   /**
-   * Stores and sends pending events first, so that the answer contains them. If the disk is full, they
-   * weren't sent to anybody yet, and can wait.
+   * Stores and sends pending events before a conversation is read, so that the answer contains them. If the
+   * disk is full, the answer may lack them, because no client has received them yet.
    */
   const storeGathered = () => writeIfRoom(feed.flush)
 

@@ -32,8 +32,8 @@ export function withImageReferences(threadId: string, item: HostRuntimeItem): Ho
 }
 
 /**
- * Returns a large image to which a page of the conversation only refers. The query's `path` is the image's
- * place in the item, as JSON.
+ * Returns a large image that pages of the conversation leave out. The query's `path` says, as JSON, where the
+ * image is in the item, which is a message or a tool call.
  */
 export async function referencedImageAnswer(
   item: HostRuntimeItem | undefined,
@@ -47,8 +47,8 @@ export async function referencedImageAnswer(
 }
 
 /**
- * Returns an item's large images. SVG images aren't replaced: they may contain scripts, and a client shows
- * fetched images under its own origin.
+ * Returns an item's large images, which clients fetch separately. Leaves out SVG images: they may contain
+ * scripts, and a fetched image has the client's own origin.
  */
 function largeImagesOf({ type, payload }: HostRuntimeItem) {
   const places: Place[] =

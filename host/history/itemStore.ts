@@ -65,7 +65,7 @@ export function createItemStore(store: Store): ItemStore {
   const ofType = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = ? ORDER BY position`,
   )
-  // Filter in the database: there may be thousands of other calls, and long ones.
+  // Filter in the database, because there may be thousands of long calls of other tools.
   const ofTool = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND type = 'tool_call' AND instr(payload, ?) ORDER BY position`,
   )
@@ -92,8 +92,8 @@ export function createItemStore(store: Store): ItemStore {
     WHERE thread_id = ? AND position <= ? AND state = 'completed'`)
 
   /**
-   * The length of each text that an agent is still writing. After a restart, the lengths count from zero,
-   * which at worst stores a few parts more than needed.
+   * The length of each text that an agent is still writing, so that texts that are too long can be shortened.
+   * After a restart of the host, the lengths count from zero, which at worst stores more text than needed.
    */
   const growing = new Map<string, number>()
 
