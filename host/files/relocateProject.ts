@@ -80,8 +80,8 @@ async function leadToMovedRepository(
 }
 
 /**
- * Returns a function that maps a path in the former folder to its new location, or to undefined if it was
- * elsewhere or doesn't exist there.
+ * Returns a function that maps a path in the project's former folder to the new one. It returns undefined for
+ * paths outside the former folder, and for those that don't exist in the new one.
  */
 function followFolder(former: string, folder: string) {
   const parent = dirname(former)

@@ -13,8 +13,8 @@ export type ForgeCall = {
 type RestOptions = { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; accept?: string; body?: object }
 
 /**
- * The code and the message of each error. Clients translate messages that they find in their own list of
- * texts, so keep the wording the same there.
+ * The code and the message of each error. Clients look up the message in their own list of translations, so
+ * change its wording in both places.
  */
 const REFUSALS = {
   signedOut: ['forge_signed_out', 'The code forge refused the sign-in. Run gh auth login, then try again.'],

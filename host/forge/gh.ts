@@ -140,8 +140,8 @@ export async function listAccounts(program: string): Promise<SignedInAccount[]> 
 }
 
 /**
- * Returns the account if the user could choose between several. A single account isn't stored as a choice,
- * since the next sign-in may replace it.
+ * Returns the account to store as the user's choice for a project. Returns undefined if `gh` has only one
+ * account, which wasn't a choice, and which the next sign-in may replace.
  */
 export async function chosenAccount(
   program: string,

@@ -16,9 +16,9 @@ const BROUGHT = {
 }
 
 /**
- * Aborts an unfinished merge, rebase or similar command. If there is none, undoes the restored stash that has
- * caused conflicts. Git would also delete files that were created and staged since then, so these are
- * unstaged first. Changed files, such as resolved conflicts, are kept in a safety copy.
+ * Aborts an unfinished merge, rebase or similar command. If there is none, the conflicts were caused by
+ * restoring a stash, which is undone. Git would also delete files that were created and staged since then, so
+ * these are unstaged first. Changed files, such as resolved conflicts, are kept in a safety copy.
  */
 export async function abortUnfinished(
   folder: string,
@@ -48,7 +48,8 @@ export async function abortUnfinished(
   const open = new Set(await listOpenConflicts(root))
   const settled = (await git(root, ['ls-files', '--resolve-undo', '-z'])).split('\0')
   const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
-  // Aborting these commands resets the whole folder. Aborting others keeps unstaged changes.
+  // Aborting one of these two commands resets the whole folder. Aborting any other command keeps unstaged
+  // changes.
   const isHard = command === 'rebase' || command === 'am'
   const edited = changes.filter((change) => {
     const { staged, unstaged, path } = change

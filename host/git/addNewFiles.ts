@@ -23,8 +23,8 @@ const underWay = new Map<string, Promise<unknown>>()
 
 /**
  * Adds new files to a private index. Tens of thousands of them, such as packages that aren't ignored yet,
- * take Git ten seconds to read. That is too long for each message, so Git's ids for their contents are cached
- * here.
+ * take Git ten seconds to read. That is too long for each message, so the ids that Git gave to their contents
+ * are cached here.
  */
 export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
   if (files.size === 0) return

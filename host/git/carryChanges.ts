@@ -64,8 +64,8 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   const { stashReapplied, leftInStash } = await unstashChanges(from, stash)
   await clear(to)
   if (stashReapplied) return false
-  // The checkout from which the changes were taken has changed since then, so they couldn't be restored
-  // there. Say where they are now.
+  // The changes couldn't be restored in the checkout from which they were taken, because its files have
+  // changed since then. Tell the user in which stash to find them.
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
 }

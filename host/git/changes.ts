@@ -79,7 +79,10 @@ async function reset(folder: string, paths: readonly string[]): Promise<void> {
   await git(folder, [LITERAL, 'reset', '--quiet', '--', ...paths])
 }
 
-/** The mode of submodules in the index. Git doesn't restore their files together with those around them. */
+/**
+ * The mode of submodules in the index. When Git restores the files of a repository, it leaves out those
+ * inside its submodules.
+ */
 const SUBMODULE = '160000 '
 
 /** Discards a file's unstaged changes. Deletes untracked files, unless they are ignored. */

@@ -117,8 +117,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // Git's answers that were read while the file watcher was starting may still be valid. Wait until it has
-    // started, because only then is this certain.
+    // These answers by Git were read while the file watcher was starting. Only once it has started is it
+    // certain whether they are still valid, so wait for that.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

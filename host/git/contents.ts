@@ -112,9 +112,9 @@ export async function updateIndexAfterCommit(
 }
 
 /**
- * Maps each changed file to its mode and id in the newer tree. Paths are kept as latin1, since
- * names may be in other encodings. A rename counts as two changes, so that a file which somebody
- * else has renamed doesn't come back.
+ * Maps each changed file to its mode and id in the newer tree. Paths are kept as latin1, since names may be
+ * in other encodings. A rename counts as two changes, so that a file which somebody else has renamed doesn't
+ * come back under its old name.
  */
 async function listVersions(folder: string, { base, tree }: Contents): Promise<Map<string, string>> {
   const args = ['diff-tree', '-r', '-z', '--no-renames', '--no-abbrev', base, tree]

@@ -146,8 +146,8 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
 ]
 
 /**
- * Explains that the folder belongs to another user, as with containers, WSL and many external disks. Git
- * prints the command that allows it below its own sentence.
+ * Explains that the folder belongs to another user, as with containers, WSL and many external disks. Includes
+ * the command with which the user can allow access, which Git prints below its error.
  */
 function ownerRefusal(errors: string): string | undefined {
   const command = /^\s*(git config --global --add safe\.directory .*\S)/m.exec(errors)?.[1]

@@ -169,7 +169,8 @@ const FoundCommentSchema = z.object({
 
 /**
  * Returns null for comments outside this pull request, since access to this project doesn't imply access to
- * others. Compares ids, because the remote may still have the repository's former name.
+ * others. Compares the ids of the pull requests instead of their repositories' names, because the remote may
+ * still have a former name.
  */
 async function findComment({ query, owner, name }: ForgeReach, number: number, id: string) {
   const { node, repository } = await query(FIND_COMMENT, { id, owner, name, number }, FoundCommentSchema)

@@ -25,7 +25,7 @@ type Wanted = {
   isPoll?: boolean
 }
 
-/** Open pull requests are all relevant. Of the others, the newest are enough to find something again. */
+/** All open pull requests are relevant. Of the closed ones, users only look for recent ones again. */
 const MAX_PAGES = { open: 10, others: 2 }
 
 const LIST = `query($owner: String!, $name: String!, $states: [PullRequestState!], $branch: String, $after: String) {

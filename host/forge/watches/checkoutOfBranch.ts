@@ -66,7 +66,8 @@ export async function checkoutOfBranch(
 /**
  * Throws if the checkout has uncommitted changes. The user may still be editing there, and the agent would
  * commit these changes as its own. Untracked files don't count, since many are never committed. Worktrees of
- * threads are exempt: their changes are mostly an agent's, and would block the next one forever.
+ * threads are exempt: most of their changes are by an earlier agent, and would keep all later agents from
+ * working there.
  */
 async function requireNoEdits(
   { catalog }: Pick<HostContext, 'catalog'>,
@@ -143,7 +144,8 @@ const LEFT_OUT =
   'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
-  // With an explicit refspec, Git can't overwrite the user's own branch, as it would in a mirror.
+  // Without an explicit refspec, Git would use the one in the repository's settings. In a mirror, that would
+  // overwrite the user's own branch.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
 }
