@@ -28,8 +28,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
   }
 
   /**
-   * Whether the message has already arrived. A client that isn't sure sends it
-   * again, perhaps through another route.
+   * Whether the message has already arrived. A client that got no answer sends it again, perhaps through
+   * another route.
    */
   function isKnown(threadId: string, { userMessageItemId: itemId }: LaunchInput): boolean {
     if (itemId === undefined) return false
@@ -37,8 +37,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
   }
 
   /**
-   * Restores an unsent message from the history. Earlier versions stored it nowhere
-   * else when they copied a conversation.
+   * Restores an unsent message from the history. When earlier versions copied a conversation, they stored its
+   * unsent messages nowhere else.
    */
   function recall(threadId: string, { userMessageItemId: itemId, config }: LaunchInput) {
     const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item

@@ -14,7 +14,7 @@ export type NamedFiles = {
   pictures: ReadonlyMap<string, { mimeType: string; data: string }>
 }
 
-/** Models reject a message with any other type of picture. */
+/** The types of pictures that models accept. They reject a message that contains any other type. */
 const IMAGE_TYPES: Readonly<Record<string, string>> = {
   '.png': 'image/png',
   '.jpg': 'image/jpeg',
@@ -27,7 +27,9 @@ const MODEL_IMAGE_TYPES = new Set(Object.values(IMAGE_TYPES))
 
 /** No model accepts a larger picture. The agent gets its path instead. */
 const MAX_IMAGE_BYTES = 20 * 1024 * 1024
-/** A large paste may contain thousands of words that begin with "@", and each needs a look at the disk. */
+/**
+ * How many words that begin with "@" are looked up on the disk. A large paste may contain thousands of them.
+ */
 const MAX_TYPED_PATHS = 100
 
 type Named = { prompt: string; segments?: readonly PromptSegment[] }

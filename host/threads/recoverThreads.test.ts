@@ -51,7 +51,7 @@ it('counts no work while the killed host waited for the user', () => {
   const at = (hours: number) => new Date(hours * HOUR_MS).toISOString()
   const row = { id: threadId, status: 'needs_approval', activeTurnStartedAt: at(0), updatedAt: at(2) }
   catalog.saveThread({ ...row, turnWaitedMs: HOUR_MS } as never)
-  // The host was alive for eight hours.
+  // Pretend that the host was killed after eight hours.
   writeHostValue(store, 'aliveAt', 8 * HOUR_MS)
   const histories = createHistories(store)
   recoverThreads({ host: { catalog, store }, histories } as unknown as ThreadParts)

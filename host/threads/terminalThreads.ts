@@ -305,7 +305,10 @@ export function withTerminalThreads(
   }
 }
 
-/** Adds the unsent messages to the reason, because a terminal thread has no history that could show them. */
+/**
+ * Adds the unsent messages to the reason why they weren't sent. Clients show both as the thread's error,
+ * because a terminal thread has no history that could show the messages.
+ */
 export function withUnsentMessages(reason: string, messages: readonly UndeliveredMessage[]): string {
   const written = messages.flatMap(({ input, isGivenUp }) => (isGivenUp ? [] : textOf(input)))
   return written.length > 0 ? giveBack(reason, written.join('\n\n')) : reason

@@ -320,7 +320,8 @@ export class ThreadSession {
       if (this.isEnding) return await this.#agent.close()
       this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
-      // Must come before #configure: only an unconfigured session shows the agent's own defaults.
+      // Record what the agent offers and its default settings. #configure changes these, so it must come
+      // later.
       agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
       this.#modeInForce = modeOf(this.#agent)
       await this.#configure(this.#agent)
@@ -577,8 +578,8 @@ export class ThreadSession {
     try {
       await this.#configure(agent)
       const [files] = await Promise.all([this.findFiles(input), this.#options.keepFiles(input)])
-      // The user stopped the turn before there was a prompt to cancel. If it were
-      // sent now, the agent would work on it.
+      // The user stopped the turn before the prompt was sent. Don't send it now, because the agent would work
+      // on it.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
       // Throw, so that the message is shown as unsent and the user can send it again.
       else if (this.isEnding) throw new Error('The agent is gone.')
@@ -975,7 +976,7 @@ export class ThreadSession {
     this.#options.showRow({ ...rowAtWork(this.#requests.status), turnWaitedMs: this.#clock.waitedMs })
   }
 
-  /** Leaves out the time for which the computer slept. */
+  /** Call after the computer has slept, so that this time doesn't count as the agent's work. */
   noteSleep(sleptMs: number): void {
     if (!this.isAtWork || !this.#clock.sleep(sleptMs)) return
     this.#options.showRow({ turnWaitedMs: this.#clock.waitedMs })

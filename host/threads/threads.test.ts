@@ -289,7 +289,7 @@ describe('a turn', () => {
       known = (await read()).historyCache.revision
       return read(known)
     }
-    // The host may still be recording the changes of the turn.
+    // The host may still be recording what the turn has changed, so read the thread until that is done.
     await expect.poll(readAgain).toEqual({
       reads: BOUNDED_READS,
       thread: expect.objectContaining({ id: thread.threadId, status: 'finished' }),

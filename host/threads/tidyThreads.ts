@@ -10,7 +10,7 @@ const MINUTE_MS = 60_000
 const DAY_MS = 24 * 60 * MINUTE_MS
 
 /**
- * Regularly ends idle agents, archives threads that have been done for long, and deletes unused
+ * Regularly ends idle agents, archives threads that the user marked as done long ago, and deletes unused
  * files. Returns a function that stops this.
  */
 export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease): () => void {

@@ -7,8 +7,8 @@ import { messageText } from '../history/messageText.ts'
 
 const MAX_LENGTH = 60_000
 /**
- * The limit for a single message. Otherwise a log that the user has pasted
- * would displace everything before it.
+ * The limit for a single message in a transcript. Otherwise, a log that the user has pasted would leave no
+ * room for the messages before it.
  */
 const MAX_MESSAGE_LENGTH = 20_000
 

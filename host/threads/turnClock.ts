@@ -40,7 +40,7 @@ export class TurnClock {
     this.#isAtRest = true
   }
 
-  /** Sets whether the agent waits for the user from now on. */
+  /** Sets whether the agent waits for the user from now on. That time doesn't count as work. */
   wait(isWaiting: boolean): void {
     const now = Date.now()
     // The system clock may have been set back.
@@ -49,8 +49,8 @@ export class TurnClock {
   }
 
   /**
-   * Leaves out the time during which the computer slept. Returns false if that time already counts as
-   * waiting, or was before the turn.
+   * Excludes the time for which the computer slept from the agent's working time. Returns false if that time
+   * already counts as waiting, or was before the turn.
    */
   sleep(sleptMs: number): boolean {
     const hasBegunSince = Date.now() - this.#startedAt < sleptMs

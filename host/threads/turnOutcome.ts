@@ -17,7 +17,10 @@ export type Failure = {
   kind: 'failed'
   /** Shown to the user. */
   message: string
-  /** The error in the agent's own words. It may already have sent the same text as its answer. */
+  /**
+   * The error in the agent's own words. If the agent has already sent the same text as its answer, that
+   * answer is removed.
+   */
   told?: string | undefined
   isSignedOut?: boolean
 }

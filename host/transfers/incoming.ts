@@ -62,7 +62,10 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     expiries.set(transferId, setTimeout(expire, KEPT_FOR_MS).unref())
   }
 
-  /** Removes what a transfer has created, unless its thread exists. */
+  /**
+   * Removes what an incomplete transfer has created. If its thread exists, the transfer was completed, so
+   * only the uploaded package is removed.
+   */
   async function clear(place: string): Promise<void> {
     const plan = await readPlan(place)
     if (plan && !host.catalog.thread(plan.threadId)) {

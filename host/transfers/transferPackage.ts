@@ -83,7 +83,10 @@ export async function packFolder(
   await tar.create({ file, cwd: folder, portable: true, follow: false }, entries)
 }
 
-/** Unpacks a package. Throws before that if it contains names or file types that we never pack. */
+/**
+ * Unpacks a package. If it contains names or file types that we never pack, throws without unpacking
+ * anything.
+ */
 export async function unpackFolder(file: string, folder: string): Promise<Manifest> {
   const invalid = (cause?: unknown) =>
     new HostError(422, 'thread_transfer_invalid_package', 'The package of the thread is damaged.', { cause })

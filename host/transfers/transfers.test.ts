@@ -53,7 +53,7 @@ beforeEach(async () => {
   repository = testRepository({ 'a.txt': 'one', 'gone.txt': 'x', '.gitignore': 'ignored' })
   clone = testFolder()
   clone.git('clone', '--quiet', repository.path, '.')
-  // Both sides have new commits, so neither has the other's newest one.
+  // The repositories of both hosts have new commits, so neither has the other's newest one.
   clone.git('-c', 'user.name=T', '-c', 'user.email=t@t', 'commit', '--quiet', '--allow-empty', '-m', 'theirs')
   repository.git('commit', '--quiet', '--allow-empty', '-m', 'ours')
   sourceProject = await addProject(source.client, repository.path)

@@ -15,8 +15,8 @@ type Options = {
 const KILL_AFTER_MS = 1000
 
 /**
- * Runs a stdio server as a subprocess. The library's own transport doesn't stop processes that the server has
- * started, and waits two seconds for servers that ignore the end of their input.
+ * Runs a stdio server as a subprocess. The MCP library's own transport doesn't stop processes that the server
+ * has started, and waits two seconds for servers that ignore the end of their input.
  */
 export class McpSubprocessTransport implements Transport {
   onmessage?: Transport['onmessage']

@@ -52,7 +52,7 @@ it('keeps the session, and takes a new one when the server was started anew', as
   let sessions = 0
   const { send, said, asked, relay } = await startRelay((message, response) => {
     if (message.method === 'initialize') {
-      // A restarted server refuses sessions that it doesn't know.
+      // Answer like a restarted server, which refuses sessions that it doesn't know.
       if (message.session) return response.writeHead(404).end()
       sessions += 1
       return reply(response, message, { protocolVersion: '2025-06-18' }, { 'mcp-session-id': `s${sessions}` })

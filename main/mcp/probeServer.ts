@@ -105,8 +105,8 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
 }
 
 /**
- * A page of a server's list of tools. Less strict than the library's schema, which refuses the whole list if
- * one tool has an odd schema.
+ * A page of a server's list of tools. Less strict than the MCP library's schema, which refuses the whole list
+ * if one tool has an odd schema.
  */
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.unknown() })),

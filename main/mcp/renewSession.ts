@@ -4,13 +4,13 @@ const SESSION = 'mcp-session-id'
 
 /**
  * Starts a new session if the server no longer knows the old one. A restarted server refuses all requests
- * with its old sessions. The library doesn't handle that, and every further call would fail.
+ * with its old sessions. The MCP library doesn't handle that, and every further call would fail.
  */
 export function renewSession(ask: FetchLike): FetchLike {
   let beginning: Parameters<FetchLike> | undefined
   /**
-   * The id of the current session. The library keeps sending the id of the first one, which is then replaced
-   * by this.
+   * The id of the current session. The MCP library keeps sending the id of the first session, so replace it
+   * with this one.
    */
   let current: string | undefined
   let renewal: Promise<void> | undefined

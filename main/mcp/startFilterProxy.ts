@@ -6,7 +6,7 @@ import { limitToolSchemaDepth, removeInvalidSchemaPatterns, type SchemaTool } fr
 
 const CONNECT_LIMIT_MS = 60_000
 
-/** Accepts every answer of the server. The library's own schemas would remove unknown fields. */
+/** Accepts every answer of the server. The MCP library's own schemas would remove unknown fields. */
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
