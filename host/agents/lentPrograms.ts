@@ -7,14 +7,14 @@ import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /**
- * Identifies the sessions of one-off tasks. Agents store them like any other, but users shouldn't see them in
- * the list of earlier sessions.
+ * Begins the names of the folders in which agents do one-off tasks, such as writing titles. Agents store the
+ * sessions of these tasks like any other, but users shouldn't see them in the list of earlier sessions.
  */
 export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 
 /**
- * A thread's process that also handles one-off tasks, such as writing titles. A separate one would
- * cost seconds and hundreds of megabytes.
+ * The agent process of a thread, which also handles one-off tasks, such as writing titles. A separate process
+ * for them would take seconds to start, and hundreds of megabytes.
  */
 export type LentProgram = {
   session: Promise<AgentSession>

@@ -109,8 +109,8 @@ const COUNT_LIMIT_MS = 10_000
 export type CountedTurn = { usage: Usage; helpersCostUsd: number }
 
 /**
- * Returns a function that counts what each turn has used. Call it at the end of the turn. OpenCode's own
- * answer only counts the last call to the model, and a turn may have many.
+ * Returns a function that counts what a turn has used. Call it at the end of each turn. OpenCode's own answer
+ * only counts the last call to the model, and a turn may have many.
  */
 export function countOpenCodeTurns(
   port: number,

@@ -45,8 +45,8 @@ function withPiece(update: SessionUpdate, meta: Record<string, unknown>, text: s
 }
 
 /**
- * Returns the part of a long output that comes after `shown`. `told` begins somewhere within `shown`, because
- * Pi only sends the end.
+ * Returns the new part of a command's output. Once the output is long, Pi only sends the end of it, so `told`
+ * then begins somewhere within `shown`, the output so far.
  */
 function newPart(shown: string, told: string): string {
   const isLong = Buffer.byteLength(told) > LONG.bytes || told.split('\n').length > LONG.lines

@@ -121,7 +121,7 @@ export function answerSubAgents(port: number, { sessionId, listener }: Thread, s
       if (line.startsWith('data:')) hear(parseJson(line.slice(5)))
   }
 
-  // The connection fails when OpenCode's process ends.
+  // The connection fails when OpenCode's process ends, so ignore that.
   ignoreFailure(listen())
 }
 

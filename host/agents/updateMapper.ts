@@ -177,8 +177,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Finds the call that has started a sub-agent, so that both share one item. Claude usually hides this call,
-   * but not if it had to ask the user about it. Then only the name of the sub-agent connects the two.
+   * Finds the tool call that has started a sub-agent, so that the call and the sub-agent share one timeline
+   * item. Claude usually hides this call, but not if it had to ask the user about it. Then only the name of
+   * the sub-agent connects the two.
    */
   function handOver(title: string | null | undefined, speaker: Speaker): string | undefined {
     const isItsCall = (call: OpenCall) =>
@@ -452,11 +453,11 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     mapQuestion({ rawInput, ...call }, sessionId) {
       const state = calls.get(call.toolCallId)?.state
       const known = state?.rawInput
-      // OpenCode asks for access to files outside of the folder under the id of the tool call, but with the
-      // kind "other". Keep the kind of the tool.
+      // When OpenCode asks for access to files outside of the project's folder, it uses the id of the tool
+      // call, but the kind "other". So keep the kind of the tool call.
       const kind = call.kind === 'other' ? (state?.kind ?? call.kind) : call.kind
-      // The agent's question may have other names for the input's fields than the tool call. Clients only
-      // support those of the call.
+      // The agent's question may name the fields of the input differently than the tool call. Clients only
+      // support the tool call's names, so prefer those.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
     },

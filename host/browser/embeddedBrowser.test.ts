@@ -108,7 +108,7 @@ it('loads a page of this machine anew in its tab when its link is followed again
   const [host, site] = [await startTestHost(), await startSite()]
   const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true, reveal: true })
   await open(`${site}/cart`)
-  // Windows learn of the tab at once, long before its page has loaded.
+  // Windows are notified of the new tab at once, long before its page has loaded.
   const events = host.notices.map(({ value }) => value as BrowserEvent)
   expect(events.slice(0, 2)).toMatchObject([{ type: 'state', state: { tabs: [{}] } }, { type: 'open-panel' }])
   await open(`${site}/shop`)

@@ -141,9 +141,7 @@ export function createEmbeddedBrowser({
     if (pages.size === 0) browser.stop()
   }
 
-  /**
-   * Points the user to a tab in which an agent can't continue alone. The user may be looking at another one.
-   */
+  /** Points the user, who may be looking at another tab, to one in which an agent can't continue alone. */
   function callUser(tabId: string, isNeeded: boolean) {
     if (isNeeded === (calledTo === tabId)) return
     calledTo = isNeeded ? tabId : undefined
@@ -537,8 +535,8 @@ export function createEmbeddedBrowser({
       for (const { tabId } of ofAgent) {
         const page = await pages.get(tabId)?.catch(() => undefined)
         if (page && !page.target.profileId) continue
-        // Before it closes, the page may ask for confirmation, because of what the agent has filled in. Only
-        // a user who sees the page can answer.
+        // The page may ask for confirmation before it closes, because of what the agent has filled in. Only a
+        // user who sees the page can answer that, so close other pages without asking.
         if (isWatched(tabId)) ignoreFailure(closeUnlessAsked(tabId))
         else closeTab(tabId)
       }

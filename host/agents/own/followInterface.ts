@@ -28,7 +28,8 @@ type Environment = Readonly<Record<string, string | undefined>>
 type Follower = { args: string[]; env: Record<string, string> }
 
 /**
- * Each function makes an agent's own interface write the id of its current session to a file in this folder.
+ * Each function makes an agent's own terminal interface write the id of its current session to a file in
+ * `folder`, where the host can read it.
  */
 const FOLLOWERS = {
   /**

@@ -3,7 +3,7 @@ import { PLAN } from './samples.ts'
 import { configOptions } from './settings.ts'
 import type { Turn } from './turn.ts'
 
-/* Each way in which an agent can ask its user. */
+/* Demonstrates each way in which an agent can ask the user something. */
 
 export async function proposePlan(turn: Turn): Promise<void> {
   const call = { title: 'Ready to start?', kind: 'switch_mode' as const }

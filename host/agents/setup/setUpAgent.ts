@@ -81,9 +81,9 @@ export function accountOf({ home, profile }: AgentDefinition): string {
 }
 
 /**
- * Returns the agent with the user's settings and its profile's variables. Undefined if the
- * profile is invalid: without it, the agent would use another account, or send data to its
- * maker that must stay on this machine.
+ * Returns the agent with the user's settings and its profile's variables. Undefined if the profile is
+ * invalid, because the agent would then use another account, or send data to its maker that must stay on this
+ * machine.
  */
 export function setUpAgent(
   host: Host,

@@ -17,7 +17,8 @@ export type TurnUsage = {
 export type SpentInTurn = Spent & {
   threadId: string
   /**
-   * `helper` for a sub-agent, or `role:` and an id for one with a role. Undefined for the thread's own agent.
+   * Which agent the record is about: `helper` for a sub-agent, or `role:` and an id for one with a role.
+   * Undefined for the thread's own agent.
    */
   member?: string
   provider: string
