@@ -33,7 +33,7 @@ type Follower = { args: string[]; env: Record<string, string> }
  */
 const FOLLOWERS = {
   /**
-   * Reads Claude's current session through a hook. After `/clear`, `/resume` and some accepted plans, Claude
+   * Reads Claude's current session through a hook. After `/clear`, `/resume` and some plans, Claude
    * continues in another session, and only reports that to hooks.
    */
   hook(folder: string): Follower {
