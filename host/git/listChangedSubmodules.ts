@@ -1,11 +1,14 @@
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { decodeLines } from '../files/textEncoding.ts'
 import { runGit } from './git.ts'
+import { listLinks } from './keepSubmoduleCommits.ts'
 import { HERE } from './readChanges.ts'
 
 /**
  * Lists submodules below a folder that have changes, or are on another commit than the one recorded. No stash
- * includes these. If Git fails, returns nothing instead of throwing, because the caller may already have
- * moved all other changes to a new worktree.
+ * includes these. Doesn't throw if Git fails, because the caller may already have moved all other changes to a
+ * new worktree.
  */
 export async function listChangedSubmodules(
   folder: string,
@@ -14,7 +17,21 @@ export async function listChangedSubmodules(
   const untracked = `--untracked-files=${withNewFiles ? 'normal' : 'no'}`
   const args = ['status', '--porcelain=v2', '-z', untracked, '--ignore-submodules=none', ...HERE]
   const { exitCode, output } = await runGit(folder, args)
-  if (exitCode !== 0) return []
+  if (exitCode !== 0) return askEachSubmodule(folder, untracked)
   const entries = decodeLines(output).split('\0')
   return entries.flatMap((entry) => /^1 \S+ S\S+ (?:\S+ ){5}(.+)$/s.exec(entry)?.[1] ?? [])
+}
+
+/**
+ * Runs `git status` in each submodule. For the whole project, it fails if the repository of a single submodule
+ * is missing, and changes in all others would be overlooked. That submodule is listed, too, because nobody can
+ * tell whether its files have changed.
+ */
+async function askEachSubmodule(folder: string, untracked: string): Promise<string[]> {
+  const links = await listLinks(folder).catch(() => [])
+  // Skip submodules that were never checked out. In their empty folders, Git would answer for the project.
+  const present = links.filter((path) => existsSync(join(folder, path, '.git')))
+  const args = ['status', '--porcelain=v2', untracked, '--ignore-submodules=none']
+  const answers = await Promise.all(present.map((path) => runGit(join(folder, path), args)))
+  return present.filter((_, index) => answers[index]!.exitCode !== 0 || answers[index]!.output.length > 0)
 }
