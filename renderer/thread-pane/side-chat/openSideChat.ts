@@ -33,7 +33,7 @@ export async function revealSideChat(threadId: string, { takesFocus = true } = {
     return true
   }
   await showInPanel(entry)
-  // Without a thread, the side chat still shows a draft, which takes the focus itself.
+  // A side chat without a thread still shows a draft, which takes the focus itself.
   if (takesFocus && entry.existingThreadId)
     useAppStore.getState().requestComposerFocus(entry.existingThreadId)
   return true

@@ -42,7 +42,7 @@ export function noteAppliedMessages(
   if (hasUnsequenced) return note(null)
   for (const [space, sequence] of Object.entries(sequences) as [EventSpace, number][]) {
     host?.session.recordApplied(sequence, [host.hostId], space)
-    // Only the events of the host's own socket (`loopback`) are numbered like its histories. The numbers of
+    // The host numbers only the events of its own socket (`loopback`) like its histories. The numbers of
     // other events can't be compared with them, so don't store these.
     note(space === 'loopback' ? sequence : null)
   }

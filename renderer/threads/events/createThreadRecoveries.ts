@@ -13,7 +13,7 @@ export type RecoveryStrategy = {
   recoverFromQueueOverflow: (threadIds: readonly string[], resume: () => void) => RecoveryResult
   recoverFromThreadReset: (threadId: string, resume: () => void) => RecoveryResult
 }
-/** Only false means failure. A plain value comes from a strategy that has nothing to wait for. */
+/** A recovery has failed only if this is false. A plain value comes from a strategy that needn't wait. */
 type RecoveryResult = Promise<unknown> | boolean | undefined
 
 export type ThreadRecoveries = {

@@ -142,7 +142,7 @@ function trim(histories: IDBObjectStore, written: string, bytes: number): Promis
       const cursor = walk.result
       if (!cursor) return resolve()
       if (cursor.primaryKey !== written) {
-        // Only validate the rest of the record here. The history itself is validated when it is read.
+        // The history itself is validated when it is read, so validate only the rest of the record here.
         const { data: record } = RecentHistoryHeadSchema.safeParse(cursor.value)
         if (!record || count >= maxRecords || total + record.bytes > maxTotalBytes) {
           cursor.delete()

@@ -18,7 +18,7 @@ import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from 
 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
-/** In a project, everything that looks like a path becomes a link, because the host can check it. */
+/** Everything that looks like a path becomes a link in a project, because the host can check it. */
 const projectSyntax = (folder: string) =>
   [...MESSAGE_SYNTAX, [linkifyPathRefs, { parsePathRef: readPathCandidate, folder }]] as PluggableList
 const PLAIN_SYNTAX = [

@@ -31,7 +31,7 @@ export function useStreamingReveal(
     const isUpToDate = continues && state.isAnimated
     Object.assign(state, { text, minIntervalMs, isAnimated })
     if (!continues) state.reveal = new TextReveal(text.length)
-    // Without the animation, `shown` isn't used, and updating it would render each word twice.
+    // `shown` isn't used without the animation, and updating it would render each word twice.
     if (!isAnimated) return
     function show(): void {
       setShown(state.text.slice(0, surrogateSafeIndex(state.text, state.reveal.shownLength)))

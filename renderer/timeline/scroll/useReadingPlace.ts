@@ -53,8 +53,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     // Store the reading position after each scroll. A phone hides a page before it discards it, and nothing
     // can be measured then.
     scroller.addEventListener('scrollend', note)
-    // Also store the reading position when the user leaves: not every browser reports the end of a scroll,
-    // and a phone may never resume a page in the background.
+    // Some browsers don't report the end of a scroll, and a phone may never resume a page in the background.
+    // So store the reading position when the user leaves, too.
     const noteAtLeave = () => hasMoved.current && note()
     document.addEventListener('visibilitychange', noteAtLeave)
     addEventListener('pagehide', noteAtLeave)

@@ -10,7 +10,7 @@ export function handlePairedHostUsage(connectionKey: string, message: { type: st
   if (event?.type !== 'provider-usage' && event?.type !== 'provider-usage-all') return true
   const snapshots = event.type === 'provider-usage' ? [event.snapshot] : event.snapshots
   useRemoteUsageStore.getState().push(connectionKey, snapshots)
-  // In a browser, the window's own host is also a paired one, so update the store for the own host, too.
+  // The window's own host is also a paired one in a browser, so update the store for the own host, too.
   if (connectionKey === boundHostKey()) storeOwnUsage(event)
   return true
 }

@@ -45,7 +45,7 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
 }
 
 /**
- * In a browser, the window's own host is also a paired one. So this stores the usage for the paired host as
+ * The window's own host is also a paired one in a browser. So this stores the usage for the paired host as
  * well, and the views of both show the same.
  */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {

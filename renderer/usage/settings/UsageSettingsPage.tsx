@@ -13,10 +13,10 @@ import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'
 export function UsageSettingsPage() {
   const desktopId = useUsagePanelStore((state) => state.desktopId)
   const isCompact = useCompactLayout()
-  // In a browser, the page's own host counts as this machine, so show the settings of that host.
+  // The page's own host counts as this machine in a browser, so show the settings of that host.
   if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
-  // Only the compact layout shows this selector in the page. On wider windows, the machine is selected below
-  // the page.
+  // The page contains this selector only in the compact layout. On wider windows, the machine is selected
+  // below the page.
   const selector = isCompact && <MachineRow />
   return desktopId ? (
     <PairedHostUsagePage key={desktopId} connectionId={desktopId} selector={selector} />

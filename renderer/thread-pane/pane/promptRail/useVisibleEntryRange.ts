@@ -52,7 +52,7 @@ export function watchRows(scroller: HTMLElement, onChange: () => void): () => vo
   const sizes = new ResizeObserver(schedule)
   const places = new MutationObserver(schedule)
   sizes.observe(scroller)
-  // Also watch inline styles, because the list positions its rows with them.
+  // The list positions its rows with inline styles, so watch these, too.
   places.observe(scroller, { subtree: true, attributeFilter: ['style', 'data-index'] })
   scroller.addEventListener('scroll', schedule, { passive: true })
   return () => {

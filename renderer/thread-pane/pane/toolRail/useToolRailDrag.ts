@@ -20,8 +20,7 @@ export function useToolRailDrag(paneHeight: number | undefined, railHeight: numb
   const offset = clamp(liveOffset ?? storedOffset)
 
   function onPointerDown({ button, pointerId, clientY }: PointerEvent) {
-    // Also reset this flag when a press begins, because a drag by touch, or one that was cancelled, ends
-    // without a click.
+    // A drag by touch, or a cancelled one, ends without the click that resets this flag. So reset it here.
     swallowsClick.current = false
     if (button === 0)
       drag.current = { pointerId, startY: clientY, startOffset: offset, offset, hasMoved: false }

@@ -13,9 +13,7 @@ export type QuestionOption = {
   preview?: string | undefined
 }
 
-/**
- * For a list of option rows. Aligns their numbers with the heading's icon, and their labels with its text.
- */
+/** Styles a list of options: aligns their numbers with the heading's icon, and their labels with its text. */
 export const OPTION_ROWS_CLASS = '-mx-2 flex flex-col gap-px'
 export const OPTION_ROW_CLASS =
   'flex min-h-row w-full min-w-0 shrink-0 items-center gap-1.5 rounded-md px-2 py-1 text-left text-sm -outline-offset-2 outline-focus'

@@ -85,7 +85,7 @@ export function PlanLines({ plan, notes, selection, isDisabled, onRemove }: Prop
             id={`${id}-text-${line}`}
             role="presentation"
             className="min-w-0 flex-1 pr-2 wrap-anywhere"
-            // With Shift pressed, keep the browser from extending its own text selection.
+            // The browser would extend its own text selection on a click with Shift, so prevent that.
             onMouseDown={(event) => event.shiftKey && event.preventDefault()}
             onClick={(event) => handleTextClick(event, line)}
           >

@@ -78,7 +78,7 @@ function rememberDraftConfig(
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
   const { lastDraftConfig: last } = project
-  // In a terminal, the user sets options in the agent's own interface. So keep the options that were last
+  // The user sets a terminal's options in the agent's own interface. So keep the options that were last
   // chosen for a chat, including permissions, as the defaults for the next chat.
   const chosen = last?.agentKind === agentKind ? last : { model: '' }
   const config = presentationMode === 'terminal' ? chosen : launched

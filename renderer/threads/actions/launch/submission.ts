@@ -14,7 +14,7 @@ export type ProjectSubmission = {
   segments?: PromptSegment[] | undefined
   threadId?: string | undefined
   existingWorktreePath?: string | undefined
-  /** Without `existingWorktreePath`, the thread gets a new worktree for this branch. */
+  /** The branch for which the thread gets a new worktree, unless `existingWorktreePath` is set. */
   worktreeBranch?: string | undefined
   worktreeBaseBranch?: string | undefined
   worktreeIsNewBranch?: boolean | undefined

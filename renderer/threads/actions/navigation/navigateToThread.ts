@@ -18,7 +18,7 @@ import { routeWindowNavigation } from './routeWindowNavigation.ts'
 import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 
 export type NavigationOptions = {
-  /** Also switches to the thread's workspace. */
+  /** Switches to the thread's workspace, too. */
   switchWorkspace?: boolean
   /**
    * Shows the thread alone instead of among the panes. Defaults to true for threads of an experiment, in

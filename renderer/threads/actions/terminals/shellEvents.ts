@@ -30,8 +30,8 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
     if (tab.mainExited) closeProjectTerminalTab(tab)
     else shell.closeSplit(tab.id)
   } else if (!tab.runActionId) {
-    // Only close terminals of the user. Those of a project's own command stay, so that their output can be
-    // read. In a split tab, the other terminal keeps running.
+    // The user's terminals close with their shell. Those of a project's own command stay, so that their
+    // output can be read. In a split tab, the other terminal keeps running.
     if (tab.splitId) shell.markMainShellExited(tab.id)
     else {
       notifyFailedStart(tab, exitCode)

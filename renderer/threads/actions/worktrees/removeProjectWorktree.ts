@@ -70,7 +70,7 @@ function isMerged(projectId: string, worktreePath: string, branch: string): bool
   return pullRequest?.state === 'merged' && pullRequest.headSha === local?.commit
 }
 
-/** Without `force`, the host keeps the branch if commits would be lost, and the user is asked about it. */
+/** The host keeps a branch whose commits would be lost, and the user is asked, unless `force` is set. */
 export async function deleteLocalBranch(
   project: Project,
   request: { branch: string; force: boolean; expectedOwnerToken?: string },

@@ -42,7 +42,7 @@ async function loadThreadHistory(
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
-    // Only this request got lost, while the host's events still arrive. No reconnect will load the history,
+    // The request may get lost while the host's events still arrive. No reconnect will load the history then,
     // so repeat the request.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
     if (!isLost && outcome.kind !== 'stale') break

@@ -133,7 +133,7 @@ function emphasis(marker: number): Construct {
         const token = lastToken(this)
         const length = token.end.offset - token.start.offset
         const sides = { before, after: characterOf(code), isStrong: length > 1 }
-        // Only check asterisks, because the parser itself treats an underscore inside a word as text.
+        // The parser itself treats an underscore inside a word as text, so overrule it only for asterisks.
         const isAsterisk = marker === ASTERISK
         token._open = (isAsterisk || token._open!) && opensEmphasis(sides)
         token._close = (isAsterisk || token._close!) && closesEmphasis(sides) && !crossesOne(this, token)

@@ -19,7 +19,7 @@ export function splitMarkdownBlocks(markdown: string): string[] {
   // mark is plain text, maybe a pattern such as [^a-z].
   if (/^[ >]*\[\^[\w-]{1,200}\]:/m.test(markdown)) return [markdown]
   const text = markdown.replace(/\r\n?/g, '\n')
-  // Only finds the blocks, because parsing their content would be most of the work.
+  // The lexer only finds the blocks, because parsing their content would be most of the work.
   const lexer = new Lexer({ gfm: true })
   const tokens = lexer.blockTokens(text, [])
   if (Object.keys(lexer.tokens.links).length > 0) return [text]

@@ -13,7 +13,7 @@ const PREFETCH_DISTANCE = 12
 
 type Props = { images: readonly LightboxItem[]; activeIndex: number; onSelect: (index: number) => void }
 
-/** Only loads the thumbnails that are visible or near the current image, because there may be hundreds. */
+/** Loads only the thumbnails that are visible or near the current image, because there may be hundreds. */
 export function LightboxThumbnailStrip({ images, ...props }: Props) {
   return (
     <ul

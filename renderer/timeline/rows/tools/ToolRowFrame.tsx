@@ -18,7 +18,7 @@ type Props = TitleProps & {
   hasBody?: boolean
   isExpanded: boolean
   onToggle: () => void
-  /** Only mounted while the row is open. */
+  /** The step's details, mounted only while the row is open. */
   children?: ReactNode
 }
 
@@ -115,7 +115,7 @@ export function FailureMark({ note }: { note?: string }) {
 /** Returns a title on one line, without the backticks that agents put around what they quote. */
 const cleanToolTitle = (title: string) => onOneLine(title.replace(/(^|\s)`([^`]+)`(?=\s|$)/g, '$1$2'))
 
-/** Only removes backticks around the whole text, because a command's own backticks run their content. */
+/** Removes only backticks around the whole text, because a command's own backticks run their content. */
 const cleanSubject = (subject: string) => onOneLine(subject.replace(/^\s*`([^`]+)`\s*$/, '$1'))
 
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

@@ -43,7 +43,7 @@ export function UserMessageItemRow(props: Props) {
 }
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
-  // With a mouse, even a narrow window shows the actions as buttons. A mouse has no long press, and a
+  // The actions are buttons even in a narrow window if there is a mouse. A mouse has no long press, and a
   // keyboard couldn't reach the sheet that a long press opens.
   const [isCompact, isTouch] = [useCompactLayout(), useCoarseInput()]
   const isPhone = isCompact && isTouch

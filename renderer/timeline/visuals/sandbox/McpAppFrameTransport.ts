@@ -50,8 +50,7 @@ export class McpAppFrameTransport<Message extends { jsonrpc: '2.0' } = FrameMess
   }
 
   #receive({ source, origin, data }: MessageEvent<unknown>): void {
-    // Only accept messages from the sandbox page. It has no origin, and therefore neither storage nor
-    // cookies.
+    // The sandbox page has no origin, and therefore neither storage nor cookies. Accept only its messages.
     if (source !== this.#frame.contentWindow || origin !== 'null') return
     const message = readMessage(data)
     if (message?.method === SANDBOX_PROXY_READY && !this.#isReady) {
