@@ -22,7 +22,7 @@ async function time(kind: string): Promise<number> {
   return performance.now() - start
 }
 for (const kind of ['core', 'token']) {
-  // Only the first request has to read everything, because the host stores the sums of past days.
+  // The host stores the sums of past days, so only the first request has to read everything.
   const first = await time(kind)
   await host.restart()
   const started = await time(kind)

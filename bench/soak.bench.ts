@@ -267,7 +267,7 @@ async function leaveScreens({ page, press }: App): Promise<void> {
   // Ignore a failed press, because the settings may be closing already.
   if (await back.isVisible()) await press(back, { timeout: 5000 }).catch(() => undefined)
   while (await page.getByRole('dialog').filter({ visible: true }).count()) await page.keyboard.press('Escape')
-  // Also close terminals whose shell has ended with a killed host, because these stay open.
+  // When the host is killed, its shells end but their terminals stay open, so close these, too.
   const terminal = page.locator('[data-terminal-id]').filter({ visible: true })
   while (await terminal.count())
     await press(page.getByRole('button', { name: /^Close (bakery|panel)$/ }).first())

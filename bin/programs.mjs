@@ -48,7 +48,7 @@ export function installDebianPackages(packages) {
 export function ensurePrograms() {
   const missing = (programs) => Object.keys(programs).filter((name) => !findProgram(name))
   const all = { ...NEEDED, ...WELCOME, [HEADLESS]: HEADLESS }
-  // With systemd, installing an SSH server also starts it, which would open the machine to others.
+  // Systemd starts an SSH server as soon as it is installed, which would open the machine to others.
   const isSafe = (name) => name !== 'sshd' || !existsSync('/run/systemd/system')
   const wanted = missing(all).filter(isSafe)
   if (wanted.length > 0) installDebianPackages(wanted.map((name) => all[name]))

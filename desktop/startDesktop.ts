@@ -67,7 +67,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // Only code that handles a window's requests calls this, so there are always windows.
+  // There are always windows here, because only their requests lead to this call.
   const windows = () => current!
   const shell: Shell = {
     ...options,

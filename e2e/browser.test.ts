@@ -163,7 +163,7 @@ journey(
     await tab(page, 'Bakery shop').waitFor()
     await shownPage(page).waitFor()
     if (app.windowKind === 'phone') return
-    // In a window of this width, the panel slides in over the thread.
+    // The panel slides in over the thread in a window of this width.
     await page.setViewportSize({ width: 900, height: 800 })
     await press(page.getByRole('button', { name: 'Close panel' }))
     await openBrowser(app)

@@ -47,7 +47,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await keyboard.type('echo flour-$((6*7))\n')
   await page.locator('.xterm-accessibility').getByText('flour-42').first().waitFor({ state: 'attached' })
 
-  // In a narrow or strongly zoomed window, each page gets the focus when it opens, and Escape closes it.
+  // Pages in a narrow or strongly zoomed window get the focus when they open, and Escape closes them.
   await page.setViewportSize({ width: 640, height: 400 })
   await keyboard.press('Control+Comma')
   await focused()

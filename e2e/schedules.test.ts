@@ -59,8 +59,8 @@ journey(
     await editor.getByRole('textbox', { name: 'Name' }).fill('First name')
     await editor.getByRole('textbox', { name: 'Prompt' }).fill('Check')
     await page.route('**/api/schedules/command', (route) => route.fetch().then(() => route.abort()))
-    // Also block the requests with which the window checks whether its command has succeeded. Otherwise, it
-    // would find out that the host has saved the schedule.
+    // The window checks with these requests whether its command has succeeded. Block them, too, so that it
+    // doesn't find out that the host has saved the schedule.
     await page.route('**/api/operations/**', (route) => route.abort())
     await press(editor.getByRole('button', { name: 'Create' }))
     await expect.poll(async () => (await readSchedules(world)).length).toBe(2)

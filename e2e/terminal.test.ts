@@ -38,8 +38,7 @@ journey(
     await run('echo dropped $KEPT')
     await shows('dropped 42')
 
-    // Only a page in a browser has an access token that can expire. In a desktop window,
-    // the desktop program has it.
+    // Desktop windows have no access token that can expire, because the desktop program has it.
     if (app.windowKind === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])

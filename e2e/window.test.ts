@@ -171,7 +171,7 @@ journey(
     await editor.waitFor({ state: 'detached' })
     await newTheme.waitFor()
 
-    // With unsaved text, going back must ask first, every time.
+    // Going back with unsaved text must ask first, every time.
     const question = page.getByRole('alertdialog')
     const below = await depth()
     await press(newTheme)

@@ -42,8 +42,7 @@ export async function relaySocket(
 function handOn(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, binary) => to.send(data, { binary }))
   from.once('close', (code, reason) => {
-    // Only pass on the close codes that hosts and pages use. Most others, such as for a lost
-    // connection, can't be sent.
+    // Hosts and pages use only these close codes. Most others, such as for a lost connection, can't be sent.
     if (code === 1000 || code === 1008 || code >= 3000) to.close(code, reason)
     else to.terminate()
   })

@@ -25,7 +25,7 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
         event.preventDefault()
         return event.stopImmediatePropagation()
       }
-      // With a non-Latin keyboard layout, browsers recognize their shortcuts by the key's position.
+      // Browsers recognize their shortcuts by the key's position if the keyboard layout isn't Latin.
       const letter = /^\p{ASCII}+$/u.test(event.key) ? event.key : event.code.replace('Key', '')
       const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
       if (!isBrowsers && event.key !== 'F5') return

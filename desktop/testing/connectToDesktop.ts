@@ -10,8 +10,8 @@ export async function connectToDesktop(dataDir: string): Promise<{ page: Page; c
   const [port] = (await readFile(join(dataDir, 'window', 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const context = browser.contexts()[0]!
-  // By default, Playwright lets a page with unsaved changes close. Leave its dialog open, because the desktop
-  // shell must answer it.
+  // Playwright would let a page with unsaved changes close. Leave its dialog open, because the desktop shell
+  // must answer it.
   context.on('dialog', (dialog) => {
     if (dialog.type() !== 'beforeunload') dialog.dismiss().catch(() => undefined)
   })

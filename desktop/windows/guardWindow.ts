@@ -46,7 +46,7 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
   })
   let crashedAt = -Infinity
   target.on('Inspector.targetCrashed', () => {
-    // Without a pause, a page that crashes whenever it loads would use a processor permanently.
+    // A page may crash whenever it loads. Without a pause, it would use a processor permanently.
     const pause = Date.now() - crashedAt < 60_000 ? 15_000 : 0
     crashedAt = Date.now()
     setTimeout(() => ignoreFailure(target.send('Page.reload')), pause).unref()

@@ -31,8 +31,8 @@ export function openSavedBounds(file: string) {
     of: (kind: WindowKind): Bounds => saved[kind],
     save(kind: WindowKind, { windowState, left, top, width, height }: LiveBounds): void {
       if (windowState !== 'normal' && windowState !== 'maximized') return
-      // For a maximized window, keep the saved size, which the window gets again when it is no longer
-      // maximized. Also keep the saved position if it is on the same screen.
+      // A maximized window gets its saved size again when it is no longer maximized, so keep that size. Keep
+      // the saved position, too, if it is on the same screen.
       const { left: x = NaN, top: y = NaN } = saved[kind]
       const isThere = x >= left && x < left + width && y >= top && y < top + height
       const next =

@@ -72,8 +72,8 @@ async function compile(name: string, folder: string): Promise<void> {
   // and so share prepared test data.
   if (name !== 'host') return
   writeFileSync(join(folder, 'store-version'), sourcesVersion(['host/store']))
-  // Also store the version of the code that determines how an agent's work is stored in a thread's history.
-  // When it changes, the test data has to be prepared again.
+  // This code determines how an agent's work is stored in a thread's history. Store its version, too, because
+  // the test data has to be prepared again when it changes.
   const threads = ['host/agents', 'host/threads', 'host/history', 'host/catalog']
   writeFileSync(join(folder, 'threads-version'), sourcesVersion(threads))
 }

@@ -72,7 +72,7 @@ const NEVER_IN_ORDER = /^(Page error|Console error: Crash screen)/m
 type Looks = {
   appearances?: Appearance[]
   languages?: string[]
-  /** Only takes pictures, without checking accessibility: the tour has checked these screens already. */
+  /** The tour has already checked the accessibility of these screens, so only take pictures. */
   isQuick?: boolean
   /** Windows that earlier screens of the tour have left open, and that later ones may reuse. */
   windows?: KeptWindows

@@ -159,7 +159,7 @@ const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
 async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
   const settings: Partial<SharedSettings> = { themeMode: 'system', ...passed?.settings, ...options.settings }
-  // In a browser, settings that the host doesn't store exist only in web storage.
+  // Web storage is the only place where a browser keeps settings that the host doesn't store.
   const storage = {
     'quorvane-shared-settings': JSON.stringify(settings),
     ...passed?.storage,

@@ -44,7 +44,7 @@ export const button = ({ page }: App, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true })
 
 /**
- * In a draft in `tides`, sets up an experiment: three agents that get the same task, and act without asking.
+ * Sets up an experiment in a draft in `tides`: three agents that get the same task, and act without asking.
  */
 export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app

@@ -14,7 +14,7 @@ export type AgentRegistry = Awaited<ReturnType<typeof startAgentRegistry>>
 export async function startAgentRegistry(place: Place) {
   const registry = await startPackageRegistry()
   const agent = join((await testBuild()).hostDir, 'practiceAgent.js')
-  // With this prefix, npm puts the commands of global packages into `place.bin`.
+  // This prefix makes npm put the commands of global packages into `place.bin`.
   writeFileSync(
     join(place.home, '.npmrc'),
     `registry=${registry.address}\nprefix=${place.folder}\nupdate-notifier=false\naudit=false\nprefer-online=true\n`,

@@ -57,7 +57,7 @@ export function createToolServer(host: HostContext): ToolServer {
     const id = request.url?.slice(1) as ToolServerId
     const isAllowed = owners ? Boolean(Object.hasOwn(owners, id) && owners[id]) : authorization === next
     if (!isAllowed || !Object.hasOwn(TOOLS, id)) return void response.writeHead(401).end()
-    // Only plain calls are supported: there is no event stream to open and no session to delete.
+    // There is no event stream to open and no session to delete, so accept only plain calls.
     if (request.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end()
     const gone = new AbortController()
     response.once('close', () => gone.abort())

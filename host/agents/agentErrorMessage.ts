@@ -16,7 +16,7 @@ const NEEDLESS_ADVICE = / Please start a new session\.$/
  */
 export function agentErrorMessage(error: unknown): string | undefined {
   if (!(error instanceof Error)) return undefined
-  // Not every error comes from the agent: the host may have failed to store something, as on a full disk.
+  // The host itself may have failed, for example to store something on a full disk.
   const ofDisk = explainDiskFailure(error)
   if (ofDisk) return ofDisk.message
   const words = error.message.replace(/^Internal error(: |$)/, '').replace(NEEDLESS_ADVICE, '')

@@ -146,7 +146,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     } catch (error) {
       if (signal.aborted) return
       const reason = agentErrorMessage(error)
-      // Only log the first line, which the host has written. The agent's output below it may contain secrets.
+      // The agent's output may contain secrets, so log only the first line, which the host has written.
       log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
       // Keep the earlier status. The agent may just have been too slow, and can still do what it could
       // before.

@@ -284,7 +284,7 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
         })
         .catch(() => undefined)
     }
-    // Only pass on the updates of a sub-agent: its model, mode and title aren't those of the thread.
+    // A sub-agent's model, mode and title aren't those of the thread, so only pass on its updates.
     if (subSessionId) return listener.onUpdate(update, subSessionId)
     if (definition.speaksAsModel && handleRemark(update, definition.speaksAsModel)) return
     const trouble = troubleOfUpdate(update)
@@ -515,8 +515,8 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // Only report these errors. Any other means that the agent has lost the session, or crashes when it
-      // reads it, so open a new session.
+      // All errors but these mean that the agent has lost the session, or crashes when it reads it, so open a
+      // new one.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
@@ -705,8 +705,8 @@ function describeSession(
         if (state.hasFailed) throw new Error(state.failure.trim())
         const failure = recordsFailures && (await readFailureOfPi(id, since))
         if (failure) throw new Error(failure)
-        // Only successful turns report their usage. If this turn has, the message that was held back as a
-        // possible error was an ordinary one, so show it now.
+        // A turn that reports its usage was successful, so the message that was held back as a possible error
+        // was an ordinary one. Show it now.
         if (usage) state.passOnHeldRemark()
         const heldRemark = valueAtPath(state.heldRemark, ['content', 'text'])
         if (typeof heldRemark === 'string') throw new Error(heldRemark.replace(/^Error: /, ''))

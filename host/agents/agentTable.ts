@@ -12,7 +12,7 @@ export type AgentDefinition = {
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
-  /** Only passed to the process. `env` is also sent to clients, for signing in through a terminal. */
+  /** Variables for the process only. `env` is also sent to clients, for signing in through a terminal. */
   secretEnv?: Readonly<Record<string, string>>
   /**
    * How often the user has signed in or out so far. A running agent keeps the account of its start, so it's

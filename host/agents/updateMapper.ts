@@ -491,7 +491,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn(outcome) {
       const { kind } = outcome
       const ofAnswer = kind === 'failed' ? takeBack(outcome) : []
-      // Only a turn that the user has stopped counts as cancelled. One that was interrupted otherwise has
+      // A turn counts as cancelled only if the user has stopped it. One that was interrupted otherwise has
       // failed.
       const end = kind === 'interrupted' ? 'failed' : kind === 'unfinished' ? 'completed' : kind
       isStopping ||= end === 'cancelled'

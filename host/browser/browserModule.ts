@@ -18,8 +18,8 @@ export function createBrowserModule({ browser, signals, secrets }: HostContext):
   })
   return {
     capabilities: { agentVision: { versions: [1] } },
-    // Only clients that may operate the host can see pages, because these show the user's accounts, and their
-    // addresses may contain login tokens.
+    // Pages show the user's accounts, and their addresses may contain login tokens, so only clients that may
+    // operate the host can see them.
     routes: [
       // Clients that may only watch get an empty answer instead of an error, because they poll this route.
       get('/api/threads/:threadId/agent-vision', 'session:read', ({ params, query, session }) =>

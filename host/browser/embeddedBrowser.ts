@@ -302,8 +302,8 @@ export function createEmbeddedBrowser({
     await colour(tabId, page)
     await page.target.send('Emulation.setDeviceMetricsOverride', told)
     page.stream.density = density
-    // Without this command, the browser sends small pictures of a zoomed page, which look blurred. The
-    // protocol has deprecated the command, so ignore the error of browsers that no longer have it.
+    // This command stops the browser from sending small pictures of a zoomed page, which look blurred. The
+    // protocol has deprecated it, so ignore the error of browsers that no longer have it.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
     // Request another picture. If the browser began to send pictures while the page's size was changing, it
     // may have sent none, or only one from before `density` was set.
@@ -393,8 +393,8 @@ export function createEmbeddedBrowser({
       await livePage(tabId)
       return
     }
-    // Only wait for the page to start, not to load the address: a server may never answer, and the user must
-    // be able to go elsewhere meanwhile.
+    // A server may never answer, and the user must be able to go elsewhere meanwhile. So only wait for the
+    // page to start, not to load the address.
     const page = await livePage(tabId)
     ignoreFailure(page.navigate(address))
   }

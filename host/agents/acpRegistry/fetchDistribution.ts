@@ -16,8 +16,8 @@ type Place = { folder: string; signal: AbortSignal }
 type Distribution = Required<ListedAgent['distribution']>
 
 /**
- * Only allows names of packages, and no URLs, folders or options. The package manager then downloads from the
- * user's own registry, and verifies the result.
+ * Names of packages, and no URLs, folders or options, so that the package manager downloads from the user's
+ * own registry, and verifies the result.
  */
 const NPM_PACKAGE = /^((?:@[a-z\d][\w.-]*\/)?[a-z\d][\w.-]*)(?:@(\d+\.\d+\.\d+[\w.+-]*))?$/i
 const PYTHON_PACKAGE = /^[a-z\d][\w.-]*(?:\[[\w,-]+\])?(?:(?:==|@)[\w.+-]+)?$/i

@@ -34,7 +34,7 @@ async function unpackTar(bytes: Buffer, folder: string): Promise<void> {
   const { extract } = await import('tar')
   const file = join(folder, '.download')
   await writeFile(file, bytes)
-  // With `strict`, an entry or link that leads out of the folder is an error instead of a warning.
+  // `strict` turns the warning about an entry or link that leads out of the folder into an error.
   await extract({ file, cwd: folder, strict: true, preserveOwner: false })
   await rm(file)
 }

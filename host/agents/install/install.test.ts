@@ -104,8 +104,8 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   const copies = join(host.dataDir, 'agents', 'claude')
   expect((await readdir(copies, { recursive: true })).join()).not.toContain('second-program')
 
-  // By default, npm would install the last version that supports this Node.js. The host must install the
-  // newest one.
+  // The host must install the newest version. By default, npm would install the last one that supports this
+  // Node.js.
   publishAdapter('2.0.0', { engines: { node: '>=999' } }, noteStart)
   expect(await host.client.call('getLatestAgentVersion', { agentKind: 'claude' })).toEqual({
     version: '2.0.0',

@@ -66,7 +66,7 @@ export function createInstallProcedures(
       const kind = registryAgentKind(agentId)
       const { label } = agents.require(kind)
       const methods = agents.report().windows.find((status) => status.kind === kind)?.authMethods ?? []
-      // Only accept variables that the agent asks for. Any other could change which program runs.
+      // Variables that the agent doesn't ask for could change which program runs, so refuse them.
       const taken = methods.flatMap((method) =>
         method.type === 'env_var' ? method.vars.map(({ name }) => name) : [],
       )

@@ -128,7 +128,7 @@ function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpda
         toolCallId: String(block.tool_use_id),
         status: isFailed ? 'failed' : 'completed',
         rawOutput: output,
-        // For a changed file, show the change and not the confirmation.
+        // The output only confirms a file's change, so keep showing the change.
         ...((isFailed || !output.startsWith('The file ')) && {
           content: [{ type: 'content', content: text(output) }],
         }),
