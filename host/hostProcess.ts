@@ -136,7 +136,7 @@ export function endAfter(close: () => Promise<void>): void {
 
 export function closeWithProcess(close: () => Promise<void>): void {
   let closing = false
-  // With `nohup`, none of the streams is a terminal, and the host should survive the end of its terminal.
+  // A host started with `nohup` should survive the end of its terminal. None of its streams is a terminal.
   const hasTerminal = process.platform === 'win32' || [0, 1, 2].some(isatty)
   for (const signal of ['SIGINT', 'SIGTERM', 'SIGHUP'] as const) {
     process.on(signal, () => {
@@ -175,8 +175,8 @@ export function offerNewLinks(pairingLink: () => string): void {
   const lines = createInterface({ input: process.stdin })
     .on('line', () => console.log(pairingLink()))
     .on('error', () => undefined)
-  // Only read while in the foreground: the system suspends background processes that read from their
-  // terminal, which would freeze all agents.
+  // The system suspends background processes that read from their terminal, which would freeze all agents. So
+  // only read while in the foreground.
   const follow = () => (isInForeground() ? lines.resume() : lines.pause())
   process.on('SIGCONT', follow)
   follow()

@@ -8,8 +8,8 @@ import { fileURLToPath, pathToFileURL } from 'node:url'
  * its path relative to this file.
  */
 export function ownProgram(name: string, source: string): { command: string; args: string[] } {
-  // In a build, the program is next to the host's own, or in the folder that a test run sets. If there is no
-  // build, run the program's source with the `tsx` loader.
+  // The built program is next to the host's own, or in the folder that a test run sets. If there is no build,
+  // run the program's source with the `tsx` loader.
   const folder = process.env.QUORVANE_PROGRAMS ?? fileURLToPath(new URL('.', import.meta.url))
   const built = join(folder, `${name}.js`)
   const args = existsSync(built)

@@ -9,7 +9,7 @@ import { programPath } from './programPath.ts'
  * Node doesn't start directly.
  */
 export const spawnProgram = ((command: string, args: readonly string[], options: SpawnOptions = {}) => {
-  // With `shell`, the command is a whole command line rather than a program's name.
+  // `shell` means that the command is a whole command line rather than a program's name.
   const program = options.shell ? command : programPath(command, { env: options.env })
   const child = crossSpawn(program, args, { ...options, stdio: withoutInherited(options.stdio) })
   // If too many files are open, Node returns a process without streams, and reports the error only later.

@@ -57,7 +57,7 @@ export type HostOptions = {
 }
 
 export type RunningHost = {
-  /** Without a trailing slash. */
+  /** Has no trailing slash. */
   address: string
   /**
    * Creates a link that pairs a browser or one of this machine's windows. It works once, for a few minutes.
@@ -142,8 +142,8 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
 
   function serve(server: Server | SecureServer) {
     server.on('request', answer).on('upgrade', sockets.upgrade)
-    // With Node's default of 5 seconds, a busy client may reuse a connection just as it
-    // closes, which fails the request.
+    // Node's default of 5 seconds lets a busy client reuse a connection just as it closes, which fails the
+    // request.
     server.keepAliveTimeout = 65_000
     server.headersTimeout = 10_000
     // Node's default of 5 minutes would interrupt large uploads over slow connections.

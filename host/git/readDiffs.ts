@@ -17,7 +17,7 @@ type File = { filePath: string; staged: boolean }
  * the user's settings ask for.
  */
 const DIFF = [
-  // By default, Git's diffs leave out submodules that only have new files, although its status lists them.
+  // Git's status lists submodules that only have new files, but its diffs leave them out by default.
   '-c',
   'diff.ignoreSubmodules=none',
   'diff',
@@ -125,7 +125,7 @@ function splitDiffs(output: string): DiffsByPath {
       diffs.push([fields[index + 1]!, ''])
       continue
     }
-    // For a file that was replaced by a link, Git prints a deletion and an addition.
+    // Git prints a deletion and an addition for a file that was replaced by a link.
     const count = letter === 'T' ? 2 : 1
     const parts = patches.slice(next, next + count).map((patch) => `diff --git ${withoutMentions(patch)}\n`)
     next += count

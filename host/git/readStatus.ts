@@ -116,8 +116,7 @@ function withFileTimes(folder: string, changes: GitFileChange[]): Promise<GitFil
     changes.map(async (change, index) => {
       if (index >= MAX_TIMED_FILES) return change
       const path = join(folder, change.path)
-      // For a submodule, use the time of its reflog, because a commit in the submodule doesn't change its
-      // folder.
+      // A commit in a submodule doesn't change the submodule's folder, so use the time of its reflog.
       const written = (change.isRepository && (await headReflogOf(path))) || path
       const found = await lstat(written).catch(() => undefined)
       if (!found) return change

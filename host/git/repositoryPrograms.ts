@@ -221,8 +221,8 @@ async function readPrograms(
   if (known?.stamp === stamp) return known.programs
   const texts = await Promise.all(files.map((file) => readForeignText(file).catch(unlessUnsafe)))
   const text = texts.join('\n')
-  // Only let Git list the settings if their text may name programs. Hardly any repository's does, and
-  // starting Git takes much longer than searching the text.
+  // Hardly any repository's settings name programs, and starting Git takes much longer than searching the
+  // text. So let Git list them only if the text may name some.
   const programs = MAY_NAME_PROGRAMS.test(text)
     ? listPrograms(await run(root, ['config', '--show-scope', '--includes', '--null', '--list']))
     : []

@@ -32,8 +32,7 @@ export async function runWithFreeBranch(folder: string, args: readonly string[])
     const [, elsewhere, holder = elsewhere] = HELD.exec(error.printed) ?? []
     if (holder === undefined || (await checkFolder(holder)) !== 'missing' || !isFolderDeleted(holder))
       throw error
-    // Only remove this worktree from Git's list, not all missing ones: others may be on a disk that is only
-    // unplugged.
+    // Other missing worktrees may be on a disk that is only unplugged, so keep them in Git's list.
     if (!(await gitSucceeds(folder, ['worktree', 'remove', '--force', '--', holder]))) throw error
     await runWithFreeBranch(folder, args)
   }

@@ -112,7 +112,7 @@ export async function withCopyKept<T>(
       follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
     else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
   }
-  // Also decide about the copy if the work fails, because it may have deleted something by then.
+  // The work may have deleted something before it failed, so decide about the copy in that case, too.
   return work().finally(settle)
 }
 
@@ -245,7 +245,7 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
 
 const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 
-/** With more names, a command line could become too long. */
+/** A command line could become too long with more names. */
 const MAX_NAMED = 100
 
 /**
@@ -298,7 +298,7 @@ async function findWork(
 
   const known = new Set(work.changed)
   for (const [index, name] of untracked.entries()) {
-    // Without an ignore file, there may be fifty thousand new files. Let the host do other work in between.
+    // There may be fifty thousand new files if none are ignored. Let the host do other work in between.
     if (index % 500 === 499) await nextTurn()
     // Skip nested repositories, whose paths end with a slash. They have their own history, and are checked
     // separately.

@@ -115,10 +115,7 @@ async function announceAgain(folder: string, stash: string): Promise<void> {
   if (untracked.output.length > 0) await runGit(root, args, { input: untracked.output })
 }
 
-/**
- * With `-q`, Git wouldn't report that another process has locked the index, and the
- * command wouldn't be retried.
- */
+/** `-q` would hide that another process has locked the index, and the command wouldn't be retried. */
 const REFRESH = ['update-index', '--refresh']
 
 /** Changes the folder and its index from one tree to another. If Git refuses, nothing is changed. */

@@ -19,7 +19,7 @@ export async function linksToPush(folder: string, branch?: string): Promise<Map<
   const form = ['-m', '--first-parent', '--format=', '--raw', '--no-abbrev', '--no-renames', '-z']
   const changes = await git(root, ['log', ...form, ref, '--not', '--remotes', '--', ...paths])
   for (const [, commit = '', path = ''] of changes.matchAll(/:\d+ 160000 \w+ (\w+) \w\0([^\0]+)/g)) {
-    // Only use the newest commit of each submodule, which comes first.
+    // The newest commit of each submodule comes first. Ignore the others.
     if (!links.has(path)) links.set(path, commit)
   }
   return links

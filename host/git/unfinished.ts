@@ -143,7 +143,7 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // Only set the author if the next commit completes a step of the rebase. Without `MERGE_MSG`, the step is
+  // The next commit gets the step's author only if it completes the step. Without `MERGE_MSG`, the step is
   // already committed, and further commits are the user's own. Without `stopped-sha`, the step is an inserted
   // merge, which has no author to keep. With `amend`, Git has committed the step, and only stopped so that
   // the user can edit it.

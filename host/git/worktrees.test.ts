@@ -139,6 +139,6 @@ it.each([
   expect(testFolder(path).git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/rye`))
   const switched = await switchBranch(folder.path, { branch: 'oat', createNew: false })
   expect(folder.git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/oat`))
-  // Even if the branch's commits come from another remote, pushes go to `origin`, the user's fork.
+  // Pushes go to `origin`, the user's fork, even if the branch's commits come from another remote.
   expect(switched).toMatchObject({ tracking: 'origin/oat' })
 })

@@ -372,7 +372,7 @@ const hasCommit = (folder: string, name: string) =>
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
   if (startPoint === undefined) return (await currentBranch(folder)) || undefined
   if (await hasBranch(folder, startPoint)) return startPoint
-  // Only remove the first part if it names a remote: the local branch "feature/x" has nothing to do with "x".
+  // The first part may not name a remote: the local branch "feature/x" has nothing to do with "x".
   const isRemote = await gitSucceeds(folder, [
     'show-ref',
     '--verify',

@@ -42,7 +42,7 @@ export async function indexMessages(store: Store, patienceMs: number): Promise<b
 }
 
 async function indexAll(store: Store): Promise<void> {
-  // Without `INDEXED BY`, the database would read all messages each time it looks for the next ones to index.
+  // `INDEXED BY` keeps the database from reading all messages each time it looks for the next ones to index.
   const waiting = store.prepare(
     `SELECT key, type, payload, streams FROM items INDEXED BY items_to_index
      WHERE NOT is_indexed AND state = 'completed'

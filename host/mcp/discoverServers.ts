@@ -42,7 +42,7 @@ const SOURCES: readonly Source[] = [
     movable: { by: 'CLAUDE_CONFIG_DIR', folder: '' },
     project: '.mcp.json',
     key: 'mcpServers',
-    // By default, `claude mcp add` stores a project's servers in the settings file in the user's home.
+    // `claude mcp add` stores a project's servers in the settings file in the user's home by default.
     ofProject: (settings, project) =>
       isRecord(settings) && isRecord(settings.projects) ? settings.projects[project] : undefined,
   },

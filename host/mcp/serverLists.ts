@@ -188,7 +188,7 @@ function write(host: HostContext, scope: McpServerScope, changed: Entries): void
   const entries = withSecretsApart(host, scope, changed)
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
-  // Also save an empty list: if a project has no list, desktop windows keep showing its old one.
+  // Desktop windows keep showing a project's old list if it has none, so save an empty list, too.
   catalog.saveProject({ ...catalog.project(scope.projectId)!, mcpServers: entries })
   store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
 }

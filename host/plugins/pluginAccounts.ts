@@ -132,8 +132,8 @@ export function createPluginAccounts(host: HostContext) {
     action: Extract<ProcedurePayload<'pluginAccounts'>, { action: 'begin' }>,
   ): Promise<Omit<Answer, 'accounts'>> {
     const { pluginName, serverName, label, accountId } = action
-    // Only allow logins for the user's own plugins. A project's plugin comes with its files, which are
-    // untrusted and could send the user to any server.
+    // A project's plugins come with its files, which are untrusted and could send the user to any server. So
+    // only allow logins for the user's own plugins.
     const plugin = scanPlugins(host.dataDir, undefined).find(({ name }) => name === pluginName)
     const entry = plugin?.mcpServers.find(({ name }) => name === serverName)?.entry
     if (!entry || entry.type === 'stdio') throw notFound('This plugin has no such server to sign in to.')

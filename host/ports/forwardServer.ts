@@ -18,7 +18,7 @@ export type ForwardServer = { port: number; close(): Promise<void> }
 type Options = {
   targetPort: number
   passes: Passes
-  /** With a certificate, other devices can connect. Without one, only programs on this machine. */
+  /** Lets other devices connect. Without a certificate, only programs on this machine can. */
   tls?: Certificate
 }
 

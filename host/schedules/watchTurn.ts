@@ -42,8 +42,7 @@ export function watchTurn(
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // Only report an error here if it has stopped the thread before the agent got the prompt. After that,
-        // `onTurnEnded` reports the end.
+        // `onTurnEnded` reports errors once the agent has got the prompt, so report only earlier ones here.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })

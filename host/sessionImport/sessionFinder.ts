@@ -17,7 +17,7 @@ import { listAgentSessions } from './listAgentSessions.ts'
 export type SessionFinder = {
   list(filter: ProcedurePayload<'listImportableSessions'>): Promise<ProcedureResult<'listImportableSessions'>>
   /**
-   * Only finds sessions that an agent itself lists, so that clients can't make the host read any other path.
+   * Finds only sessions that an agent itself lists, so that clients can't make the host read any other path.
    */
   find(path: string): Promise<ImportableSession | undefined>
   close(): void

@@ -15,7 +15,7 @@ import { linkFolder, moveSkill } from './moveSkill.ts'
 import { readSkillFile, scanSkills } from './scanSkills.ts'
 import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.ts'
 
-/** Only returns skills that a scan finds. Otherwise, clients could name any folder of the machine. */
+/** Returns a skill only if a scan finds it. Otherwise, clients could name any folder of the machine. */
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
   const { skills } = await scanSkills(place)
   const skill = skills.find((each) => each.absolutePath === absolutePath)

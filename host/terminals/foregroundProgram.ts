@@ -14,7 +14,7 @@ export async function foregroundProgram(shellPid: number): Promise<string | null
   const group = await foregroundGroup(shellPid).catch(() => undefined)
   if (group === undefined) return ''
   if (!(group > 0) || group === shellPid) return null
-  // In a pipeline, the first program may have ended already, and its name is unknown.
+  // The first program of a pipeline may have ended already, and its name is unknown then.
   return (await findProcesses(new Set([group]))).get(group)?.name ?? ''
 }
 

@@ -71,7 +71,7 @@ it('tells what runs in a shell, which itself is no reason to keep it', async () 
   await start('s5')
   await write('s5', 'sleep 600\r')
   await expect.poll(program).toEqual({ program: 'sleep' })
-  // Without `ps`, the host still detects that a program is running.
+  // The host detects that a program is running even without `ps`.
   vi.stubEnv('PATH', '')
   expect(await program()).toEqual({ program: '' })
   vi.unstubAllEnvs()

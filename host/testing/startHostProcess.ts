@@ -16,7 +16,7 @@ export type HostProcess = {
 /** Starts the host as a separate process, for tests of what happens when it ends. */
 export async function startHostProcess(
   dataDir: string,
-  // Without PATH and home, the host doesn't find the agents of this machine, only the practice agent.
+  // The host can't find this machine's agents without PATH and home, only the practice agent.
   env: NodeJS.ProcessEnv = { ...process.env, PATH: '', HOME: dataDir },
 ): Promise<HostProcess> {
   const main = fileURLToPath(new URL('../main.ts', import.meta.url))

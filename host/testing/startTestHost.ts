@@ -46,7 +46,7 @@ export async function startTestHost(
       port: options.port ?? 0,
       clientDir: fileURLToPath(new URL('../../dist/client', import.meta.url)),
       appVersion: '0.0.0-test',
-      // Only use the simulated practice agent. Otherwise, every test would start the real agents of this
+      // Tests use only the simulated practice agent. Otherwise, each would start the real agents of this
       // machine.
       agentPath: options.agentPath ?? '',
       ...(options.keyStore && { keyStore: options.keyStore }),

@@ -12,7 +12,7 @@ export async function allowFreeEdit(
 ): Promise<RequestPermissionResponse | undefined> {
   const option = options.find(({ kind }) => kind === 'allow_once')
   const changed = (toolCall.content ?? []).flatMap((part) => (part.type === 'diff' ? part.path : []))
-  // Only allow calls that the agent labels as edits. Others may do more than their diffs show.
+  // Calls that the agent doesn't label as edits may do more than their diffs show, so don't allow them.
   if (toolCall.kind !== 'edit' || !option || freeEdits.length === 0) return undefined
   const paths = [...changed, ...(toolCall.locations ?? []).map(({ path }) => path)]
   const root = await realpath(cwd)

@@ -172,8 +172,8 @@ export async function makePlace(
   async function bringChanges(from: string, to: string, part: string): Promise<boolean> {
     const isClean = async (checkout: string, ...paths: string[]) =>
       (await git(checkout, ['status', '--porcelain', ...paths])) === ''
-    // Only look for changes in the project's own folder, because those in other parts of the repository
-    // aren't moved to the worktree.
+    // Changes in other parts of the repository aren't moved to the worktree, so look only in the project's
+    // own folder.
     if (await isClean(folder, ...HERE)) return true
     if (!(await isClean(to))) return false
     return withPullNoted(store, from, { preserveLocalChanges: true }, () =>

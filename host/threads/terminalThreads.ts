@@ -130,7 +130,7 @@ export function withTerminalThreads(
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // Also store why the program has ended, because the terminal only shows it until the next start.
+            // The terminal shows only until the next start why the program has ended, so store it, too.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },

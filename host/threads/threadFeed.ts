@@ -144,8 +144,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         threadStatusSource: 'server',
         updatedAt: next.updatedAt,
         ...told,
-        // Only send `interruptedTurn` if there is one. Clients remove it themselves when work begins, and
-        // would take a null for an interruption.
+        // Clients remove `interruptedTurn` themselves when work begins, and would take a null for an
+        // interruption. So only send it if there is one.
         ...(interruptedTurn && { interruptedTurn }),
         // `completedTurn` has the turn's times as the host measured them. Without it, clients would use the
         // time at which they got the event.
@@ -154,7 +154,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         attention: change.attention ?? thread.attention,
       })
       if (!isStopped) announceOutcome(thread, next)
-      // Also send the thread's new row, because the event lacks some of what a finished turn changes.
+      // The event lacks some of what a finished turn changes, so send the thread's new row, too.
       if (next.status === 'finished') events.publish({ type: 'remote-threads-changed', rows: [next] })
     })
   }
@@ -266,8 +266,8 @@ function changedThread(
   if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  // Also update `updatedAt` when the host begins to prepare a worktree. That isn't a turn, but clients show
-  // how long it takes, and count from `updatedAt`.
+  // Clients show how long the host takes to prepare a worktree, and count from `updatedAt`. So update it when
+  // that begins, although it isn't a turn.
   const getsPlace =
     next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
   if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now

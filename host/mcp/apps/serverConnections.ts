@@ -60,7 +60,7 @@ export function createServerConnections(
         throw error
       } finally {
         connection.users -= 1
-        // Only end this connection. After a failure, another one may already be in use for the same server.
+        // Another connection may already be in use for the same server after a failure, so end only this one.
         const expire = () => void (connections.get(key) === connection && end(key))
         if (connection.users === 0) connection.expiry = setTimeout(expire, IDLE_MS).unref()
       }

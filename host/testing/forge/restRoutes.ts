@@ -34,7 +34,7 @@ export const restRoutes: RestRoute[] = [
   {
     method: 'GET',
     path: /^branches\/([^/]+)$/,
-    /** Also finds a renamed branch by its former name, like the real forge. `gh` relies on that. */
+    /** Finds a renamed branch by its former name, too, like the real forge. `gh` relies on that. */
     answer({ resolve, formerBranches }, { parts: [asked] }) {
       const name = formerBranches.get(asked!) ?? asked!
       const sha = resolve(`refs/heads/${name}`)

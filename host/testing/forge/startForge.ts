@@ -44,7 +44,7 @@ export async function startForge({
   const requests: ForgeRequest[] = []
   let interfere: (request: ForgeRequest) => ForgeFailure | undefined = () => undefined
 
-  /** Also finds a repository by its former name. */
+  /** Finds a repository by its former name, too. */
   const find = (wanted: string) =>
     repositories.find((one) => [one.nameWithOwner, one.formerName].includes(wanted))
 
