@@ -140,7 +140,7 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
 }
 
 /**
- * In a browser, the page's own `refreshAgentStatuses` also updates the stores, so its calls must not be sent
+ * The page's own `refreshAgentStatuses` also updates the stores in a browser, so its calls must not be sent
  * directly to a host.
  */
 const answersItself = (name: string) => isBrowserHost() && name === 'refreshAgentStatuses'

@@ -165,7 +165,7 @@ export function isHostScopedSection(section: string, remoteSession: boolean): bo
 
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
-  // Without an address for the changelog, its page would always be empty.
+  // The changelog's page would always be empty without an address.
   if (section === 'changelog' && !serviceUrls().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')

@@ -11,7 +11,7 @@ import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 /** What git review shows for a checkout, and which actions it offers. */
 export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
-  /** Also true for a merge that changes no file, since it still needs its commit. */
+  /** A merge needs its commit even if it changes no file, so it counts, too. */
   hasSomethingToCommit: boolean
   /** Whether there is a remote, and the branch wasn't merged and deleted there. */
   canSync: boolean

@@ -11,7 +11,7 @@ import type { GitReviewState } from './useGitReview.ts'
 
 /** The branch, and how many commits it is ahead of and behind its remote. */
 export function BranchSummary({ review, status }: { review: Review; status: GitStatusEntry | undefined }) {
-  // With a detached HEAD, show the commit, so that there is still a button to switch to a branch.
+  // A detached HEAD has no branch. Show its commit to keep the button for switching to one.
   const shown = status?.branch || status?.headSha?.slice(0, 7)
   if (!status || !shown) return null
   const { branch, tracking, ahead, behind } = status

@@ -30,7 +30,7 @@ import { chooseRemoteFolder } from './remoteProjects.ts'
 
 /** Lets the user select a folder, and adds it as a project. Failures are shown as toasts. */
 export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: 'native' }): Promise<void> {
-  // Without a local host, the system's dialog would show folders that the host can't open.
+  // The system's dialog shows this machine's folders, which only a local host can open.
   if (!hasClientCapability('localBackend')) return chooseRemoteFolder()
   try {
     const dir = await pickFolder(startFolder(choice))
@@ -43,7 +43,7 @@ export async function addExistingProjectFolder(choice: RuntimeChoice = { kind: '
 export type CreateLocalProjectRequest = {
   mode: 'scratch' | 'existing'
   choice: RuntimeChoice
-  /** For a new project, the folder in which to create it. Otherwise the existing folder itself. */
+  /** The existing folder, or the folder in which to create a new project. */
   dir: string
   name: string
 }
@@ -142,7 +142,7 @@ function showAdded(
 async function startFolder(choice: RuntimeChoice): Promise<string | undefined> {
   const remembered =
     useSharedSettingsStore.getState().lastUsedProjectDirs[choice.kind === 'wsl' ? choice.distro : 'native']
-  // Without a home folder, the system chooses where the dialog opens.
+  // The system chooses where the dialog opens if there is no home folder.
   return remembered || runtimeHomeLocation(choice).then(locationHostPath, () => undefined)
 }
 

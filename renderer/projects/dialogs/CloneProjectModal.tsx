@@ -138,8 +138,8 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
             value={address}
             onEnter={clone}
             onChange={(typed) => {
-              // By default, the dialog lists repositories if the selected machine has forge accounts. Once
-              // the user has typed an address, keep showing this text field, even for such a machine.
+              // The dialog lists repositories if the selected machine has forge accounts. Once the user has
+              // typed an address, keep showing this text field, even for such a machine.
               setChosenMode('url')
               setAddress(typed)
               propose(projectNameFromCloneSource(typed))

@@ -28,7 +28,7 @@ export function getProjectGroups(): ProjectGrouping {
   const sources = [projects, manualGroups, statuses]
   if (last?.sources.every((source, index) => source === sources[index])) return last.grouping
 
-  // Only compare the remotes, because the rest of the git status changes whenever a file is saved.
+  // The rest of the git status changes whenever a file is saved, so only compare the remotes.
   const repoKeys = new Map(projects.map(({ id }) => [id, remoteKeyOf(statuses[id]?.remoteInfo)]))
   const inputs = [projects, manualGroups, ...repoKeys.values()]
   const grouping =

@@ -27,7 +27,7 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Without a `cancel` event, only the returning focus shows that the user has closed the file dialog.
+    // Some browsers have no `cancel` event, so only the returning focus shows that the file dialog is closed.
     // Don't rely on the focus in other browsers, because files that are reported late would be missed.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()

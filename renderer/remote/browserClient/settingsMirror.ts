@@ -22,7 +22,7 @@ import { clearSubjectFailure, showSubjectFailure } from '../../frame/toast/subje
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 /*
- * In a browser, the settings views edit the window's own store, though most settings belong to the page's
+ * The settings views in a browser edit the window's own store, though most settings belong to the page's
  * host. The host's settings are copied into the store whenever they are read, and the user's changes are sent
  * to the host one after another. Reads are numbered, because the answer to an old read may arrive after the
  * answer to a later change.

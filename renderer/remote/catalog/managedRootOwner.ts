@@ -58,8 +58,7 @@ export function registerManagedRootOwner(health: {
     reportProtocolError: (_key, error, kind) => health.onProtocolError(error, kind),
     appliedThreadSeq: (_key, threadId) => managedRowSequences.threadSequence(threadId),
     connectionSeq: () => managedRowSequences.appliedSequence(),
-    // Only sockets that resume after the last known event need this number, and the one to the back end never
-    // resumes.
+    // The socket to the back end never resumes after the last known event, so it doesn't need this number.
     bumpConnectionSeq: () => undefined,
     protectedThreadIds: managedRootProtectedThreadIds,
     manualOrderConvergence: createManualOrderConvergence((_key, kind, ids) =>

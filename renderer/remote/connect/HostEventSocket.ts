@@ -291,8 +291,7 @@ export class HostEventSocket implements HostSocketEntry {
     // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // Also read the host's lists if its agents are still missing: reading them has failed before, and nothing
-    // else would retry that.
+    // Missing agents mean that reading the host's lists has failed before. Nothing else would retry that.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

@@ -34,7 +34,7 @@ interface ScheduledRefresh {
   includeAgentStatuses: boolean
 }
 
-/** Only the latest refresh of a host applies its results. */
+/** The latest refresh of each host. Older ones don't apply their results. */
 const running = new PerHost<Refresh>()
 const scheduled = new PerHost<ScheduledRefresh>(({ timer }) => clearTimeout(timer))
 

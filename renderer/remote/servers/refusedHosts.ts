@@ -29,8 +29,7 @@ export function watchRefusedHosts(): () => void {
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
-        // Only notify the user if the host has refused this device just now. If that happened before a
-        // reload, the host has no live state yet.
+        // A host that refused this device before a reload has no live state yet. Only report new refusals.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
         const toastKey = isNews ? tell(server) : undefined

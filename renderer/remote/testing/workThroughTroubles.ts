@@ -123,8 +123,7 @@ export async function workThroughTroubles(
   async function textsAtHost(threadId: string): Promise<string[]> {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
-    // Also count queued messages, because those from before a restart of the host stay in the queue until the
-    // user sends them.
+    // Messages from before a restart of the host stay queued until the user sends them, so count them, too.
     const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
     texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
     return texts.sort()

@@ -67,8 +67,8 @@ export class HostProcedureCalls extends HostThreads {
 
   async #call(name: RoutedProcedureName, payload: unknown): Promise<unknown> {
     const resultSchema = procedureDescriptor(name)?.resultSchema
-    // Without a schema, the answer couldn't be validated. Check this before the call, or the host would carry
-    // out a command that is then reported as failed.
+    // The answer can't be validated without a schema. Check this before the call, or the host would carry out
+    // a command that is then reported as failed.
     if (!resultSchema) {
       throw new RemoteRequestError(
         `Procedure "${name}" is missing an authoritative result schema.`,

@@ -30,8 +30,8 @@ type Bucket = {
 const lanesByPriority: readonly RequestLane[] = ['control', 'interactive', 'background']
 
 /**
- * Without HTTP/2, browsers open at most six connections to a host. One of them is reserved for control
- * requests, so that a token or ticket never has to wait for bulk traffic.
+ * Browsers open at most six connections to a host that doesn't use HTTP/2. One of them is reserved for
+ * control requests, so that a token or ticket never has to wait for bulk traffic.
  */
 const defaultLimits = { maxTotal: 6, maxBulk: 5, maxBackground: 3 }
 

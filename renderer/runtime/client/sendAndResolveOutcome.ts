@@ -137,7 +137,7 @@ export async function sendUntilArrived<Answer>(
       lastLostAt = now
       if (!isLost(error)) throw error
       if (error.requestMayHaveCommitted) uncertainError ??= error
-      // Even if the last attempt was never sent, an earlier one may have arrived. In this case, throw the
+      // An earlier attempt may have arrived even if the last one was never sent. In this case, throw the
       // error that says so.
       if (now >= deadline) throw uncertainError ?? error
     }

@@ -25,7 +25,7 @@ export type CommandOptions = { commandId?: string }
 type OptionalMembers<T, Keys extends keyof T> = Omit<T, Keys> & Partial<Pick<T, Keys>>
 
 export type StartThreadRequest = OptionalMembers<ThreadStart, 'threadId' | 'initialSize'> & {
-  /** Only starts the agent, without sending it anything. */
+  /** Starts the agent without sending it anything. */
   ensureRunning?: boolean
 }
 export type StartNewThreadRequest = OptionalMembers<Omit<ThreadCommandOf<'start'>, 'kind'>, 'threadId'>

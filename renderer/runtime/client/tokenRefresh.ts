@@ -15,7 +15,7 @@ export type RefreshOutcome = RefreshedTokens | { accessToken: string }
 /** Functions with which a client reads its current tokens before each request, and stores refreshed ones. */
 export type TokenLifecycle = {
   accessToken?: () => string | null | undefined
-  /** Without a refresh token, a rejected access token ends the session. */
+  /** A rejected access token ends the session if there is no refresh token. */
   refreshToken?: () => string | null | undefined
   onTokensRefreshed?: (tokens: RefreshedTokens) => Promise<void> | void
   /** Prevents concurrent refreshes by all users of the same refresh token, including other windows. */

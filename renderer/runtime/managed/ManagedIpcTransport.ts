@@ -37,7 +37,7 @@ export class ManagedIpcTransport {
 
   async request(procedure: string, args: readonly unknown[]): Promise<unknown> {
     if (isRoutableProcedure(procedure)) {
-      // Only the back end serves these calls. They get here while it restarts, which the user sees as an
+      // The back end serves these calls. They only get here while it restarts, which the user sees as an
       // unreachable host.
       throw hostUnreachableError(
         new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`),

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { isCoarseInput, useCoarseInput } from './viewport.ts'
 
-/** With a hardware keyboard, tablets show a bar of up to this height. On-screen keyboards cover far more. */
+/** Tablets with a hardware keyboard show a bar of up to this height. On-screen keyboards cover far more. */
 const BAR_PX = 150
 
 const useKeyboard = create(() => ({ isReal: false }))

@@ -38,7 +38,7 @@ function MachineControl({ section, choice, onChoose, archivedMachineProps }: Pro
   if (section === 'usage' && !isRemoteHttpWebsocketTransport()) return <UsageHostSelector />
   if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
     return null
-  // In a browser, the machine `local` is the host that the whole window uses. Selecting another one switches
+  // The machine `local` in a browser is the host that the whole window uses. Selecting another one switches
   // the window to it.
   return (
     <SettingsMachineSelect

@@ -152,7 +152,7 @@ export function SettingsOverlay({ onClose, onBack = onClose }: Props) {
   )
 }
 
-/** In a remote session, the connection key of the host whose settings the window shows. */
+/** Returns the connection key of the host whose settings a remote session shows. */
 function useSettingsHostKey(): string | undefined {
   const bound = useSettingsHostServer()
   const server = remoteServers(({ servers }) => bound ?? servers[0])

@@ -20,8 +20,8 @@ export function SettingsSectionRouter({ section, machine, ...props }: SectionRou
     return <AgentKindPage agentKind={agentKindOfSection(section)} onOpenProfile={openAgent} />
 
   const isRemote = isRemoteHttpWebsocketTransport()
-  // In a remote session, `desktopId` is also set for the window's own host. These pages need no connection
-  // key for that host, so only pass one for a paired host.
+  // `desktopId` is also set for the window's own host in a remote session. These pages need no connection key
+  // for that host, so only pass one for a paired host.
   const connectionKey = machine?.desktopId
   const paired = {
     connectionKey: machine?.ref.host === 'remote' ? connectionKey : undefined,

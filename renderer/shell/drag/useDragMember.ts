@@ -54,7 +54,7 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
   useLayoutEffect(() => {
     const before = latest.current.input
     latest.current = { input, make }
-    // Only assign changed values, because the drag library itself changes a row's `index` during a drag.
+    // The drag library itself changes a row's `index` during a drag, so only assign changed values.
     if (entered.current) assignChanges(entered.current.entity, before, input)
   })
 

@@ -28,7 +28,7 @@ export function acknowledgeEnd(threadId: string): void {
         threadId,
         onHostReached(() => void tellAgain(threadId)),
       )
-    // Also try again at once, because the host may have come back online before the request failed.
+    // The host may have come back online before the request failed, so also try again at once.
     void tellAgain(threadId)
   })
 }

@@ -28,7 +28,7 @@ export function keepWritingInOtherLayout(): () => void {
   function goOn(written: Element, tries = TRIES) {
     if (document.activeElement !== document.body) return
     const prompts = [...document.querySelectorAll<HTMLElement>(PROMPT)].filter(isShown)
-    // With several panes, choose the composer that contains the text that the user was writing.
+    // Several panes may show a composer. Choose the one that contains the text that the user was writing.
     const prompt = prompts.find(({ textContent }) => textContent === written.textContent)
     if (prompt) focusAtCaret(prompt)
     else if (tries > 0) timer = setTimeout(goOn, TRY_AGAIN_MS, written, tries - 1)

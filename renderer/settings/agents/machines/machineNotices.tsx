@@ -7,7 +7,7 @@ import type { SettingsMachine } from './buildSettingsMachines.ts'
 import { useSettingsMachines, useSettingsMachineSelectionStore } from './useSettingsMachines.ts'
 
 export function OfflineMachineNotice({ machine }: { machine: SettingsMachine }) {
-  // In a browser, the page's own host always has the status "online", so check its connection, too.
+  // The page's own host always has the status "online" in a browser, so check its connection, too.
   const isAway = useOnlineGeneration(machine.desktopId) === undefined && machine.ref.host === 'local'
   if (machine.status !== 'offline' && !(machine.desktopId && isAway)) return null
   return <p className="text-xs text-muted">{t('{machine} is offline.', { machine: machine.label })}</p>

@@ -43,8 +43,8 @@ export function ContextLengthField({ typed, onChange, isDisabled, hint, children
           aria-invalid={isInvalid}
           disabled={isDisabled}
           value={typed.text}
-          // Also handle `onInput`: `onChange` isn't called when one invalid text replaces another, because
-          // the field's value stays empty.
+          // `onChange` isn't called when one invalid text replaces another, because the field's value stays
+          // empty. So handle `onInput`, too.
           onInput={({ currentTarget }) =>
             onChange({ text: currentTarget.value, isBadInput: currentTarget.validity.badInput })
           }

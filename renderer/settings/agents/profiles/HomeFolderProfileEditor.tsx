@@ -38,7 +38,7 @@ const typedFields = createTypedForm(
 /** Edits a profile's name, and the folder in which its agent keeps the sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  // Only keep what the user has typed. Another window may change the profile, so all other fields show what
+  // Another window may change the profile, so only keep what the user has typed. All other fields show what
   // the host has stored.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [typed] = useState(() => typedFields.read(formPlace))

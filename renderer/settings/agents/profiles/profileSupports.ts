@@ -30,7 +30,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
     label: msg('Claude'),
     order: 1,
     local: {
-      // Without "/v1" at the end, because Claude appends that itself.
+      // Claude itself appends "/v1" to this address.
       ollamaEndpoint: OLLAMA_ADDRESS,
       createPayload: (profile, local) => ({
         ...profile,

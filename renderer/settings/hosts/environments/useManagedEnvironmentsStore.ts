@@ -161,8 +161,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
-        // Also remove the machine from the paired hosts. It can't be reached any more, and if the user adds
-        // it again, it is a new environment.
+        // The machine can't be reached any more, and if the user adds it again, it is a new environment. So
+        // remove it from the paired hosts, too.
         const server = findEnvironmentServer(parent, id)
         if (server) await removeServer(remoteServerConnectionKey(server))
       }),

@@ -43,7 +43,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         aria-label={t('Terminal font')}
         className="w-full"
         allowsCustomValue
-        // By default, the menu would open on every change of the text, including the one that Escape causes.
+        // The menu would otherwise open on every change of the text, including the one that Escape causes.
         menuTrigger="manual"
         isInvalid={!isValid}
         items={shown}

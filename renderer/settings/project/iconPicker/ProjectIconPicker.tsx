@@ -87,7 +87,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
   }
 
   function handleSearchKey(event: KeyboardEvent): void {
-    // Only pass on the Tab key. The popover around this field needs it to keep the focus inside.
+    // The popover around this field needs the Tab key to keep the focus inside, so only pass on that key.
     if (event.key !== 'Tab') event.stopPropagation()
     if (isComposing(event)) return
     const [first] = results ?? []

@@ -67,8 +67,8 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  // Only keep what the user has changed in the form. Another window may change the rest of the profile, so
-  // everything else is shown as the host has it.
+  // Another window may change the profile, so only keep what the user has changed in the form. Everything
+  // else is shown as the host has it.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)
