@@ -204,7 +204,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
         await requireReachableThreadFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
-        // Only the agent can change its goal. If it was ended because it was idle, start it again.
+        // The agent changes its goal itself, so start it again if it was ended for being idle.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })
         await threads.changeGoal(change)
       },

@@ -113,7 +113,7 @@ export function createThreadSupervisor(
     const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
     feed.updateNow(threadId, beginsWith(input))
-    // Only send the message to the agent once it is stored in the database. If storing it fails, the client
+    // The agent gets the message only once it is stored in the database. If storing it fails, the client
     // sends it again, and the agent would otherwise do the work twice.
     store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
   }
@@ -193,7 +193,7 @@ export function createThreadSupervisor(
       cwd,
       projectFolder: locationHostPath(catalog.project(thread.projectId)!.location),
       config: launch.config,
-      // Without a session to resume, the agent gets the transcript instead.
+      // The agent gets the transcript if it has no session to resume.
       resume: sessionToResume(definition, thread, cwd),
       withheld: histories.states.read(thread.id).withheld,
       onWithheld: (texts) =>
@@ -478,14 +478,14 @@ export function createThreadSupervisor(
       // more once it is recorded as done.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      // With this strategy, the message itself contains the earlier conversation.
+      // This strategy puts the earlier conversation into the message itself.
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
           config: launch.config,
-          // Without a message, keep `interruptedTurn`, so that the user is still offered to continue it.
+          // `interruptedTurn` stays if there is no message, so that the user is offered to continue it.
           ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })
         store.afterCommit(() => begin(thread, launch, transcript))

@@ -30,7 +30,7 @@ export function readKeybindings(path: string): StoredKeybindings {
   try {
     return writeKeybindings(path, file)
   } catch {
-    // In a read-only home folder, the file can't be updated, but the shortcuts still work.
+    // The file can't be updated in a read-only home folder, but the shortcuts still work.
     return { path, file }
   }
 }

@@ -40,8 +40,7 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Only the answer to a `POST` shows whether the server has forgotten the session. Many servers support no
-    // other methods, and answer these as if it had.
+    // Many servers support no method but `POST`, and answer others as if they had forgotten the session.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response

@@ -30,8 +30,7 @@ else {
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
   const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()
-  // Also handle pairing links that the user opens while the page is open. These only change the hash and
-  // don't reload the page.
+  // Opening a pairing link while the page is open only changes the hash and doesn't reload the page.
   addEventListener('hashchange', consume)
   if (!isChatSidebarSurface()) {
     const { registerCanonicalServiceWorker } = await import('./offline/registerServiceWorker.ts')

@@ -68,7 +68,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
       <div
         ref={wrapper}
         role="presentation"
-        // Only closes the browser if nothing else uses Escape: the page, the address bar and menus handle it
+        // Escape closes the browser if nothing else uses it: the page, the address bar and menus handle it
         // themselves.
         onKeyDown={(event) => {
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return

@@ -28,7 +28,7 @@ type Props = {
   className?: string
   collapse?: CollapsibleLabelProps
   isDisabled?: boolean
-  /** Only called on small screens, where the picker is a sheet. On others, its popover opens by itself. */
+  /** Called on small screens, where the picker is a sheet. On others, its popover opens by itself. */
   onOpen: () => void
 }
 

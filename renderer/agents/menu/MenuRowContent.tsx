@@ -90,7 +90,7 @@ type ActionsProps = Pick<ComponentProps<'span'>, 'style' | 'onPointerMove'> & {
   rowId: string
   /** Only the buttons of the active row can be reached with the Tab key. */
   isActive: boolean
-  /** In a sheet, all rows show their buttons, because there is no hover. */
+  /** All rows of a sheet show their buttons, because there is no hover. */
   mobile: boolean
   dragHandle?: ComponentProps<'button'>
   onToggleFavorite: (item: ModelItem | CrewItem) => void

@@ -204,7 +204,7 @@ function resolveModelMenuRef(
   return spellings.some((id) => hidden.includes(id)) ? undefined : unlistedRow(source, modelId)
 }
 
-/** With a single provider there are no sections, so its favourites are moved to the top of its own rows. */
+/** Favourites of a single provider are moved to the top of its own rows, because there are no sections. */
 function pinToProvider(item: ModelItem, { entry, cache, fields }: Source): ModelItem {
   const modelId = normalizeProviderModelId(entry.kind, item.modelId, entry.capabilities.models)
   const prefix = cache.memberLabels.has(modelId) ? 'model-exact' : 'model'
@@ -287,7 +287,7 @@ function priceLineOf({ entry, cache }: Source, row: ModelPickRow): string | unde
   const prices = row.familyModelIds.flatMap(
     (id) => parseModelPrice(entry.kind, cache.modelById.get(id)?.tooltipDescription)?.price ?? [],
   )
-  // Only show a price range if the price of each model in the family is known.
+  // A price range needs the price of each model in the family.
   const range = prices.length === row.familyModelIds.length ? mergePriceRanges(prices) : undefined
   return range && formatPriceRange(range)
 }

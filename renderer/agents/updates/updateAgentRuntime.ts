@@ -60,7 +60,7 @@ async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {
 async function updateRegistryAgent({ status, hostId }: RuntimeUpdate, { agentId }: Channel<'acp-registry'>) {
   const target = agentStatusEnvironment(status)
   const { installed } = await callHostByKey(hostId, 'updateAcpRegistryAgent', { agentId, target })
-  // Only record installations on this window's own host, because paired hosts do that themselves.
+  // Paired hosts record installations themselves, so do it only for this window's own host.
   if (!hostId) useSharedSettingsStore.getState().syncAcpRegistryInstalledAgents(installed, [agentId])
   clearAcpRegistryCache()
 }

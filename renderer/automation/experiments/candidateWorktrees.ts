@@ -125,8 +125,7 @@ export async function removeCandidateWorktrees(
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // Also pass agents whose worktree no longer exists to the host, because it must delete their branches
-      // too.
+      // The host must also delete the branches of agents whose worktree no longer exists, so pass these, too.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))

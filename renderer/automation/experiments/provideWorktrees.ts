@@ -26,7 +26,7 @@ export async function provideWorktrees(experiment: Experiment, project: Project)
   const paths = await createWorktrees(experiment, project)
   for (const [threadId, worktreePath] of paths) patchThreads([threadId], { worktreePath })
   const failed = experiment.candidates.filter(({ threadId }) => !paths.has(threadId))
-  // Also remove worktrees whose creation failed, because they may exist although the host's answer was lost.
+  // Worktrees whose creation failed may still exist if the host's answer was lost, so remove them, too.
   const removal = await removeCandidateWorktrees(project, failed)
   try {
     if (paths.size < 2 || !removal.isComplete) {

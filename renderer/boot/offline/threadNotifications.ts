@@ -24,7 +24,7 @@ export async function showThreadNotification(text: string | undefined): Promise<
     badge: shellPath(BADGE),
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
-    // Without this, replacing an older notification about the same thread makes no sound.
+    // Replacing an older notification about the same thread makes no sound without this.
     renotify: true,
     data: message.url,
   }

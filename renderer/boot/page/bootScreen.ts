@@ -243,7 +243,7 @@ export function bootScreen() {
     }
     ports[0].postMessage({ version: build, path: location.pathname, hash: location.hash })
   })
-  // Without this call, the browser holds the worker's messages back until the whole page has loaded.
+  // The browser would hold the worker's messages back until the whole page has loaded.
   workers.startMessages()
   checkQuietly()
   addEventListener('pageshow', checkQuietly)

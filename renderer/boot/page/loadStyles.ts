@@ -11,7 +11,7 @@ export function loadStyles() {
         new Promise((resolve) => {
           const sheet = document.createElement('link')
           sheet.addEventListener('load', resolve)
-          // Also continue if the file is missing, because the boot screen handles that.
+          // The boot screen handles a missing file, so continue in this case, too.
           sheet.addEventListener('error', resolve)
           sheet.rel = 'stylesheet'
           sheet.crossOrigin = link.crossOrigin

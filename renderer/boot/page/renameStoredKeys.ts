@@ -9,6 +9,6 @@ export function renameStoredKeys() {
       if (value !== null && localStorage.getItem(newKey) === null) localStorage.setItem(newKey, value)
     }
   } catch {
-    // Without storage the client starts with its defaults.
+    // The client uses its defaults if there is no storage.
   }
 }

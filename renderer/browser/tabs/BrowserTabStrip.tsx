@@ -126,7 +126,7 @@ function Tab({ tab, group, isActive, wantsAttention, isBusy, isClosing, isDragge
     <div
       role="group"
       className={`quorvane-browser-tab group/tab relative flex h-7 w-40 min-w-12 items-center ${
-        // Without a gap, so that the group's chip and tabs look connected.
+        // A group's chip and tabs have no gap, so they look connected.
         group ? 'rounded-t-md' : 'rounded-md not-first:ms-1'
       } ${CONTROLS} ${
         isActive ? 'bg-default' : 'hover:bg-row-hover'

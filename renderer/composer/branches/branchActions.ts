@@ -20,7 +20,7 @@ import type { PickerBranch } from './listPickerBranches.ts'
 
 /* The actions of the branch picker. Each shows its own errors. */
 
-/** Also reloads the worktrees and the git status, because they say where the branches are checked out. */
+/** Reloads the branches, and the worktrees and git status that say where they are checked out. */
 export async function refreshProjectBranches(projectId: string): Promise<void> {
   const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return
@@ -104,7 +104,7 @@ export async function deleteBranchOrWorktree(
   if (!isConfirmed) return
   onStart()
   if (!isRemote) {
-    // Without `force`, this asks the user again if commits would be lost.
+    // `force: false` asks the user again if commits would be lost.
     await deleteLocalBranch(project, { branch: name, force: false })
     return
   }

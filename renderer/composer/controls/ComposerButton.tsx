@@ -76,8 +76,8 @@ function SendButton({
     (submitContent ?? <ArrowUp className="stroke-2" />)
   )
   if (isDisabled && submitDisabledReason) {
-    // Only style the button as disabled. If it really were, it would get no pointer or keyboard events, and
-    // couldn't show the reason.
+    // A disabled button gets no pointer or keyboard events and couldn't show the reason, so only style it as
+    // disabled.
     return (
       <Tooltip content={submitDisabledReason} delay={0}>
         <button

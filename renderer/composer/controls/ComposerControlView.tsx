@@ -42,7 +42,7 @@ export function ComposerControlView({
       return <StaticLabel control={control} />
     case 'toggle':
       if (!isModeToggleControl(control)) return <Toggle control={control} onPointed={onReturnFocus} />
-      // Only show an indicator for plan mode, because working is the default.
+      // Working is the default, so only plan mode has an indicator.
       return control.isSelected && <ModeChip control={control} onLeft={onReturnFocus} />
     case 'menu':
     case undefined:

@@ -42,7 +42,7 @@ export function returnFocusToPrompt(within: Element | null): void {
     const { activeElement, body } = document
     return activeElement === left || activeElement === body || within?.contains(activeElement) === true
   }
-  // In a narrow window, and on tablets with a keyboard, menus are sheets that cover the prompt. Wait until
+  // Menus are sheets that cover the prompt in a narrow window, and on tablets with a keyboard. Wait until
   // they are closed.
   whenUncovered(within, () => focusPrompt(within, isWanted))
 }

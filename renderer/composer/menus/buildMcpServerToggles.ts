@@ -17,7 +17,7 @@ export type McpServerToggle = {
   enabled: boolean
   /** Undefined if the user can't edit the list. */
   onToggle?: (isOn: boolean) => void
-  /** Only set for servers on this window's own host. For others, users sign in on the settings page. */
+  /** Undefined for servers on other hosts. Users sign in to these on the settings page. */
   oauth?: { server: McpServerConfig; projectLocation?: ProjectLocation }
 }
 

@@ -39,8 +39,8 @@ type Props = {
 export function AgentRequirementNotice(props: Props) {
   const { requirement, agentStatus, project, multilineDescription, hidesFailure } = props
   const [isAsked, setIsAsked] = useState(false)
-  // Also use the host's status: an installation continues after this notice is unmounted, and another window
-  // may have started it.
+  // The installation may have started in another window, or before this notice was mounted, so use the host's
+  // status, too.
   const isInstalling = isAsked || agentStatus.isInstalling === true
 
   function handleInstall(): void {

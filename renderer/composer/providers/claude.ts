@@ -31,7 +31,7 @@ registerProviderPrimaryModels('claude', ({ models }) => {
  * Parses the version in an id or a label, or returns 0.0. Uses two numbers, because 4.10 is newer than 4.9.
  */
 function parseClaudeModelVersion(text: string): { major: number; minor: number } {
-  // In a model's id, eight digits after the version are a date, not a minor version.
+  // Eight digits after the version in a model's id are a date, not a minor version.
   const [, major = 0, minor = 0] =
     /\b(\d+)\.(\d+)\b/.exec(text) ??
     /(?:fable|opus|sonnet|haiku)(?:-|\s+)(\d{1,2})(?:-(\d{1,2}))?(?!\d)/i.exec(text) ??

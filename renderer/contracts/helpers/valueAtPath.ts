@@ -3,7 +3,7 @@ export function valueAtPath(value: unknown, path: readonly (string | number)[]):
   return path.reduce<unknown>((found, step) => {
     if (typeof found !== 'object' || found === null) return undefined
     if (Array.isArray(found) !== (typeof step === 'number')) return undefined
-    // Only read the object's own members, because the path comes from a host and must not find `constructor`.
+    // The path comes from a host and must not find `constructor`, so only read the object's own members.
     return Object.hasOwn(found, step) ? (found as Record<string | number, unknown>)[step] : undefined
   }, value)
 }

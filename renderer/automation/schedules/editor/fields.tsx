@@ -116,8 +116,7 @@ export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input
         // This input returns an empty text if the user has typed something invalid. React must then set an
         // empty value, because any other would replace what the user typed.
         value={value === UNREADABLE ? '' : value}
-        // Also listen to this event, because `onChange` isn't called when an empty field changes to an
-        // invalid text.
+        // `onChange` isn't called when an empty field changes to an invalid text, but `onInput` is.
         onInput={read}
         onChange={read}
       />

@@ -16,7 +16,7 @@ export function drawFoldHalf(
   const leftWidth = Math.floor(width / 2)
   const halfWidth = side === 'left' ? leftWidth : width - leftWidth
   if (halfWidth <= 0 || height <= 0) return
-  // Only set the size if it has changed, because setting it always clears the canvas.
+  // Setting the size always clears the canvas, so set it only if it has changed.
   if (target.width !== halfWidth) target.width = halfWidth
   if (target.height !== height) target.height = height
   const context = target.getContext('2d')

@@ -17,7 +17,7 @@ import {
 } from './openPreviewSocket.ts'
 import { devicePreviewCreditMessage, messageByteLength } from './previewMessages.ts'
 
-/** Only messages shorter than this can be about the screen's size, so longer ones needn't be parsed. */
+/** Messages about the screen's size are shorter than this, so longer ones needn't be parsed. */
 const MAX_GEOMETRY_LENGTH = 512
 
 /**

@@ -35,7 +35,7 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
   }
   copyStyles(document.querySelectorAll(STYLES))
   copyAttributes()
-  // Also copy the styles that are added when more of the app's code is loaded.
+  // The app adds styles when it loads more of its code. Copy these, too.
   const styles = new MutationObserver((changes) =>
     changes.forEach(({ addedNodes }) => copyStyles(addedNodes)),
   )

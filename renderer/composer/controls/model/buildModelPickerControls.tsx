@@ -76,7 +76,7 @@ function effortControl(options: ModelPickerOptions): EffortContextControl | unde
     kind: 'effort-context',
     efforts: efforts.map((id) => ({ id, label: effortLabel(id) })),
     ...(efforts.length > 0 && { effortValue: effort || undefined }),
-    // In a narrow bar, only this icon of the control is visible.
+    // This icon is all that a narrow bar shows of the control.
     icon:
       efforts.length > 0 ? <EffortBarsIcon effort={effort ?? ''} efforts={efforts} /> : <SlidersHorizontal />,
     onEffortChange: (value) => change(options, { kind: 'effort', value }),

@@ -32,7 +32,7 @@ export function useThreadMentionCandidates(
 
   return useTextMemo(() => {
     if (threads.length === 0) return NONE
-    // With a single machine, its name isn't worth showing.
+    // The name of the only machine isn't worth showing.
     const hasSeveralMachines = new Set(projects.map(({ remoteServerId }) => remoteServerId)).size > 1
     return threadMentionCandidates(
       threads.filter(({ id }) => id !== excludedThreadId),
