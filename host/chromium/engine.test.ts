@@ -110,7 +110,7 @@ it.skipIf(!findEngine())('has what a page stores on the disk before a kill could
   const folder = join(profileDir, 'Default', 'Local Storage', 'leveldb')
   const isKept = (text: string) =>
     existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(text))
-  // By default, the browser writes the first value in local storage to disk at once, but later ones only once
+  // The browser writes the first value in local storage to disk at once, but later ones by default only once
   // a minute. So test with two values.
   for (const text of ['first words', 'second words']) {
     const store = { expression: `localStorage.setItem('draft', '${text}')` }

@@ -102,7 +102,7 @@ export function removeStaleProfileLock(profileDir: string): void {
   try {
     if (!readlinkSync(lock).startsWith(`${hostname()}-`)) unlinkSync(lock)
   } catch {
-    // Without a lock, there is nothing to remove.
+    // There is no lock to remove.
   }
 }
 
@@ -150,8 +150,8 @@ export function engineFlags(
     '--hide-crash-restore-bubble',
     '--disable-background-networking',
     '--disable-sync',
-    // Without this flag, local storage, such as the user's drafts, reaches the disk only after a minute, and
-    // is lost if the browser is killed.
+    // Local storage, such as the user's drafts, would otherwise reach the disk only after a minute, and be
+    // lost if the browser is killed.
     '--enable-aggressive-domstorage-flushing',
     `--disable-features=${UNWANTED_FEATURES.join()}`,
     ...(platform === 'linux' ? ['--class=Quorvane'] : []),

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { PipeClient } from './pipeClient.ts'
 
-/** Without this flag, no extensions can be loaded through the debugging pipe. */
+/** Allows extensions to be loaded through the debugging pipe. */
 export const TAKES_EXTENSIONS = '--enable-unsafe-extension-debugging'
 
 /** Our own small browser extension, for what extensions can do, but the debugging protocol can't. */
@@ -73,7 +73,7 @@ async function untilActive(send: PipeClient['send']): Promise<void> {
 
 async function findWorker(engine: PipeClient, extensionId: string): Promise<string> {
   for (let tries = 0; tries < TRIES; tries += 1) {
-    // Without this filter, workers are left out.
+    // The default filter leaves out workers.
     const { targetInfos } = await engine.send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {
       filter: [{}],
     })

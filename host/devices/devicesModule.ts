@@ -34,7 +34,7 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
     capabilities: {
-      // Without `adb` on this machine, clients needn't ask whether an agent has opened a device.
+      // Clients needn't ask whether an agent has opened a device if this machine has no `adb`.
       deviceWorkspace: { versions: [1], agentSessions: devices.isOffered() },
       deviceLivePreview: { versions: [1] },
     },

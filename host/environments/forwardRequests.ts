@@ -132,7 +132,7 @@ const HARMLESS =
 
 function keepHarmless(headers: IncomingHttpHeaders): void {
   for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
-  // With this header, this host reports that it has refused its own token. A remote machine must not be able
+  // This host reports with this header that it has refused its own token. A remote machine must not be able
   // to send it.
   delete headers[HEADERS.environmentAuthority]
 }

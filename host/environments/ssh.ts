@@ -82,7 +82,7 @@ export function startSsh(args: readonly string[]): ChildProcess {
 type RunOptions = {
   input?: string | Readable
   signal?: AbortSignal | undefined
-  /** Only reads what the machine sends before a login, such as its host key. */
+  /** Reads only what the machine sends before a login, such as its host key. */
   withoutLogin?: boolean
 }
 
@@ -98,7 +98,7 @@ export async function runSsh(
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}
   const child = startSsh([...sshArguments(to, { ClearAllForwardings: 'yes', ...nobody }), command])
-  // Also stops the user's proxy command, which would keep the streams open.
+  // The user's proxy command would keep the streams open, so stop it, too.
   const stop = () => signalGroup(child, 'SIGTERM')
   signal?.addEventListener('abort', stop, { once: true })
   const limit = setTimeout(stop, withoutLogin ? LONGEST_LOOK_MS : LONGEST_RUN_MS)

@@ -40,7 +40,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
   let localPort = await freePort(wantedPort)
   const forward = () => `127.0.0.1:${localPort}:127.0.0.1:${remotePort}`
   const control = canBeControlled ? controlPlace() : undefined
-  // Only at this level does `ssh` report that the machine forbids forwarding.
+  // `ssh` reports only at this level that the machine forbids forwarding.
   const LogLevel = 'INFO'
   const options: Record<string, string> = control
     ? {

@@ -66,7 +66,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
-        // Without its worktree, the thread continues in the project's own folder. Reverting it to an old
+        // The thread has no worktree now and continues in the project's own folder. Reverting it to an old
         // checkpoint would undo the changes of the experiment's winner there.
         await checkpoints.forget(candidate.threadId)
         return {}

@@ -26,8 +26,8 @@ export async function findPaths(
       const asWritten: [string, string][] = [
         [folder, place],
         [root, place],
-        // Also compare normalised paths: macOS may store accented letters in decomposed form, while models
-        // write them composed.
+        // macOS may store accented letters in decomposed form, while models write them composed. So compare
+        // normalised paths, too.
         [folder.normalize(), place.normalize()],
       ]
       const own = asWritten.find((pair) => isInside(...pair))

@@ -6,7 +6,7 @@ const MAX_BYTES = 16 * 1024 * 1024
 /** How long to wait for a disk to respond. Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000
 
-/** Without `O_NONBLOCK`, opening a named pipe blocks a thread until another program writes to it. */
+/** `O_NONBLOCK` keeps a named pipe from blocking a thread until another program writes to it. */
 const READ = constants.O_RDONLY | (constants.O_NONBLOCK ?? 0)
 
 /**

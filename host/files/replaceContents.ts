@@ -28,7 +28,7 @@ export async function replaceContents(
   // `rename` ignores the permissions of the file that it replaces, so check them first.
   await access(place, constants.W_OK)
   const { mode, nlink, uid, gid } = await stat(place)
-  // With hard links, replacing the file would leave the old text under its other names.
+  // Replacing a file with hard links would leave the old text under its other names.
   if (nlink > 1) return writeInPlace(place, text, mayReplace)
   await moveIntoPlace(place, text, { mode, uid, gid, mayReplace }).catch((error: NodeJS.ErrnoException) => {
     if (!STAYS_IN_PLACE.has(error.code)) throw error

@@ -13,8 +13,8 @@ const questions = new Map<string, Promise<Found>>()
  * read or a program started there would freeze the whole host: call this first.
  */
 export function checkFolder(folder: string): Promise<Found> {
-  // Only one check per folder: a pending one blocks one of Node's few file system
-  // threads until the disk is back.
+  // A pending check blocks one of Node's few file system threads until the disk is back, so start only one
+  // per folder.
   const open = questions.get(folder)
   if (open) return open
   const question = new Promise<Found>((resolve) => {

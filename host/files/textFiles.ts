@@ -29,7 +29,7 @@ export async function readTextFile(place: string, path: string): Promise<Project
     throw fileError(error, path)
   })
   const text = encodingOf(bytes)?.decode(bytes)
-  // Only open files that can be saved without loss.
+  // The file couldn't be saved without loss, so don't open it.
   if (text === undefined) return { path, status: 'binary', modifiedAtMs, sizeBytes }
   const hasBom = text.startsWith(BYTE_ORDER_MARK)
   const content = hasBom ? text.slice(1) : text

@@ -159,7 +159,7 @@ export async function accountEnvironment(
   program: string,
   { host, login }: ForgeAccount,
 ): Promise<Environment> {
-  // Only pass tokens to hosts that the user has signed in to.
+  // Tokens may go only to hosts that the user has signed in to.
   const accounts = await listAccounts(program)
   const account = accounts.find((known) => known.host === host && known.login === login)
   const signedOut = new HostError(
@@ -167,8 +167,7 @@ export async function accountEnvironment(
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  // Without a connection, `gh` lists no accounts. Let the request itself fail
-  // then: the user isn't signed out.
+  // `gh` lists no accounts without a connection. The user isn't signed out, so let the request itself fail.
   if (!account && accounts.length > 0) throw signedOut
   if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])

@@ -15,8 +15,8 @@ import {
 type Options = {
   keepInSource: boolean
   /**
-   * Only moves the changes in this subfolder. If a project is a part of its repository, its user doesn't see
-   * the changes outside, which somebody may be working on.
+   * The subfolder whose changes are moved. If a project is a part of its repository, its user doesn't see the
+   * changes outside, which somebody may be working on.
    */
   part?: string | undefined
 }

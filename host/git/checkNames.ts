@@ -20,10 +20,10 @@ export function checkRemote(name: string): string {
 /** Checks a repository's URL. Allows network URLs and local folders. */
 export function checkRemoteUrl(url: string): string {
   const [, scheme, host = ''] = /^([a-z][a-z\d+.-]*):\/\/(?:[^/@]*@)?([^/]*)/i.exec(url) ?? []
-  // Without a scheme, the URL is a path or `user@host:path`. Refuse whole commands that users paste, such as
+  // A URL without a scheme is a path or `user@host:path`. Refuse whole commands that users paste, such as
   // `git clone https://…`.
   const isKnown = scheme ? /^(https?|ssh|git|file)$/i.test(scheme) : !/^[^/]*\s[^/]*:\/\//.test(url)
-  // For a URL like `name::rest`, Git starts a helper program. If the name is `ext`, that can be any command.
+  // Git starts a helper program for a URL like `name::rest`. If the name is `ext`, that can be any command.
   const startsHelper = /^[^/]*::/.test(url)
   // ssh would interpret such a host as an option.
   const hidesOption = url.startsWith('-') || host.startsWith('-') || /^[^/:]*@-/.test(url)

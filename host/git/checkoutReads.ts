@@ -101,8 +101,8 @@ export class CheckoutReads {
     read: () => Promise<T>,
   ): Promise<T> {
     const question = { name, about: 'branches' as const, lastsMs: lifetimeOf(freshness) }
-    // Only the file watcher of a project's main checkout notices changed branches, so use the answers that
-    // are cached for the main checkout.
+    // The file watchers of worktrees don't notice changed branches, so use the answers that are cached for
+    // the project's main checkout.
     const answers = await this.#answersAt(
       folder,
       [question],

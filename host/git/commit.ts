@@ -32,8 +32,8 @@ type CommitOptions = {
   message: string
   addAll: boolean
   /**
-   * Only commits these files, which the user saw as the contents of the commit. An agent may have changed
-   * others since then.
+   * The files that the user saw as the contents of the commit. An agent may have changed others since then,
+   * so only these are committed.
    */
   shown?: readonly string[] | undefined
   /**

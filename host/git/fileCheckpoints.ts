@@ -141,8 +141,8 @@ export class FileCheckpoints {
       const read = this.#find(threadId, 'before', itemId)
       if (!former || !read || former.item_id === itemId) return
       const { item_id: formerId, repository } = former
-      // Also store this state as the end of the previous message's turn. The new message's checkpoint
-      // wouldn't do, because it is replaced if the agent moves to another folder.
+      // This state is also the end of the previous message's turn. Store it again, because the new message's
+      // checkpoint is replaced if the agent moves to another folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
     }
@@ -371,8 +371,8 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    // Only report files that still differ. If the client repeats the request because it got no answer, the
-    // first attempt may already have restored some.
+    // An earlier attempt, whose answer never reached the client, may have restored some files. So report only
+    // those that still differ.
     const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
     const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return

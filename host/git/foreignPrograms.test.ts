@@ -37,7 +37,7 @@ it('starts no program of a repository that somebody only looks at', async () => 
   await runGit(outer.path, ['diff', '--', 'sub'])
   await runGit(outer.path, ['status'])
   expect(existsSync(mark)).toBe(false)
-  // Without the custom program, Git asks the remote for the missing object as usual.
+  // Git asks the remote for the missing object as usual once the custom program is gone.
   outer.git('config', '--unset', 'remote.origin.uploadpack')
   expect((await runGit(outer.path, ['diff'])).errors).toContain('remote')
 })

@@ -78,8 +78,8 @@ const DISTRUST = [
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // With any other value of `diff.submodule`, Git would compare the files of submodules, using the
-  // submodules' own settings, which aren't trusted.
+  // Any other value of `diff.submodule` would make Git compare the files of submodules, using the submodules'
+  // own settings, which aren't trusted.
   '-c',
   'diff.submodule=short',
   // A repository's settings can make Git show signatures, and name the program that checks them. Git must not
@@ -261,7 +261,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       // Detached from the terminal, neither Git nor ssh can prompt for input there.
       detached: process.platform !== 'win32',
       windowsHide: true,
-      // Only open the input if it's needed, because every pipe makes Git's start slower.
+      // Every pipe makes Git's start slower, so open the input only if it's needed.
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       signal,
     })

@@ -242,7 +242,7 @@ export function createGitProcedures(
         const worktree = await withPullNoted(store, folder, { preserveLocalChanges }, () =>
           addWorktree(folder, {
             ...options,
-            // Only windows on this machine choose where the worktree is created. For all other clients, the
+            // Windows on this machine choose where the worktree is created. For all other clients, the
             // settings of this host apply.
             ...(!options.worktreeRoot && ownWorktreeRoot(host, projectLocation)),
           }),

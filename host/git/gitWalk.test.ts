@@ -237,7 +237,7 @@ const idOf = (data: Buffer | string) =>
 
 const EMPTY = idOf('')
 
-/** Only compare contents, since a rebase creates new commits. */
+/** A rebase creates new commits, so compare only contents. */
 const ONLY_TEXTS = ['--filter=object:type=blob', '--filter-provided-objects']
 
 function look(folder: TestFolder): State {

@@ -77,7 +77,7 @@ async function bringChangesBack(folder: string, note: Note): Promise<Kept | unde
   const stash = await findNewStash(folder, { branch, before: stashesBefore, message })
   if (stash === undefined) return undefined
   if (kept) return kept
-  // Only restore the changes if the user hasn't continued to work in the folder.
+  // The user may have continued to work in the folder. Don't restore the changes then.
   const isUntouched =
     (await currentBranch(folder)) === branch && (await git(folder, ['status', '--porcelain'])) === ''
   const outcome = isUntouched ? await unstashChanges(folder, stash) : keptIn(stash)

@@ -108,7 +108,7 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
   const names = listSome(paths)
   switch (kind) {
     case 'changes': {
-      // Only name the changed files if they are outside the project, where the user wouldn't find them.
+      // The user wouldn't find changed files outside the project, so name them if there are no others.
       const { prefix } = await requireRepository(worktreeFolder)
       return paths.some((path) => path.startsWith(prefix))
         ? 'The worktree has uncommitted changes. Commit them or throw them away first.'

@@ -56,7 +56,7 @@ async function fetch(folder: string, args: readonly string[]): Promise<void> {
     // Don't write FETCH_HEAD, because a running pull may be about to read it.
     await git(folder, ['fetch', '--progress', '--no-write-fetch-head', ...args], options)
   } catch (error) {
-    // With this exit code, Git was ended because it printed nothing for too long, so it can't explain the
+    // Exit code -1 means that Git was ended because it printed nothing for too long, so it can't explain the
     // error.
     if (!(error instanceof GitFailure) || error.exitCode !== -1) throw error
     const sentence = "The remote doesn't answer. Check your connection, then try again."
@@ -331,8 +331,8 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
-  // Only its author can push to a pull request, so refuse to push a copy of it. As a new branch, the push
-  // would succeed, but the pull request wouldn't get the commits.
+  // A pull request takes pushes only from its author, so refuse to push a copy of it. As a new branch, the
+  // push would succeed, but the pull request wouldn't get the commits.
   if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)

@@ -26,7 +26,7 @@ const DIFF = [
   '-z',
 ] as const
 
-/** With `--relative` alone, Git crashes if there is a conflict elsewhere in the repository. */
+/** This folder. `--relative` alone makes Git crash at conflicts elsewhere in the repository. */
 export const HERE = ['--', '.'] as const
 
 /**
@@ -54,8 +54,7 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
 }
 
 /**
- * Without this, Git would first check the whole index with several threads, which isn't worth it for a few
- * files.
+ * Keeps Git from first checking the whole index with several threads, which isn't worth it for a few files.
  */
 const ONLY_NAMED = ['-c', 'core.preloadIndex=false'] as const
 

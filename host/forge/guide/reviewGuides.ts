@@ -83,8 +83,7 @@ export function createReviewGuideProcedures(
         write(forge, request, pr.headSha)
           .catch((error: unknown) => {
             failed.add(name)
-            // Only log the first line of the error, which the host wrote. The agent's output below it may
-            // contain secrets.
+            // The agent's output may contain secrets, so log only the first line, which the host has written.
             log('forge', `No review guide: ${String(error).split('\n')[0]}`)
           })
           .finally(() => writing.delete(name))

@@ -144,8 +144,8 @@ const LEFT_OUT =
   'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
-  // Without an explicit refspec, Git would use the one in the repository's settings. In a mirror, that would
-  // overwrite the user's own branch.
+  // This refspec replaces the one in the repository's settings, which would overwrite the user's own branch
+  // in a mirror.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
 }
