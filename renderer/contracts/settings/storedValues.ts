@@ -30,7 +30,7 @@ export function forgetStored(key: string): void {
   }
 }
 
-/** Also returns the fallback if the stored text isn't a number. */
+/** Returns the fallback if no number is stored. */
 export function readStoredNumber(key: string, fallback: number): number {
   const text = readStoredText(key)?.trim()
   const value = text ? Number(text) : Number.NaN

@@ -46,8 +46,8 @@ export function parseEnvironmentProxyPath(request: string): EnvironmentProxyPath
 
 function isUnsafeProxyChildPath(path: string): boolean {
   if (!path.startsWith('/') || path.startsWith('//')) return true
-  // Also reject dots and slashes that are encoded several times (`%25…`). Each server on the way decodes only
-  // once, so only the last one would recognize them.
+  // Dots and slashes may be encoded several times (`%25…`). Each server on the way decodes only once, so only
+  // the last one would recognize them.
   if (/\\|%(25)*(2f|5c)|%(25)+2e/i.test(path)) return true
   if (/[\u0000-\u001f\u007f]/.test(path)) return true
   return path.split('/').some((segment) => isDotSegment(segment.replaceAll(/%2e/gi, '.')))

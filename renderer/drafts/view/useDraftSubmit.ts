@@ -218,7 +218,7 @@ function useBlockedReason(
   // If the agent needs an adapter (a program that connects it to this app) that isn't installed, the message
   // can still be sent, because the host installs the adapter first.
   if (agent.requiredRegistryAgentId) return undefined
-  // In a terminal, the agent itself asks the user to sign in.
+  // Agents in a terminal ask for the sign-in themselves.
   if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))
     return t('Sign in to {label} first.', { label })
   return selection?.config.model ? undefined : t('{label} offers no model.', { label })

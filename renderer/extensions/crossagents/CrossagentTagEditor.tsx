@@ -34,7 +34,7 @@ export function CrossagentTagEditor({ agentLabel, tags, isBusy, onChange }: Prop
     if (next.join('\0') !== current.join('\0')) onChange(next)
   }
   function handleKey(event: KeyboardEvent): void {
-    // Only let the surrounding list handle Escape and Tab.
+    // The surrounding list may only handle Escape and Tab.
     if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation()
     if (event.key === 'Enter' && !isComposing(event) && text.trim()) add()
   }

@@ -21,8 +21,8 @@ export async function loadProjectMcpServers(projectId: string): Promise<McpServe
 export async function saveProjectMcpServers(projectId: string, mcpServers: McpServerConfig[]): Promise<void> {
   const host = hostAdapterForProjectId(projectId)
   await host?.runProjectCommand({ kind: 'update', projectId: host.hostId, patch: { mcpServers } })
-  // For a project on a paired host, this window stores only a copy. The copy must not contain the secrets, so
-  // mask them.
+  // This window stores only a copy of a paired host's project. The copy must not contain the secrets, so mask
+  // them.
   const shown = host ? mcpServers.map(maskMcpSecrets) : mcpServers
   useAppStore.getState().updateProjectMcpServers(projectId, shown)
 }

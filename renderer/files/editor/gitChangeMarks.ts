@@ -40,7 +40,7 @@ function parseHunks(diff: string): Hunk[] {
     const [, start, count] = /^@@ -\d+(?:,\d+)? \+(\d+)(?:,(\d+))? @@/.exec(line) ?? []
     // A hunk that adds no lines contains the number of the line before it, so add 1.
     if (start) hunks.push({ firstLine: Number(start) + (count === '0' ? 1 : 0), operations: [] })
-    // Only the first character says whether a line was added or deleted. The rest is code, such as `++i`.
+    // The first character says whether a line was added or deleted. The rest is code, such as `++i`.
     const kind = KINDS[line.charAt(0)]
     if (kind) hunks.at(-1)?.operations.push({ kind, text: line.slice(1) })
   }

@@ -32,12 +32,11 @@ export const EDITOR_OPTIONS: editor.IStandaloneEditorConstructionOptions = {
   contextmenu: true,
   tabSize: 2,
   renderFinalNewline: 'on',
-  // Otherwise Enter could insert a suggested word instead of a new line.
+  // Suggestions could make Enter insert a word instead of a new line.
   wordBasedSuggestions: 'off',
-  // Otherwise every typographic dash and apostrophe would be highlighted.
+  // The editor would highlight every typographic dash and apostrophe.
   unicodeHighlight: { ambiguousCharacters: false },
-  // Otherwise the editor would ask about rare characters with `window.confirm`, which blocks the whole
-  // window.
+  // The editor's question about rare characters is a `window.confirm`, which blocks the whole window.
   unusualLineTerminators: 'off',
   // The editor's background is transparent, so sticky lines would overlap the text.
   stickyScroll: { enabled: false },
@@ -83,7 +82,7 @@ export function setUpMonaco(): void {
   globalThis.MonacoEnvironment = {
     getWorker: (_id, label) => (label === 'json' ? new JsonWorker() : new EditorWorker()),
   }
-  // By default, the editor rethrows its internal errors globally, so that a failed hover would crash the app.
+  // The editor would rethrow its internal errors globally, so that a failed hover would crash the app.
   errorHandler.unexpectedErrorHandler = (error) => console.warn('[editor]', error)
   jsonDefaults.setDiagnosticsOptions({
     validate: true,

@@ -26,8 +26,8 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
     const handleFocus = () => catchUp(projectId)
     refresh(projectId)
     window.addEventListener('focus', handleFocus)
-    // Also poll. No event reports changes to notes, and if the user has two devices side by side, neither
-    // window gets the focus again.
+    // No event reports changes to notes, and if the user has two devices side by side, neither window gets
+    // the focus again. So poll, too.
     const timer = setInterval(() => document.hidden || catchUp(projectId), READ_EVERY_MS)
     return () => {
       clearInterval(timer)

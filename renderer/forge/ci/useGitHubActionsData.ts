@@ -94,8 +94,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
     }))
 
-  // Only cache the data if the project has a fixed account. Otherwise, each answer may come from another
-  // account.
+  // Answers may come from different accounts unless the project has a fixed one. Only cache them if it does.
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
@@ -285,7 +284,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
 
     selectWorkflow: (id: number) =>
       choose({ workflowId: id, runId: undefined, ref: id === workflowId ? ref : undefined }),
-    /** Also selects the current workflow, so that the list still shows its runs after this run is closed. */
+    /** Selects the current workflow, too, so that the list still shows its runs after this run is closed. */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
     /**
      * Pins or unpins a workflow. The page shows the first pinned workflow by default, so keep the current one
@@ -301,10 +300,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),
-    /**
-     * Also reloads the workflows and their inputs if those failed to load, because their errors are shown
-     * above the runs.
-     */
+    /** Failures to load the workflows or their inputs are shown above the runs, so retry those, too. */
     refreshRuns: () => (workflows.error || definition.error ? reload('workflows', 'runs') : reload('runs')),
     refreshRun: () => reload('run'),
     dispatchWorkflow,

@@ -44,7 +44,7 @@ function isAt(element: Element, x: number, y: number): boolean {
 }
 
 function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): void {
-  // Only focus the embedded web page. Repeating the user's press there could activate a button of the page.
+  // An embedded web page only gets the focus. Repeating the user's press there could activate a button.
   if (field.matches(WEB_PAGE)) return focusPage(field, field.dataset.tabId ?? null)
   if (!isTextField(field)) {
     const press = { bubbles: true, cancelable: true, view: window, clientX: x, clientY: y, detail: 1 }

@@ -51,7 +51,7 @@ it('gives the focus back to the field in a dialog, although nothing had it when 
   await render(
     <>
       <Modal isOpen onOpenChange={() => undefined} title="Add server">
-        {/* Without `autoFocus`, the dialog takes the focus itself, and again half a second later. */}
+        {/* The dialog takes the focus twice without `autoFocus`: at once and half a second later. */}
         <input aria-label="Name" autoFocus />
       </Modal>
       <AskedConfirmation />

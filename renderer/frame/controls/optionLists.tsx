@@ -22,7 +22,7 @@ type ListProps = {
   label: string
   options: readonly PickerOption[]
   value: string | undefined
-  /** Also called for the option that is already selected. */
+  /** Choosing the selected option again calls this, too. */
   onSelect: (id: string) => void
 }
 

@@ -19,7 +19,7 @@ export function t<English extends string>(text: Text<English>, values?: Record<s
   const message: Message | string = text
   if (typeof message !== 'string') return i18n._(message.id, values, { message: message.message as string })
   if (isKnownMessageKey(message)) return translateMessageKey(message, values)
-  // Without a build, as in benchmarks, the text is still a plain string. The library then compiles it itself.
+  // The text is still a plain string without a build, as in benchmarks. The library then compiles it itself.
   return i18n._(message, values)
 }
 

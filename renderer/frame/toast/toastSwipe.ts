@@ -84,8 +84,8 @@ export function attachToastSwipe(element: HTMLElement, close: () => void): () =>
     settleTimer = setTimeout(() => (hasMoved = false))
   }
 
-  // Only react if the toast itself loses the pointer. The element that was touched first also loses it, when
-  // the toast captures it, and that event bubbles up to here.
+  // The element that was touched first loses the pointer when the toast captures it. Ignore that event, which
+  // bubbles up to here.
   const handleLostCapture = (event: PointerEvent) => {
     if (event.target === element) release(event, false)
   }

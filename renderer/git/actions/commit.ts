@@ -65,9 +65,9 @@ const STEPWISE: readonly unknown[] = ['rebase', 'am']
 export async function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  // In a merge, commit only what is staged. In a rebase, commit all changes, because its next step requires
-  // that none are left. While there are conflicts, leave out new files: they are probably unrelated notes of
-  // the user.
+  // A merge commits only what is staged. A rebase commits all changes, because its next step requires that
+  // none are left. New files are left out while there are conflicts: they are probably unrelated notes of the
+  // user.
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
@@ -239,8 +239,8 @@ const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === O
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })
-  // In a sequence such as a rebase, this error means that the commit was made, and that the next one has
-  // stopped. So clear the message of the first.
+  // A sequence such as a rebase reports this if the commit was made but the next one has stopped. So clear
+  // the message of the first.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
 }

@@ -100,7 +100,7 @@ export async function openPullRequest(
       const typed = written ? typedBody : [title, prBody.trim()].filter(Boolean).join('\n\n')
       if (typed && onOneLine(created.title) !== onOneLine(title || branch))
         warnOfExistingPullRequest(created.number, typed)
-      // Also clear the chosen target branch, so that the next pull request uses the default one again.
+      // The next pull request should use the default target branch again, so clear the chosen one.
       const form = newPullRequestForm(review, wanted)
       patchPanel(form, { prTitle: '', prBody: '', prGen: null, prTargetBranch: null })
     })

@@ -36,7 +36,7 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { project, storeKey, worktreePath } = target
   const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
   const newLineRef = useRef<CommentedLine>(undefined)
-  // Also show comments that are started in the full-window review, so that they are here when it closes.
+  // Comments that are started in the full-window review must be here, too, when it closes.
   useEffect(
     () =>
       watchTypedComments((key, line) => {

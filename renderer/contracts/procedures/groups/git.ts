@@ -220,9 +220,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         addAll: flag,
         /** The stash to restore after the commit, if the changes were stashed for a merge. */
         reapplyStashCommit: nonEmpty.optional(),
-        /**
-         * With this id, `gitCommitOutcome` can look up the result later, for example if the answer was lost.
-         */
+        /** `gitCommitOutcome` can look up the result by this id, for example if the answer was lost. */
         requestId: nonEmpty.optional(),
         /**
          * The changes to commit, as returned by `generateCommitMessage`. The commit then has exactly these

@@ -14,7 +14,7 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const record = lazy(() => z.record(text, z.unknown()))
 
-/** Without a project, these calls are about the user's own servers and sign-ins. */
+/** Calls without a project are about the user's own servers and sign-ins. */
 const inScope = () => z.object({ projectLocation: ProjectLocationSchema.optional() })
 
 const authorized = () => z.object({ status: z.literal('authorized') })

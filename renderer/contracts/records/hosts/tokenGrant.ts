@@ -7,7 +7,7 @@ export const TokenGrantSchema = z.object({
   expiresAt: nonEmpty,
   refreshToken: nonEmpty.optional(),
   refreshTokenExpiresAt: nonEmpty.optional(),
-  /** Only present when pairing. Hosts may send scopes that this client doesn't know. */
+  /** Hosts send these only when pairing. Some may be unknown to this client. */
   scopes: z.array(z.string()).optional(),
 })
 export type TokenGrant = z.infer<typeof TokenGrantSchema>

@@ -14,7 +14,7 @@ export function projectInWorkspace(
 }
 
 /**
- * Only for threads outside any folder, which belong to a workspace themselves. Other threads belong to the
+ * Threads outside any folder belong to a workspace themselves. Don't use this for others, which belong to the
  * workspace of their project.
  */
 export function threadInWorkspace(

@@ -69,7 +69,7 @@ export const ThreadCommandSchema = lazy(() => {
       kind: z.literal('create'),
       ...newThread,
       title: text,
-      /** Only for hosts that declare `firstMessages`. Others would drop the message. */
+      /** Hosts drop this unless they declare `firstMessages`. */
       firstMessage: FirstMessageSchema.optional(),
     }),
     z.object({

@@ -42,7 +42,7 @@ export function isCheckedOut(
   if (commit && commit === headSha) return true
   if (isFromUnknownRemote(head)) return false
   if (tracking === undefined) return true
-  // Without a matching upstream, this may be an unrelated branch with the same name. But agents push without
+  // A branch without a matching upstream may be an unrelated one with the same name. But agents push without
   // setting an upstream, so assume a match unless somebody else created the pull request.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
   return !headRemote || tracking === `${headRemote}/${branch}`

@@ -33,7 +33,7 @@ export function PrListRow({ entry, selected, showRepository, onOpen }: Props) {
             <RelativeTime iso={pr.updatedAt} className={`shrink-0 text-xs ${quiet}`} />
           </span>
           <span className={`flex min-w-0 flex-wrap items-center gap-x-1.5 text-xs ${quiet}`}>
-            {/* In a narrow list, the change counts wrap onto their own line, to leave room for the names. */}
+            {/* The change counts wrap onto their own line in a narrow list, to leave room for the names. */}
             <span className="flex min-w-0 grow basis-36 items-center gap-1.5">
               {author && (
                 <>

@@ -58,7 +58,7 @@ export function usePullRequestListData(remoteDesktopId: string | undefined, stat
   const [refreshes, setRefreshes] = useState(0)
   const [held, setHeld] = useState(NOTHING)
 
-  // Only use the fields that matter for the list. Others change with each prompt, and must not reload it.
+  // The list needs only these fields. Others change with each prompt, and must not reload it.
   const scope = JSON.stringify([projects.map(({ id, location }) => [id, location]), state])
   const load = JSON.stringify([scope, refreshes, isOnline])
   const answers = held.scope === scope ? held : NOTHING

@@ -23,7 +23,7 @@ export type PrContentRequest = {
 
 export type PrContentOutcome =
   /**
-   * Even if the pull request was loaded, its diff may be missing. `loadError` then says why. `cached` means
+   * The diff may be missing even if the pull request was loaded. `loadError` then says why. `cached` means
    * that the host is unreachable, so an earlier version is shown.
    */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }

@@ -14,7 +14,7 @@ import { ResponsiveContextMenu } from './ResponsiveContextMenu.tsx'
 
 export interface ContextMenuTriggerProps {
   items: readonly ContextMenuEntry[]
-  /** Also receives where the menu opened, and on which element. */
+  /** The menu opened at `position`, on `target`. */
   onAction: (id: string, position: MenuPosition, target: HTMLElement | undefined) => void
   /** The title of the sheet that replaces the menu on phones. If omitted, phones show the normal menu. */
   sheetLabel?: string

@@ -68,7 +68,7 @@ export function MobileSheet({
   const closesAtPress = useClosingPress(isShown)
   const drag = useGrabber({ isClosing, fullScreen, onClose: close })
   const [takesText, setTakesText] = useState(false)
-  // Only move the sheet above the keyboard if the user writes in the sheet. A keyboard that was open for the
+  // The sheet moves above the keyboard only if the user writes in the sheet. A keyboard that was open for the
   // page closes when the sheet opens.
   const { liftOffset } = useKeyboardOffset(isShown && takesText)
 
