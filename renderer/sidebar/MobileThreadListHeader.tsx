@@ -11,8 +11,8 @@ import { useSidebarModel } from './model/useSidebarModel.ts'
 import { useSidebarUiStore } from './useSidebarUiStore.ts'
 
 /**
- * In a phone's top bar: the filter by state, workspace and project. If no host is connected, also a button
- * that leads to the hosts.
+ * The filter by state, workspace and project in a phone's top bar, and a button that leads to the hosts if
+ * none is connected.
  */
 export function MobileThreadListHeader({ connected }: { connected: boolean }) {
   const model = useSidebarModel()

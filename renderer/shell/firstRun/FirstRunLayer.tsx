@@ -6,7 +6,7 @@ import { WelcomeBackdrop } from './WelcomeBackdrop.tsx'
 type Props = {
   isOpen: boolean
   label: string
-  /** Without it, Escape doesn't close the layer. */
+  /** Escape can't close the layer without this. */
   onClose?: () => void
   children: ReactNode
 }

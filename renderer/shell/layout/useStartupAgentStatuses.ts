@@ -17,7 +17,7 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
   const isFirstStart = useRef(!isReleased)
   useEffect(() => {
-    // In a browser, the agents come with the host's connection, so don't load them here.
+    // A browser gets the agents with the host's connection, so don't load them here.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
     // After the welcome page, search for agents again, although the host has already done so. A new user
     // should see them being found.

@@ -59,7 +59,7 @@ export const useWhatsNewStore = create<WhatsNewState>()((set, get) => {
     loadChangelog: () => (loading ??= load()),
     bootstrapSeenState() {
       const seen = readStoredText(SEEN_KEY)
-      // For a fresh installation, no release is new, so mark all of them as seen.
+      // No release is new in a fresh installation, so mark all of them as seen.
       if (seen === null) mark(getAppVersion(), getAppVersion())
       else if (readStoredText(ACKNOWLEDGED_KEY) === null) mark(seen, seen)
     },

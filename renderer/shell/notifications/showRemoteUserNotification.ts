@@ -36,8 +36,7 @@ export function showRemoteUserNotification(message: unknown): void {
     })
   if (!isWanted()) return
 
-  // For a short turn, the notification may arrive before the thread is listed here. Its project is then taken
-  // from the notification.
+  // The thread may not be listed here yet after a short turn. Take its project from the notification then.
   const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)

@@ -61,7 +61,7 @@ function Surface({ open, close, children }: { open: boolean; close: () => void; 
 function SettingsSurface() {
   const isOpen = usePanelStore((state) => state.settingsOpen)
   const close = usePanelStore((state) => state.closeSettings)
-  // In a narrow window, the settings have several levels, as on a phone. Back goes up one of them.
+  // The settings have several levels in a narrow window, as on a phone. Back goes up one of them.
   useClosedByBack(isOpen, () => {
     const { inner } = useInnerPageStore.getState()
     leavePage(inner?.page === 'settings' ? inner.goUp : close)

@@ -6,7 +6,7 @@ import { SETTINGS_SEARCH_INDEX } from '../../settings/search/settingsSearchIndex
 import { isSettingsSectionVisible } from '../../settings/sections.ts'
 import { type PaletteResult, type PaletteScope, scopeCovers } from './paletteResults.ts'
 
-/** Without a query, settings are only listed if the search is limited to them. */
+/** Returns no settings without a query, unless the search is limited to them. */
 export function searchPaletteSettings(text: string, scope: PaletteScope): PaletteResult[] {
   if (!scopeCovers(scope, 'settings')) return []
   const options = readWindowKind()

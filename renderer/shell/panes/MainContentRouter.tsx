@@ -40,7 +40,7 @@ function CurrentView() {
       return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
-        // Also shown while offline, so that an open editor stays when the connection is lost.
+        // This page stays when the connection is lost, so that an open editor does, too.
         <HostPage allowOffline>
           <SchedulesView />
         </HostPage>

@@ -115,7 +115,7 @@ export function leastWidth(layout: PaneLayout): number {
 export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
   const before = sizes[index - 1]!
   const after = sizes[index]!
-  // In a split with many panes, a pane may already be smaller than its minimum share. It can still grow.
+  // A pane may already be smaller than its minimum share if there are many. It can still grow.
   const moved = Math.min(Math.max(points, Math.min(0, MIN_SHARE - before)), Math.max(0, after - MIN_SHARE))
   return sizes.with(index - 1, before + moved).with(index, after - moved)
 }

@@ -38,7 +38,7 @@ let mayAdd = true
 let hasScreens = true
 let isFollowing = false
 let ownStep: ReturnType<typeof setTimeout> | undefined
-/** Only a freshly loaded page restores its screen. A window that becomes narrow later keeps what it shows. */
+/** A freshly loaded page restores its screen. A window that becomes narrow later keeps what it shows. */
 let isFreshPage = true
 
 /**

@@ -15,7 +15,7 @@ export interface AppUpdateProgressStore extends AppUpdateProgress {
   setChecking: () => void
   beginUpdateDownload: (version: string) => void
   setNotAvailable: () => void
-  /** Without `progress`, the last figures stay. */
+  /** Keeps the last figures without `progress`. */
   setDownloading: (
     percent: number,
     progress?: { transferred: number; total: number; bytesPerSecond: number },

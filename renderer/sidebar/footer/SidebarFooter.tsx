@@ -140,7 +140,7 @@ function MenuButton({
   )
 }
 
-/** With two workspaces, a press switches to the other one. With more, it opens a menu. */
+/** Switches to the other workspace if there are two. Opens a menu if there are more. */
 function WorkspaceSwitcher({ form }: { form: FooterForm }) {
   const workspaces = useSharedSettingsStore((settings) => settings.workspaces)
   const activeId = useActiveWorkspaceId()

@@ -22,7 +22,7 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
     }),
   )
   const key = gitReviewPanelKey(projectId, worktreePath)
-  // Also true while another action such as a commit is running, because a press would do nothing.
+  // A press does nothing during another action such as a commit, so that counts as busy, too.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const readOnlyReason = useReadOnlyReason(useProject(projectId)?.remoteServerId)
   // On a touch screen, hide the button, because a tap meant for the row could push by accident. The row's

@@ -82,7 +82,7 @@ function Overflow({ threads }: { threads: readonly Thread[] }) {
   )
 }
 
-/** With `onPress`, the button is in the list of hidden threads and shows its title. */
+/** Shows the title only in the list of hidden threads, which passes `onPress`. */
 function RailThreadButton({ thread, onPress }: { thread: Thread; onPress?: () => void }) {
   const project = useProject(thread.projectId)
   const isFlat = usePanelStore((panels) => panels.threadListLayout === 'flat')

@@ -217,8 +217,8 @@ export const DraftDot = () => (
 )
 
 /**
- * Only visible to screen readers, and with reduced motion or forced colours. Otherwise the thread's icon
- * moves, which shows the same.
+ * The thread's icon moves while its agent works, so this mark is only for screen readers, reduced motion and
+ * forced colours.
  */
 export const WorkingMark = () => (
   <LoaderCircle

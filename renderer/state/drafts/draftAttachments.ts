@@ -36,10 +36,7 @@ export function attachmentSegments(attachments: readonly DraftAttachment[]): Pro
     .map(({ path, mimeType }) => ({ kind: 'attachment', path, ...(mimeType && { mimeType }) }))
 }
 
-/**
- * For a draft that moves to another machine: records that its files stay on the machine where they were
- * attached.
- */
+/** Records on which machine a draft's files are, because they stay there when the draft moves. */
 export function withAttachmentSources(
   content: DraftContent,
   { remoteServerId }: { remoteServerId?: string | undefined },

@@ -11,7 +11,7 @@ export function threadsToKeepRunning(view: WorkspaceView, experiments: readonly 
   return new Set([
     ...candidateThreadIds(experiments.filter(({ status }) => status === 'running')),
     ...candidateThreadIds(shown),
-    // Also include side chats and threads in their own windows, which aren't part of the view.
+    // Side chats and threads in their own windows aren't part of the view, so add them.
     ...threadHolds(),
     ...(view.kind === 'thread' ? view.panes : []),
   ])

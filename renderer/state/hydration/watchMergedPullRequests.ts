@@ -40,8 +40,8 @@ export function watchMergedPullRequests(): () => void {
     if (prData === previous) return
     for (const [prKey, summary] of Object.entries(prData)) {
       const before = previous[prKey]
-      // Only react to a merge that happens now. A user who returns to a branch that was merged long ago is
-      // starting new work there.
+      // A user who returns to a branch that was merged long ago is starting new work there, so only react to
+      // new merges.
       if (summary?.state !== 'merged' || before?.number !== summary.number || before.state === 'merged')
         continue
       const { threads } = useAppStore.getState()

@@ -55,7 +55,7 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
 
       setCollapsed: (collapsed) =>
         set(({ isNarrow }) =>
-          // In a narrow window, the user only expands the sidebar for a moment. So don't change
+          // The user only expands the sidebar for a moment in a narrow window. So don't change
           // `userCollapsed`, which applies again when the window gets wider.
           isNarrow
             ? { isCollapsed: collapsed, isAutoCollapsed: true }

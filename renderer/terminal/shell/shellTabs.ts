@@ -2,7 +2,7 @@ import * as z from 'zod'
 import { pathBaseName } from '../../runtime/values/fileTypes.ts'
 
 export const ShellTabSchema = z.object({
-  /** Also the id of the tab's shell on the host. */
+  /** The tab's shell on the host has the same id. */
   id: z.string(),
   projectId: z.string(),
   title: z.string(),

@@ -166,7 +166,7 @@ export class LiveTerminal {
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
-    // Also listen to this event, because a phone that wakes up sends no other one.
+    // A phone that wakes up sends only this event.
     document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })

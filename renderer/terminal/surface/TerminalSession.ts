@@ -199,7 +199,7 @@ export class TerminalSession {
   }
 
   #takeSnapshot({ data, fromCursor, columnChanges, processState, terminalSize }: TerminalSnapshot): void {
-    // Also reopen the input after an exit, because the program may have been restarted while disconnected.
+    // The program may have been restarted while disconnected, so reopen the input even after an exit.
     if (!this.input.isOpen) this.#reopenInput()
     this.status.setState({ error: undefined, hasStarted: true, isDisconnected: false })
     // Ignore the host's size after the program has ended. The user then only reads its output, which can be

@@ -32,8 +32,7 @@ export function followTappedLink(
   { clientX, clientY }: Pick<Touch, 'clientX' | 'clientY'>,
 ): boolean {
   const screen = widget.element?.querySelector('.xterm-screen')
-  // Without bubbling, no parent element receives these events, starts a selection or sends them to the
-  // program.
+  // These events don't bubble, so no parent element starts a selection or sends them to the program.
   const tell = (type: string) => screen?.dispatchEvent(new MouseEvent(type, { clientX, clientY }))
   tell('mousemove')
   if (!screen?.classList.contains('xterm-cursor-pointer')) return false

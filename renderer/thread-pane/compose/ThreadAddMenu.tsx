@@ -20,7 +20,7 @@ type Props = {
   onPickFiles: (() => void) | undefined
 }
 
-/** Only shows which tools the thread has, because an agent receives its tools when it starts. */
+/** An agent receives its tools when it starts, so this menu shows them but can't change them. */
 export function ThreadAddMenu({
   thread,
   projectLocation,

@@ -70,8 +70,7 @@ export function useThreadSubmit({
   const blockedReason = useBlockedReason(thread)
   const isUnderWay = isChat && isThreadAtWork(thread)
   const isBusy = isUnderWay && status !== 'launching' && !isWaitingForBackground
-  // In a terminal, the composer still contains the message that is being sent. Don't let the user send it
-  // again.
+  // A terminal's composer still contains the message that is being sent. Don't let the user send it again.
   const canSubmit = !blockedReason && (isChat || !isSubmitting)
 
   function submit(followUpBehavior: FollowUpBehavior) {

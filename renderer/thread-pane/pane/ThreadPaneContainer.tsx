@@ -56,7 +56,7 @@ function BoundPane({
     groupId === undefined ? undefined : experiments[groupId]?.status,
   )
   const isCandidate = experimentStatus !== undefined
-  // Also true for a worktree that couldn't be created.
+  // A worktree that couldn't be created counts, too.
   const isWorktreeGone = useExperimentsStore(({ experiments }) =>
     experiments[groupId ?? '']?.candidates.some(
       (one) => one.threadId === threadId && one.worktreeState === 'removed',

@@ -45,7 +45,7 @@ export function ThreadPaneHeader(props: Props) {
         <div className="flex min-w-0 flex-1 items-baseline gap-2">
           <Title title={thread.title} />
           {projectName && (
-            // Without a fixed width, a long title would shrink the project's name to a single letter.
+            // A long title must not shrink the project's name to a single letter.
             <span className="max-w-[min(10rem,35%)] shrink-0 truncate text-xs text-muted">{projectName}</span>
           )}
           {props.isWsl && (

@@ -23,11 +23,11 @@ export function ThreadTerminalBody({
   const terminal = useRef<TerminalHandle>(null)
   useResumeAfterHostRestart(thread, !hidden)
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
-  // Also show the panels above the composer for a terminal: if it couldn't start, no other place says why.
+  // The panels above the composer are the only place that says why a terminal couldn't start.
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()
-  // Only a phone needs the offset. On a tablet, the whole window already ends above the keyboard.
+  // A tablet's window already ends above the keyboard, so only a phone needs the offset.
   const { liftOffset } = useKeyboardOffset(isCompact)
   return (
     <>

@@ -62,7 +62,7 @@ export function isCrossagentLaunchTool(payload: RuntimePayload): boolean {
   return typeof payload.name === 'string' && launchToolNames.has(payload.name.toLowerCase())
 }
 
-/** Also matches names that agents format for people, such as "Ask user 3 questions: …". */
+/** Agents may format this tool's name for people, such as "Ask user 3 questions: …". */
 const askUserQuestion = /^ask[ _]?user(?:[ _]?question)?\b/i
 
 export function isAskUserQuestionName(name: unknown): boolean {

@@ -109,7 +109,7 @@ function remoteImage(
   resolveRef: ImageRefResolver | undefined,
   { pendingAsPlaceholder = false }: DisplayImageOptions,
 ): DisplayImage | undefined {
-  // Without `resolveRef`, the full image can't be loaded, so show its preview.
+  // The full image can't be loaded without `resolveRef`, so show its preview.
   const src = resolveRef ? resolveRef(ref) : (ref.preview ?? '')
   if (src === '' && !(resolveRef && pendingAsPlaceholder)) return undefined
   const { width, height } = ref as { width?: unknown; height?: unknown }

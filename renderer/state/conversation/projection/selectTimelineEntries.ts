@@ -77,7 +77,7 @@ function rebuild(
   stableLength: number,
   userAttachmentPaths: ReadonlySet<string>,
 ): BuiltEntries {
-  // Also rebuild the row before the change, because it may be a group of steps that now continues.
+  // The row before the change may be a group of steps that now continues, so rebuild it, too.
   const firstChanged = cached?.starts.findLastIndex((start) => start < stableLength) ?? -1
   const kept = Math.max(0, firstChanged)
   const start = cached?.starts[kept] ?? 0

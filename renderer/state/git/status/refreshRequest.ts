@@ -19,10 +19,7 @@ export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: Refresh
  */
 const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
 
-/**
- * Only one refresh runs at a time. Requests made during it are merged into a single one, which runs
- * afterwards.
- */
+/** Merges requests made during a refresh into one that runs afterwards, because only one runs at a time. */
 export function mergeRefreshRequests(
   waiting: RefreshRequest | undefined,
   next: RefreshRequest,

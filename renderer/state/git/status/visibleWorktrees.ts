@@ -46,7 +46,7 @@ export function subscribeVisibleWorktrees(listener: () => void): () => void {
     ...[rowsStore, usePanelStore, useThreadWindowsStore, useExperimentsStore, useSharedSettingsStore].map(
       (store) => store.subscribe(listener),
     ),
-    // Only react to changes of these fields, because the store also changes with every output of a terminal.
+    // This store also changes with every output of a terminal, so only react to changes of these fields.
     useShellTabStore.subscribe((now, before) => {
       if (now.isOpen !== before.isOpen || now.activeWorktreePath !== before.activeWorktreePath) listener()
     }),

@@ -38,7 +38,7 @@ export function PullRequestChip({ thread, compact }: Props) {
   const isWorktreeShown = useWorktreeGitReviewShown(projectId, worktreePath)
   const { totalInsertions: insertions = 0, totalDeletions: deletions = 0 } = status ?? {}
   const hasChanges = insertions > 0 || deletions > 0
-  // For a worktree, a merged pull request still matters, because it means that the worktree can be deleted.
+  // A merged pull request still matters for a worktree, because it means that the worktree can be deleted.
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
   // On a phone, this is the only way from a thread to the push button, which is needed once the

@@ -7,7 +7,7 @@ import { AgentSignInNotice } from '../../../composer/notices/AgentSignInNotice.t
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { dismissAuthenticationFailures, isAuthenticationFailure } from '../errorDockStates.ts'
 
-/** Also checks the thread's errors, because the host may not know yet that a session has expired. */
+/** The host may not know yet that a session has expired, so this also checks the thread's errors. */
 export function needsSignIn({ agentStatus, docks }: DockSurroundings): boolean {
   if (!agentStatus) return false
   return (

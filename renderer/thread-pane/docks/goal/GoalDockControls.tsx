@@ -26,7 +26,7 @@ const typedGoal = createTypedForm('goal', text)
 
 type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => void) | undefined }
 
-/** Only sends requests to the host. The goal changes when the host reports it. */
+/** These controls send requests. The goal changes when the host reports it. */
 export function GoalDockControls({
   threadId,
   state: { objective, status, availableActions = [], sourceItemId: goalItemId },

@@ -46,7 +46,7 @@ function normalizeHunks(diff: string, kind: 'change' | 'create' | 'delete'): str
   if (wholeFileMark && !(isMarked && lines.some((line) => line.startsWith(wholeFileMark)))) {
     return numberHunk(lines.map((line) => wholeFileMark + line))
   }
-  // Only the first two lines can be file names. Further down, a line that begins with "---" is a change, such
+  // File names are only in the first two lines. Further down, a line that begins with "---" is a change, such
   // as a deleted comment that begins with two dashes.
   const hasFileNames = lines[0]?.startsWith('--- ') && lines[1]?.startsWith('+++ ')
   return numberHunk(lines.slice(hasFileNames ? 2 : 0).filter((line) => !line.startsWith('@@')))

@@ -72,8 +72,8 @@ function viewOf({ paths, lines }: FileView, folder: string | undefined): Command
 }
 
 function gitSummary(text: string, folder: string | undefined): CommandSummary | undefined {
-  // Only summarize a line that runs nothing but git. A long summary gets shortened, which could hide another
-  // command at its end.
+  // A long summary gets shortened, which could hide another command at its end. So only summarize a line if
+  // all of it is git.
   const isGitAlone = parseShellLine(text).commands.every(({ words }) => words[0] === 'git')
   return isGitAlone && text ? labelSummary('git', 'git', text, folder) : undefined
 }

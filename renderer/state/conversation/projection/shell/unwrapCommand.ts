@@ -9,8 +9,8 @@ function shellScript(text: string): string | undefined {
   const { words, redirects } = commands[0] ?? { words: [] }
   if (commands.length !== 1 || redirects || !shells.has(commandName(words).replace(/\.exe$/, '')))
     return undefined
-  // Only unwrap a call without further arguments, because these would get lost. They can be a startup file
-  // or the value of "$1".
+  // Further arguments, such as a startup file or the value of "$1", would get lost, so don't unwrap a call
+  // that has any.
   const [flag, script, ...others] = words.slice(1).filter((word) => !/^(?:-[il]+|--login)$/.test(word))
   return flag && /^-[eilux]*c$/.test(flag) && others.length === 0 ? script : undefined
 }

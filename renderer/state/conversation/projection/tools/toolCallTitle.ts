@@ -26,7 +26,7 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
     }
   }
   const ofAgent = agentTitle(payload, args, options)
-  // Without a description, only the call's own title says what the agent does, so show that.
+  // The call's own title says what the agent does, so show it if there is no description.
   const isUndescribed = payload.args === undefined || (name === 'Agent' && !trimmedText(args.description))
   if (ofAgent && isUndescribed && payload.title) return ofAgent
   return (
