@@ -5,7 +5,7 @@ import type { WindowKind } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
-import { hoverUntil } from './steps/hoverUntil.ts'
+import { hoverUntil, repeatUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
@@ -71,21 +71,15 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
   await press(fileRow(app, 'Changes', 'src/pages/[id].tsx'))
   const line = page.locator('.diff-line').last()
   const addComment = line.getByRole('button')
-  // Repeat the tap until it works: the diff forgets the touched line when it is rendered again, for example
-  // with its colours.
-  await expect
-    .poll(async () => {
+  // Repeat the taps until the form opens: the diff forgets the touched line when it is rendered again, for
+  // example with its colours.
+  await repeatUntil(
+    async () => {
       await line.tap({ position: { x: 150, y: 8 } })
       await addComment.tap({ timeout: 2000 }).catch(() => undefined)
-      // Give the form a moment to open, because a second tap on the line would take the focus from it.
-      return button(app, 'Add to prompt')
-        .waitFor({ timeout: 2000 })
-        .then(
-          () => true,
-          () => false,
-        )
-    })
-    .toBe(true)
+    },
+    button(app, 'Add to prompt'),
+  )
   await keyboardOn(page).waitFor()
   await expect
     .poll(async () => {

@@ -14,7 +14,8 @@ export const pressUntil = (
   shown: Locator,
 ): Promise<void> => repeatUntil((patience) => press(place, patience), shown)
 
-async function repeatUntil(
+/** Calls `point` until `shown` appears, and gives it a second to do so after each call. */
+export async function repeatUntil(
   point: (patience?: { timeout: number }) => Promise<void>,
   shown: Locator,
 ): Promise<void> {
