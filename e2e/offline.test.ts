@@ -408,7 +408,10 @@ const readStore = <Stored>(page: Page, place: readonly [database: string, store:
         request.onsuccess = () => resolve(request.result)
         request.onerror = () => reject(request.error!)
       })
-    const database = await answerOf(indexedDB.open(name))
+    const opening = indexedDB.open(name)
+    // If the client hasn't created the database yet, an empty one would later keep it from doing so.
+    opening.onupgradeneeded = () => opening.transaction!.abort()
+    const database = await answerOf(opening)
     try {
       return (await answerOf(database.transaction(store).objectStore(store).getAll())) as Stored[]
     } finally {
