@@ -21,8 +21,8 @@ const inNode = {
 }
 
 /**
- * For tests that start hosts, browsers, agents or Git. These use up to two cores at a time, but a third of the
- * time they only wait.
+ * The number of tests that run at once if they start hosts, browsers, agents or Git. Such a test uses up to
+ * two cores, but waits a third of the time.
  */
 const workersWithPrograms = Math.max(2, Math.floor(availableParallelism() * 0.75))
 
@@ -64,7 +64,7 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'logic',
-          // With a worker for each file, most of the time would go into loading the same modules again.
+          // A worker for each file would spend most of the time on loading the same modules again.
           pool: 'vmThreads',
           include: ['{renderer,main,bin}/**/*.test.ts'],
           exclude: [...ofHost, ...withOwnModules, ...settingZones],
@@ -113,7 +113,7 @@ export default defineConfig({
             commands: uiCommands,
             provider: playwright({
               launchOptions: { executablePath: process.env.CHROMIUM_PATH },
-              // Otherwise, pressing an element that never appears would last until the test's timeout.
+              // Pressing an element that never appears would otherwise last until the test's timeout.
               actionTimeout: 60_000,
             }),
             instances: [{ browser: 'chromium', viewport: { width: 1280, height: 800 } }],

@@ -7,8 +7,8 @@ import { HERE } from './readChanges.ts'
 
 /**
  * Lists submodules below a folder that have changes, or are on another commit than the one recorded. No stash
- * includes these. Doesn't throw if Git fails, because the caller may already have moved all other changes to a
- * new worktree.
+ * includes these. Doesn't throw if Git fails, because the caller may already have moved all other changes to
+ * a new worktree.
  */
 export async function listChangedSubmodules(
   folder: string,
@@ -23,13 +23,12 @@ export async function listChangedSubmodules(
 }
 
 /**
- * Runs `git status` in each submodule. For the whole project, it fails if the repository of a single submodule
- * is missing, and changes in all others would be overlooked. That submodule is listed, too, because nobody can
- * tell whether its files have changed.
+ * Runs `git status` in each submodule, because that of the whole project fails if the repository of a single
+ * submodule is missing. That submodule is listed, too: nobody can tell whether its files have changed.
  */
 async function askEachSubmodule(folder: string, untracked: string): Promise<string[]> {
   const links = await listLinks(folder).catch(() => [])
-  // Skip submodules that were never checked out. In their empty folders, Git would answer for the project.
+  // Submodules that were never checked out are empty folders, in which Git would answer for the project.
   const present = links.filter((path) => existsSync(join(folder, path, '.git')))
   const args = ['status', '--porcelain=v2', untracked, '--ignore-submodules=none']
   const answers = await Promise.all(present.map((path) => runGit(join(folder, path), args)))
