@@ -20,16 +20,10 @@ const inNode = {
   setupFiles: ['./bin/testSetup.ts', './bin/testWaits.ts'],
 }
 
-/**
- * The number of tests that run at once if they start hosts, browsers, agents or Git. Such a test uses up to
- * two cores, but waits a third of the time.
- */
-const workersWithPrograms = Math.max(2, Math.floor(availableParallelism() * 0.75))
-
 /** Each worker is a process, because a small process starts programs faster than a large one. */
 const startingPrograms = {
   pool: 'forks',
-  maxWorkers: workersWithPrograms,
+  maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
   sequence: { groupOrder: 1 },
   globalSetup: './host/testing/buildPrograms.ts',
 } as const
@@ -134,7 +128,8 @@ export default defineConfig({
           testTimeout: 600_000,
           // `expect.poll` waits as long as the end-to-end tests wait for an element on a page.
           expect: { poll: { timeout: 60_000 } },
-          maxWorkers: workersWithPrograms,
+          // These tests use up to two cores each, but wait a third of the time.
+          maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },
         },
