@@ -457,6 +457,15 @@ it('lets go of what it kept for removed threads, and of what git refused to at a
   expect(checkpoints.removedBefore('9999')).toEqual([])
 })
 
+it('lets go of what it kept up to a given moment, even if that is the very same', async () => {
+  const folder = testRepository({ a: '1' })
+  const checkpoints = new FileCheckpoints(openStore(':memory:'))
+  for (const message of ['m1', 'm2', 'm3']) await checkpoints.create(folder.path, 't13', message)
+  const kept = () => checkpoints.list('t13').checkpoints
+  await checkpoints.forget('t13', kept()[1]!.createdAt)
+  expect(kept()).toMatchObject([{ checkpointItemId: 'm3' }])
+})
+
 it('offers none outside a repository', async () => {
   const projectLocation = testFolder().location
   const asked = call('createFileCheckpoint', { threadId: 't3', projectLocation, checkpointItemId: 'm' })

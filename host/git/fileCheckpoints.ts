@@ -384,12 +384,12 @@ export class FileCheckpoints {
   }
 
   /**
-   * Deletes a thread's checkpoints, or only those from before a given time. Git frees the space later.
+   * Deletes a thread's checkpoints, or only those up to a given time. Git frees the space later.
    * Checkpoints that Git fails to delete stay in the store for another attempt.
    */
-  async forget(threadId: string, before?: string): Promise<void> {
+  async forget(threadId: string, until?: string): Promise<void> {
     await ending.get(threadId)
-    const rows = this.#all(threadId).filter((row) => before === undefined || row.created_at < before)
+    const rows = this.#all(threadId).filter((row) => until === undefined || row.created_at <= until)
     const repositories = [...new Set(rows.map(({ repository }) => repository))]
     const results = await Promise.allSettled(
       repositories.map((repository) => {
