@@ -34,8 +34,9 @@ export const canInstall = () => process.getuid?.() === 0 && existsSync('/usr/bin
 export function installDebianPackages(packages) {
   if (!canInstall()) return false
   console.log(`Installing ${packages.join(', ')} …`)
+  // The system may be updating itself, above all right after its start. Wait for that.
   const apt = (args) =>
-    spawnSync('apt-get', args, {
+    spawnSync('apt-get', ['-o', 'DPkg::Lock::Timeout=300', ...args], {
       stdio: ['ignore', 'ignore', 'inherit'],
       env: { ...process.env, DEBIAN_FRONTEND: 'noninteractive' },
     }).status === 0
