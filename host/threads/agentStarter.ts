@@ -57,8 +57,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
       ])
       const instructions = VISUAL_FORMATS
       const start = { definition, cwd, mcpServers, userMcpServers, instructions, appVersion }
-      // Agents only list a project's own commands in a session that runs in its folder. The message field
-      // offers these commands for a new thread.
+      // An agent only reports a project's own commands once a session runs in the project's folder. Store
+      // these commands, because the message field offers them for a new thread.
       warmAgent.prepare(start, (session) => agents.noteSession(definition.kind, session, cwd))
     },
     close: () => Promise.all([warmAgent.close(), toolServer.close()]),

@@ -83,7 +83,10 @@ async function walk(seed: number): Promise<string | undefined> {
   /** The message that was sent while the agent worked, until the agent reads it. */
   let waiting: WaitingInput | undefined
   let isHeld = false
-  /** Delivers the message that the agent has accepted for its running turn, and reads with its next step. */
+  /**
+   * Simulates that the agent reads a message that it has accepted for its running turn. Undefined if there is
+   * no such message.
+   */
   let offered: (() => void) | undefined
   const heard: string[] = []
   const takenBack: string[] = []
@@ -98,8 +101,8 @@ async function walk(seed: number): Promise<string | undefined> {
     {
       prompt: (blocks) => {
         if (!isGone) hear(blocks)
-        // The host only notices a moment later that the agent has ended. Only count prompts that it sends
-        // after that.
+        // The host takes a moment to notice that the agent has ended, and may still send it a prompt. Only
+        // prompts after that moment are an error, so count these.
         else if (session.isEnding) promptsAfterEnd += 1
         return new Promise<StopReason>((resolve, reject) => {
           answerPrompt = (reason) => {

@@ -84,7 +84,8 @@ it('lets a turn end while the disk is full, and tells so once there is room', as
   }
   // Wait until the agent has started, since the start would fail on a full disk.
   await expect.poll(thread.lines).toContain('agent: On it')
-  // SQLite never goes below the current number of pages, so this stops all growth.
+  // SQLite raises this limit to the current number of pages. So the database can't grow any more, as on a
+  // full disk.
   limitPages(1)
   await told('The disk of the host is full.')
   expect((await thread.history()).thread.status).toBe('working')

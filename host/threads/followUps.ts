@@ -15,7 +15,10 @@ export type WaitingInput = FollowUp &
     segments?: PromptSegment[]
     /** The user sent this message instead of queueing it, so a paused queue doesn't hold it back. */
     skipsPause?: boolean
-    /** The user sent this message for the running turn. It waits until the agent has read an earlier one. */
+    /**
+     * The user sent this message for the running turn. It waits here until the agent has read another message
+     * for that turn.
+     */
     steers?: boolean
     /** The user sent this message, but the agent was stopped before it read it. */
     cameBack?: boolean
@@ -29,8 +32,8 @@ export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
   /**
-   * Queues a message that was sent while the agent works. It goes before the items of a paused
-   * queue, and behind those of a running one.
+   * Queues a message that the user has sent while the agent works. If the queue is paused, the message goes
+   * before the paused ones, because the user wants it sent now. Otherwise, it goes to the end.
    */
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id is still waiting. */
@@ -104,8 +107,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
   }
 
   /**
-   * Pauses the queue, and sorts it: first the messages that an earlier pause has put back, then those that
-   * the user has sent directly, and last those that were only queued.
+   * Pauses the queue and sorts it. First come the messages that an earlier pause has put back, then those
+   * that the user sent directly, and last those that the user only queued.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)
@@ -164,8 +167,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
       const { queue, item } = find(threadId, id)
       const items = without(queue, id)
       const place = items.findIndex((candidate) => candidate.id === beforeId)
-      // `cameBack` keeps the messages together that a stopped agent didn't read. Remove it, because the user
-      // has now moved this message elsewhere.
+      // `cameBack` marks the messages that a stopped agent didn't read, and keeps them together in the queue.
+      // The user has now moved this message, so remove the mark.
       items.splice(place < 0 ? items.length : place, 0, { ...item, cameBack: undefined })
       write(threadId, { ...queue, items })
     },

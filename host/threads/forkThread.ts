@@ -58,8 +58,8 @@ export function forkThread(
 }
 
 /**
- * Returns the last item before the errors at the end. These mean nothing in the new thread, and may even have
- * advised the user to create it.
+ * Returns the last item to copy into the new thread. Leaves out errors at the end of the earlier thread,
+ * which mean nothing in the new one, and may even have advised the user to create it.
  */
 function beforeFailures({ items }: Histories, threadId: string, last: PlacedItem): PlacedItem {
   for (const placed of items.backwards(threadId, last.position + 1))

@@ -98,9 +98,9 @@ export class InteractiveAgent {
     let [isDrawn, asksForPastes] = [false, false]
     this.#typing = Promise.race([
       new Promise<void>((resolve) => (markReady = resolve)).then(settle),
-      // Programs that don't enable bracketed paste count as ready after a fixed time. It begins with the
-      // first output, because a busy machine may start the program late, and text that is typed before is
-      // lost.
+      // Programs that don't enable bracketed paste count as ready a fixed time after their first output.
+      // Don't count from their start: on a busy machine, it may take longer, and text that is typed too early
+      // is lost.
       new Promise<void>((resolve) => (markDrawn = resolve)).then(() =>
         wait(LONGEST_START_MS, null, { ref: false }),
       ),
@@ -163,8 +163,8 @@ export class InteractiveAgent {
     const mayJoin = submit && !this.#takesPastes && this.submitted.length > 0
     if (submit && !this.#hasBegun) this.submitted.push(text)
     this.#typing = this.#typing.then(async () => {
-      // If the program is asking a question, a message rejects it, as in a chat. Before the first turn, a
-      // rejection would end the program, so wait for the user's answer instead.
+      // If the program is asking a question, sending a message rejects the question, as in a chat. Before the
+      // first turn, a rejection would end the program, so wait until the user has answered.
       if (submit && this.#state === 'blocked' && this.#hasBegun) await this.#refuse()
       await this.#whenNothingIsAsked()
       // A program that is still starting may have the previous message in its input field, so put a blank
@@ -204,7 +204,8 @@ export class InteractiveAgent {
   async #whenNothingIsAsked(): Promise<void> {
     if (this.#state !== 'blocked') return
     const state = await this.#nextState()
-    // After an answer, some programs restart before they take a message. So wait for their next state, too.
+    // After an answer, some programs restart before they can take a message. So also wait until the program
+    // reports its next state.
     if (state === 'clear')
       await Promise.race([this.#nextState(), wait(LONGEST_START_MS, null, { ref: false })])
     await settle()
@@ -227,9 +228,9 @@ export class InteractiveAgent {
     const { unread } = this
     if (!unread) return ''
     const text = unread.replace(CONTROLS, '').replaceAll('\n', '\r\n')
-    // The messages that the program hasn't read are printed after its last output. If it has drawn all over
-    // the screen, first move below that. Otherwise, its first lines stay in view, which often say why it has
-    // ended.
+    // Print the messages that the program hasn't read below its last output. If the program has used the
+    // whole screen, first move the cursor to the bottom. Otherwise, leave the output as it is, because it
+    // often says why the program has ended.
     const isDrawn = MOVES_UP.test(this.#terminal?.output.read(0) ?? '')
     return `${isDrawn ? BELOW_ALL : ''}${HOST_NOTE_START}${NOT_READ}\r\n\r\n${text}\r\n`
   }

@@ -37,8 +37,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
   }
 
   /**
-   * Restores an unsent message from the history. When earlier versions copied a conversation, they stored its
-   * unsent messages nowhere else.
+   * Restores an unsent message from the text in the history. Forks that earlier versions created have no
+   * other copy of it.
    */
   function recall(threadId: string, { userMessageItemId: itemId, config }: LaunchInput) {
     const shown = itemId === undefined ? undefined : histories.items.get(threadId, itemId)?.item
@@ -82,15 +82,16 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       // Messages that the host sends by itself, for instance for a schedule, aren't activity of the user.
       if (!isRunMessage(itemId))
         activity.notePrompt({ threadId, provider, config, segments, isAnswer: Boolean(questionAnswer) })
-      // A message that was sent during a turn doesn't change the thread's config, because the agent may have
-      // changed its mode since the message was written.
+      // If the message was sent during a turn, don't save its config as the thread's. The agent may have
+      // changed its mode since the user wrote the message.
       if (isDelivered) return
       // Store the chosen model, so that the next message goes to the same one, from any window.
       if (!threadConfigsEqual(catalog.thread(threadId)?.config, config)) feed.updateNow(threadId, { config })
     },
     /**
-     * Returns what to send to the agent for a client's message: the stored message if no agent has received
-     * it yet, or an empty prompt if it was already sent.
+     * Returns what to send to the agent when a client sends this message. If the host has stored the message,
+     * but no agent has received it, that is the stored message. If an agent already has it, the prompt is
+     * empty, so that the agent doesn't get it twice.
      */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
       const waiting = undelivered.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)

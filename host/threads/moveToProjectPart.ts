@@ -30,8 +30,9 @@ export async function moveToProjectPart({
 }
 
 /**
- * Returns the folder of a project in a worktree: the same subfolder as in its repository. Any folder other
- * than the root of a worktree is returned as it is.
+ * Returns the folder in which an agent works on a project in a worktree. If the project is a subfolder of its
+ * repository, that is the same subfolder of the worktree. If the given folder isn't the root of a worktree,
+ * returns it unchanged.
  */
 export function projectPartOf(worktree: string, { location }: Project): string {
   if (!existsSync(join(worktree, '.git'))) return worktree

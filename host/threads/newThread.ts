@@ -14,7 +14,7 @@ export function newThread(
     title,
     agentKind,
     config,
-    // The agent is started separately, if at all.
+    // A new thread has no running agent. Callers start the agent separately, if at all.
     status: 'inactive',
     attention: 'none',
     // Whatever happened to its last agent, a thread can always continue with a new one.

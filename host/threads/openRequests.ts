@@ -110,8 +110,8 @@ export function createOpenRequests(
     const record = recordOf(status, payload.summary, questions)
     const { itemId: askedItem } = (isRecord(payload.details) ? payload.details : {}) as { itemId?: string }
     /**
-     * Sets whether the tool call waits for the user's permission. If the agent ends before the user has
-     * answered, the call stays marked as unanswered.
+     * Marks the tool call as waiting for the user's permission, or removes the mark. If the agent ends before
+     * the user has answered, the mark stays.
      */
     const marked = (isUnanswered: boolean) =>
       askedItem
@@ -253,8 +253,9 @@ export function createOpenRequests(
 }
 
 /**
- * Returns how the timeline records a question and its answer. Permissions aren't recorded. Choices, and forms
- * whose questions the host can't read one by one, disappear from the timeline once they are answered.
+ * Returns how the timeline records a question to the user and its answer. Requests for permission aren't
+ * recorded. Choices, and forms that the host can't split into questions, are shown only until the user has
+ * answered them.
  */
 function recordOf(
   status: Waiting['status'],

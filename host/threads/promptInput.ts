@@ -22,13 +22,16 @@ export type PromptInput = {
   config: ThreadConfig
   clientContext?: ClientContext
   questionAnswer?: QuestionAnswerRecord
-  /** The message's item in the history. Messages between agents have none. */
+  /** The id of the message's item in the history. Messages between agents have none. */
   userMessageItemId?: string | undefined
   /** The earlier conversation, for an agent that doesn't know it. */
   transcript?: string
   /** Context for the agent from the MCP apps in the conversation. */
   appContext?: string | undefined
-  /** Returns the transcript of another thread. The agent doesn't know the threads that a message mentions. */
+  /**
+   * Returns the transcript of another thread. It is added for each thread that the message mentions, because
+   * the agent doesn't know these threads.
+   */
   readThread?: (threadId: string) => string
 }
 
@@ -119,9 +122,9 @@ function placesOfFiles(command: ContentBlock, others: readonly ContentBlock[], a
 }
 
 /**
- * Moves a command before the attachments, which clients put first. Files that the command names are added
- * twice, as text and as links: agents read a command from a single text block, and some drop all other
- * blocks.
+ * Moves a slash command to the front, because clients put attachments before it. Files that the command
+ * mentions are added twice: as links like other files, and as text inside the command. Agents read a command
+ * from a single text block, and some drop all other blocks.
  */
 function commandFirst(segments: readonly PromptSegment[]): readonly PromptSegment[] {
   const written = segments.filter(({ kind }) => kind !== 'attachment')
@@ -171,8 +174,8 @@ function toBlocks(segment: PromptSegment, cwd: string, { pictures }: NamedFiles)
       return [picture ? { type: 'image', ...picture, uri: pathToFileURL(path).href } : fileLink(path)]
     }
     case 'skill':
-      // Agents recognize a skill that is invoked with "/" or "$". Otherwise, they may not know it, and also
-      // need a link to its file.
+      // Agents recognize a skill by the "/" or "$" before its name. Without these, the agent may not know the
+      // skill, so also add a link to its file.
       if (!segment.path || /^[/$]/.test(segment.invocation)) return [text(segment.invocation)]
       return [
         text(segment.invocation),
@@ -197,8 +200,9 @@ function focusText(context: ClientContext | undefined): string {
 }
 
 /**
- * Lists the paths of the attached pictures. Models see a picture without its name, and the user may want the
- * file itself to be used. As text, because some agents would follow a link and send the picture twice.
+ * Lists the paths of the attached pictures, because models see a picture without its name, and the user may
+ * want the agent to use the file itself. The paths are plain text: some agents would follow a link, and send
+ * the picture twice.
  */
 function placesOfPictures(blocks: readonly ContentBlock[]): string {
   const paths = blocks.flatMap((block) =>

@@ -54,8 +54,8 @@ export async function revertCheckpoint(
 }
 
 /**
- * Removes everything after a position in the conversation. The agent can't forget what was removed, so the
- * next message starts a new session.
+ * Removes everything after a position in the conversation. The agent's session still contains what was
+ * removed, so the next message starts a new session.
  */
 export function truncateConversation(
   { host, histories, feed }: ThreadParts,

@@ -36,9 +36,8 @@ export function switchMarkers(
 }
 
 /**
- * Returns the id of the model switch marker for a message that was queued. When it was written, the
- * client couldn't know which model would answer the message before it. Without a marker, the
- * thread's model would change silently.
+ * Returns the id of the timeline marker that shows a change of the model before a queued message. The client
+ * couldn't add this marker, because it didn't know which model would answer the message before.
  */
 export function switchOfWaiting(
   { items }: Histories,

@@ -125,8 +125,8 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
     )
     writeFileSync(refusal, `No conversation found with session ID: ${id}`)
     await thread.restart({ prompt: 'Go on' })
-    // Send a second message while the program is still starting. It can't find its session, so the host
-    // starts it once more. It must then get both messages.
+    // Send a second message while the program is still starting. The program can't find its session, so the
+    // host starts it once more, and must then send both messages again.
     await thread.send('>done<')
     await thread.until('needs_approval')
     await thread.post('terminal/write', { data: 'yes\r' })

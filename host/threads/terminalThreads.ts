@@ -44,7 +44,8 @@ const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
 
 /**
  * Adds support for threads that show their agent's own terminal interface instead of a conversation. The host
- * has no history of them. Such a thread is idle while its program runs, unless the program reports its state.
+ * has no history of them. While the program runs, the thread shows as idle, unless the program reports that
+ * it is working.
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,
@@ -125,12 +126,13 @@ export function withTerminalThreads(
                 undefined,
                 agent.submitted.map((prompt) => ({ prompt })),
               )
-            // If the user has ended a program that never reported its state, show no unread messages, because
-            // it may have read them all.
+            // If the user has ended the program, only show its unread messages if it has reported its state.
+            // Without these reports, the host can't know whether the program has read them.
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // The terminal shows only until the next start why the program has ended, so store it, too.
+            // Also store why the program has ended, because the terminal shows this only until the program's
+            // next start.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
@@ -145,14 +147,15 @@ export function withTerminalThreads(
             const thread = host.catalog.thread(threadId)
             if (state === 'working' && thread?.status !== 'working') turnAt = Date.now()
             if (!thread || thread.status === status) return
-            // Keep the outcome of the last turn, which the user may not have seen yet.
+            // Don't replace the outcome of the last turn with "idle", because the user may not have seen it
+            // yet.
             if (status === 'idle' && !hasTurn(thread)) return
             feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
           },
         },
       )
-      // Only an agent with our plugin writes its state to the watched file. Agents with hooks only write
-      // their session's id there, and report their state through the terminal.
+      // Only agents with our plugin write their state to the watched file. Agents with hooks report it
+      // through the terminal, and write only their session's id to the file.
       const unfollow =
         sessions?.toldBy === 'plugin' ? followed?.watch((state) => agent.noteState(state)) : undefined
       running.set(threadId, agent)

@@ -18,7 +18,7 @@ import { HostError } from '../http/hostError.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
 import { newThread } from './newThread.ts'
 
-/** The commands that change nothing but a thread's row, or remove it. */
+/** The commands that only change or delete a thread's row in the database. */
 export type RowCommand = Exclude<
   ThreadCommand,
   {
@@ -179,8 +179,8 @@ export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: s
 }
 
 /**
- * Throws if the permissions were changed on another device since the user chose these. A
- * phone may deliver the choice much later.
+ * Throws if the permissions were changed on another device after the user chose the ones in this command. A
+ * phone may deliver the command much later.
  */
 export function refuseOvertakenPermissions(
   host: HostContext,

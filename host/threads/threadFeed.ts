@@ -45,7 +45,10 @@ export type ThreadFeed = {
   recordNow(threadId: string, events: readonly RuntimeEvent[]): void
   /** Stores and sends the batched events. */
   flush(): void
-  /** Updates a thread's row. If the disk is full, the change is stored later, after the events before it. */
+  /**
+   * Updates a thread's row. If the disk is full, the change is stored later, once all earlier events are
+   * stored.
+   */
   update(threadId: string, change: RuntimeChange): void
   /** Updates a thread's row in the open transaction. */
   updateNow(threadId: string, change: RuntimeChange): void
@@ -104,8 +107,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         // An agent may still report after its thread was deleted.
         if (catalog.thread(threadId)) {
           const fitted = fitEvents(threadId, list)
-          // Keep the shortened events. If they can't be stored now, for instance on a full disk, they are
-          // stored later.
+          // If the events can't be stored now, for instance on a full disk, they are kept for the next
+          // attempt. So keep them in their shortened form.
           gathered.set(threadId, fitted)
           stored.push({ threadId, events: storeOrReplace(threadId, fitted) })
         }
@@ -169,8 +172,8 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
   }
 
   /**
-   * Stores events, and replaces those that can't be stored with a notice. They would fail again and again,
-   * and block all threads. Failures of the disk are thrown, since a retry may help.
+   * Stores events. If an event can't be stored, a notice takes its place, because the event would fail again
+   * and again, and block all threads. Throws if the disk has failed, since a retry may help then.
    */
   function storeOrReplace(threadId: string, list: RuntimeEvent[]): RuntimeEvent[] {
     try {
@@ -266,8 +269,8 @@ function changedThread(
   if (!isTurnActiveStatus(next.status)) delete next.turnId
   const wasActive = hasTurn(thread)
   const isActive = hasTurn(next)
-  // Clients show how long the host takes to prepare a worktree, and count from `updatedAt`. So update it when
-  // that begins, although it isn't a turn.
+  // Clients show how long the host has been preparing a worktree, counted from `updatedAt`. So also update it
+  // when that begins, although no turn does.
   const getsPlace =
     next.status === 'launching' && next.attention === 'working' && next.status !== thread.status
   if (isActive || wasActive || getsPlace || next.status === 'error') next.updatedAt = now

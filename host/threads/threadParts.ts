@@ -50,8 +50,9 @@ export type ThreadSupervisor = {
   /** Sets the permissions of the thread and of its queued messages. Runs in the open transaction. */
   setPermissions(threadId: string, permissions: ThreadPermissions): void
   /**
-   * Restores the usual settings after a message that the host sent with other ones, also for messages that
-   * were queued in the meantime. Permissions that the user has changed since are kept.
+   * Restores the thread's usual settings after a message that the host sent with other settings. Messages
+   * that were queued in the meantime get the usual settings, too. Permissions that the user has changed since
+   * are kept.
    */
   restoreConfig(threadId: string, usual: ThreadConfig): void
   /** Whether an agent runs or starts for the thread. */

@@ -36,8 +36,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
-      // Throw before the move begins if an agent is working on the changes that should move along. The move
-      // checks this again, but only after it has stopped the thread's own agent.
+      // Before the move begins, check whether another agent is working on the uncommitted changes. The move
+      // checks this as well, but only after it has stopped the thread's own agent.
       if (project && move.transferUncommitted)
         await refuseToMoveChangesUnderAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
@@ -112,8 +112,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       'readThreadBackgroundTasks',
       ({ threadId }) => parts.histories.states.read(threadId).backgroundTasks ?? [],
     ),
-    // The steps of sub-agents are items of their thread. Every client already has these, so
-    // there is nothing to send.
+    // Return no history, because clients already have it: the steps of sub-agents are items of their thread.
     procedure('subagentSubscribe', ({ threadId }) => {
       requireThread(host, threadId)
       return { history: [] }

@@ -38,8 +38,8 @@ import {
 import type { ThreadParts } from './threadParts.ts'
 
 /**
- * Commands that are sent to the other windows, which have to apply them themselves. After all other commands,
- * the windows only reload the list of threads.
+ * Commands that the host forwards to the other windows, so that these can apply them themselves. After all
+ * other commands, the windows only update their list of threads.
  */
 const TOLD_COMMANDS = new Set(['delete', 'remove-threads', 'delete-worktree-group', 'set-done'])
 
@@ -204,7 +204,8 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
         await requireReachableThreadFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
-        // The agent changes its goal itself, so start it again if it was ended for being idle.
+        // Only a running agent can change its goal. The host may have ended the agent because it was idle, so
+        // start it again.
         if (!threads.isLive(thread.id)) threads.launch(thread, { prompt: '', config: thread.config })
         await threads.changeGoal(change)
       },

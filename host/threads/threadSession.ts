@@ -187,7 +187,7 @@ export class ThreadSession {
   /** The agent's open questions. Each settles once its answer has reached the agent. */
   readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
-  /** The shown warnings about permissions that don't apply yet. */
+  /** The warnings in the timeline that an agent still has earlier permissions than the user has chosen. */
   readonly #lateWarnings: RuntimeEvent[] = []
 
   constructor(options: Options) {
@@ -320,8 +320,7 @@ export class ThreadSession {
       if (this.isEnding) return await this.#agent.close()
       this.#warnOfIdleCrew(this.#agent)
       this.#warnOfWithheldServers()
-      // Record what the agent offers and its default settings. #configure changes these, so it must come
-      // later.
+      // Record what the agent offers and its default settings now, because `#configure` changes these.
       agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
       this.#modeInForce = modeOf(this.#agent)
       await this.#configure(this.#agent)
@@ -461,8 +460,9 @@ export class ThreadSession {
     const lateHelpers = this.#delegation?.applyPermissions() ?? []
     if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
       feed.record(threadId, this.#takeWarningsBack())
-      // If the user has returned to the earlier permissions, the agent itself needs no warning. But agents
-      // that work for it may have started in between, with other permissions.
+      // If the user has returned to the permissions that the agent still has, don't warn about this agent.
+      // Agents that work for it may need a warning all the same, because they may have started in between,
+      // with other permissions.
       const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
       this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
     }
@@ -523,8 +523,8 @@ export class ThreadSession {
     const agent = this.#agent
     const turn = this.#turn
     if (!agent || !turn || turn.isOver) return
-    // Some agents leave commands running that only stop when the agent's process ends, so end it. In a turn
-    // that a message started, #workOn does that.
+    // Some agents leave commands running that only stop when the agent's process ends, so end the process. If
+    // a message started the turn, `#workOn` does that.
     if (!turn.isStartedByMessage && this.definition.leavesCommandsRunning && this.#mapper.hasOpenCalls)
       return ignoreFailure(this.close())
     turn.stop('cancelled')
@@ -555,8 +555,8 @@ export class ThreadSession {
   }
 
   /**
-   * Pauses the goal. Otherwise the agent would resume it after the next message, perhaps days later. Has a
-   * time limit, so that an agent that hangs is ended as well.
+   * Pauses the agent's goal. Otherwise, the agent would resume it after the next message, perhaps days later.
+   * Waits only for a limited time, so that an agent that hangs can still be ended.
    */
   async #restGoal(): Promise<void> {
     if (!this.#goal) return
@@ -668,8 +668,8 @@ export class ThreadSession {
       text ? { type: 'text' as const, text, _meta: { background: true } } : [],
     )
     this.#notePermissionsOf(session, message)
-    // Some agents name the conversation after its first words, so the host's own texts
-    // (`known`) come after the message.
+    // Put the host's own texts (`known`) after the message, because some agents name the conversation after
+    // the first words of the prompt.
     let reason = await session.prompt(
       isSlashCommand(message)
         ? this.#arrange([...message, ...known, ...briefing])
@@ -743,8 +743,8 @@ export class ThreadSession {
   }
 
   /**
-   * Begins a turn if the agent asks outside of one: the user is only notified of
-   * questions while the thread is at work.
+   * Begins a turn if the agent asks a question while none is running, because the user is only notified of
+   * questions during a turn.
    */
   #beginToAsk(): void {
     if (this.isReady && !this.#isStopped) this.#beginOwnWork()
@@ -764,9 +764,9 @@ export class ThreadSession {
   }
 
   /**
-   * Call before sending a message to the agent. Updates the warnings about agents that still have earlier
-   * permissions. Unless the message is a command, it applies the current ones to this agent, but not to all
-   * agents that work for it.
+   * Updates the warnings about agents that still have earlier permissions. Call this before sending a message
+   * to the agent. Unless it is a slash command, the message applies the current permissions to the agent, but
+   * not to all agents that work for it.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
     if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
@@ -837,7 +837,8 @@ export class ThreadSession {
     const move = subSessionId ? undefined : readClaudeMove(update._meta)
     if (move) this.#options.onMoved(move)
     if (update.sessionUpdate === 'usage_update' || events.some(isWork)) void this.#goal?.refresh()
-    // A reported cost means that the turn is over, because agents only report it then.
+    // When the agent works without a message, a reported cost means that it has finished, because agents only
+    // report the cost at the end.
     const isEnd = update.sessionUpdate === 'usage_update' && update.cost && !this.#requests.status
     const turn = this.#turn
     if (isEnd && turn && !turn.isStartedByMessage && !this.#delegation?.hasUndeliveredResults)
@@ -933,8 +934,8 @@ export class ThreadSession {
     if (turn.isOver || this.isEnding) return
     if (!isBusy) this.#requests.defer()
     if (isBusy || this.#requests.status !== undefined) return void turn.quiet?.refresh()
-    // The agent has delegated this work without a message from the user, so no prompt is waiting for the
-    // results. Collect them here.
+    // The agent has delegated these tasks while it worked by itself, so no prompt is waiting for their
+    // results. Collect the results here, and send them to the agent.
     const results = this.#delegation?.takeResults()
     if (results) this.send({ prompt: results, config: this.#config })
     else this.#finish(turn, { kind: 'completed' })

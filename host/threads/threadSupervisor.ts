@@ -136,9 +136,9 @@ export function createThreadSupervisor(
   }
 
   /**
-   * Whether accounts or MCP servers have changed since the agent's start. If the agent is doing work besides
-   * answering messages, returns false and warns the user instead, since a restart would end that work. While
-   * the key store is locked, changed servers can't be detected.
+   * Whether the agent must be restarted because accounts or MCP servers have changed since its start. If a
+   * restart would end other work of the agent, returns false and warns the user instead. While the key store
+   * is locked, changed servers can't be detected.
    */
   function needsRestartForServersOrAccount(
     { id, projectId }: Thread,
@@ -165,8 +165,8 @@ export function createThreadSupervisor(
   function hasOwnWork(threadId: string, session: ThreadSession): boolean {
     const goal = histories.items.latestOf(threadId, 'goal')?.item.payload
     const isPursued = goal?.status === 'active' && goal.action !== 'cleared'
-    // A turn without a message is the agent's own work. While the agent pursues a goal, a turn that began
-    // with a message may be, too.
+    // If no message started the turn, it is the agent's own work. If the agent pursues a goal, even a turn
+    // that a message started may continue with the goal.
     if (session.isAtWork && (isPursued || !session.isWorking)) return true
     return hasLeftRunning(threadId, session)
   }
@@ -345,9 +345,9 @@ export function createThreadSupervisor(
 
   function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
     const earlier = sessions.get(thread.id)
-    // Warn if the restart ends what the agent has left running in the background. In a handoff to another
-    // agent, the user does this on purpose, but other restarts, such as for a new context size, may come
-    // unasked.
+    // Warn the user if the restart ends what the agent has left running in the background, because the user
+    // may not expect it, for instance after choosing a new context size. A handoff to another agent needs no
+    // warning: the user ends the earlier agent on purpose.
     if (earlier && !launch.isHandoff && hasLeftRunning(thread.id, earlier)) {
       const message = `${earlier.definition.label} had to start anew, which ended what it had left running in the background.`
       feed.record(thread.id, errorItem(thread.id, { message, severity: 'warning' }))
@@ -388,8 +388,8 @@ export function createThreadSupervisor(
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {
-    // A session that hasn't been opened yet closes at once. But the thread's previous agent may still be
-    // ending, so wait for that, too.
+    // Also wait until an earlier agent of the thread has ended. This session may not have been opened yet,
+    // and would then close before that.
     const earlier = ending.get(threadId)?.catch(() => undefined)
     const ended = session.close().finally(() => earlier)
     ending.set(threadId, ended)
@@ -462,8 +462,8 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      // While the thread is being reverted or moved, ignore launches without a message. They only wake the
-      // agent for a window that opens the thread, and the next message will do that, too.
+      // Ignore launches without a message while the thread is being reverted or moved. Windows send them when
+      // they open a thread, to start its agent early, but the next message will start it, too.
       const isAway = reverting.has(thread.id) || isLeaving(thread)
       if (isAway && toMessageContent(asked).length === 0) return
       refuseWhileAway(thread.id)
@@ -474,18 +474,19 @@ export function createThreadSupervisor(
         if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
         return
       }
-      // Throws if the thread has no folder. Check this first, because the client's command can't fail any
-      // more once it is recorded as done.
+      // Throw now if the thread has no folder. The client's command is recorded as done below, and can't fail
+      // after that.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      // This strategy puts the earlier conversation into the message itself.
+      // With this strategy, the message itself contains the earlier conversation, so don't add a transcript.
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
           config: launch.config,
-          // `interruptedTurn` stays if there is no message, so that the user is offered to continue it.
+          // Without a message, `interruptedTurn` stays as it is, so that the user is still offered to
+          // continue that turn.
           ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })
         store.afterCommit(() => begin(thread, launch, transcript))
@@ -529,8 +530,8 @@ export function createThreadSupervisor(
     withdrawSteer(threadId, meant) {
       const id = followUps.steering(threadId)?.id
       const isOther = meant !== undefined && id !== undefined && id !== meant
-      // The agent may have read the message with this id already. The pending message is then another one,
-      // perhaps by another user, and must not be withdrawn.
+      // The agent may already have read the message that the user wants to withdraw (`meant`). The pending
+      // message is then another one, perhaps by another user, and must stay.
       if (isOther || (id && sessions.get(threadId)?.hasTaken(id))) {
         const message = 'The agent has this message already. Stop the agent to take it back.'
         throw new HostError(409, 'steer_handed_over', message)

@@ -325,7 +325,8 @@ describe('a turn', () => {
       if (event?.type !== 'thread-runtime-events-multi') return []
       return event.batches.flatMap(({ events }) => events.map(({ type }) => type))
     })
-    // The first agent ends before the next one begins, and no longer changes the thread.
+    // The first agent's turn ends before the second agent starts. After that, the first agent must no longer
+    // change the thread.
     const told = ['turn.completed', 'session.started']
     const changes = [...told, 'inactive', 'idle']
     expect(steps.filter((step) => changes.includes(step))).toEqual(told)

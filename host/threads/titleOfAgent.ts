@@ -7,7 +7,10 @@ import { plainTitle } from '../agents/plainTitle.ts'
 import { messageText } from '../history/messageText.ts'
 import { toldComment } from './promptInput.ts'
 
-/** The first words of the texts that the host adds to the user's message, to remove them from titles. */
+/**
+ * The first words of each text that the host adds to the user's message. If an agent's title for the
+ * conversation contains such a text, it is removed.
+ */
 const TOLD_BESIDE = [
   'The user wants you to remember this',
   'The user looks at this page in the browser',
@@ -22,8 +25,9 @@ const TOLD_BESIDE = [
   PR_QUESTION_OPENING,
 ]
 /**
- * Some agents use the start of the prompt as the title, which may end within a text that the host has added.
- * This many of its first characters are enough to recognize it. Fewer could be the user's own words.
+ * Some agents use the start of the prompt as the title, and may cut it off within a text that the host has
+ * added. The title then ends with the first characters of that text. They are only removed if there are at
+ * least this many, because fewer could be the user's own words.
  */
 const SHORTEST_REST = 12
 /**
@@ -53,8 +57,9 @@ export function titleOfAgent(given: string): string | undefined {
 }
 
 /**
- * Whether the title is only this message, or its start. Claude names an untitled session after the latest
- * message, up to the first file in it, which would rename a well-titled conversation to "Yes, go on".
+ * Whether the title is only a copy of this message, or of its start. Claude names an untitled session after
+ * the latest message, up to the first file in it. That would rename a well-titled conversation to "Yes, go
+ * on".
  */
 export function isNamedAfter({ payload }: HostRuntimeItem, title: string): boolean {
   const content = (payload.content ?? []) as MessageContentPart[]

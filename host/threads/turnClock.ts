@@ -2,8 +2,8 @@
 export class TurnClock {
   #startedAt = 0
   /**
-   * How long the agent has waited for the user since the thread was last at rest. May span several turns,
-   * because the user sees work that goes on by itself as one turn.
+   * How long the agent has waited for the user since the thread was last at rest. This may include several
+   * turns: if the agent continues by itself after a turn, the user sees both as one.
    */
   #waitedMs = 0
   /** How much of `#waitedMs` had already passed when the running turn began. */
@@ -33,8 +33,8 @@ export class TurnClock {
   }
 
   /**
-   * Call when the agent comes to rest. The next turn then counts its waiting time from zero, instead of
-   * adding to that of the previous turn.
+   * Call when the agent has nothing more to do. The waiting time of the next turn is then counted from zero,
+   * instead of being added to that of the previous turn.
    */
   rest(): void {
     this.#isAtRest = true

@@ -37,8 +37,9 @@ export function userQuestions(request: RequestPermissionRequest): Question[] | u
 const WORK: ReadonlySet<unknown> = new Set(['execute', 'edit', 'delete', 'move', 'fetch'])
 
 /**
- * Whether the request asks for permission for a tool call. The call's input may contain questions as well,
- * such as those of a survey, and answering these must not allow the call.
+ * Whether the agent asks for permission to run a tool, rather than asking the user a question. The tool's
+ * input may contain questions as well, such as those of a survey, and answering them must not allow the tool
+ * to run.
  */
 function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
   const isOfServer = toolName(mergeToolCall({}, toolCall)).startsWith('mcp__')
