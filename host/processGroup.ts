@@ -13,14 +13,14 @@ export const OWN_GROUP = { detached: process.platform !== 'win32' } as const
 const groups = new Set<ChildProcess>()
 
 /**
- * Ends the program's group together with the host, unless `endGroup` is called before.
- * The system wouldn't do that.
+ * Ends the program and all its child processes when the host ends, unless `endGroup` has ended them before.
+ * The operating system would leave them running.
  */
 export function endWithHost(child: ChildProcess): void {
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
-  // The system reuses process ids, so forget the group once it is empty. Another program could
-  // have its id when the host ends.
+  // Forget the group once all of its programs have ended. The system may then give its id to another program,
+  // which the host would end by mistake.
   child.once('exit', () => {
     if (!isGroupAlive(child)) forgetGroup(child)
   })
@@ -40,9 +40,9 @@ function forgetGroup(child: ChildProcess): void {
 }
 
 /**
- * A shell script that ends all programs of the host if the host itself is killed. It reads the ids of their
- * process groups from its input, which closes however the host ends. Agents get a second to save their
- * sessions, as they do when their own input closes.
+ * A shell script that ends all programs of the host if the host itself is killed. The host writes the ids of
+ * their process groups to the script's input, which closes when the host ends for any reason. Agents then get
+ * a second to save their sessions.
  */
 const WATCHDOG = `
 while read -r line; do groups=$line; done
@@ -69,8 +69,7 @@ function tellWatchdog(): void {
 function startWatchdog(): Socket | undefined {
   const shell = startSurvivingShell(WATCHDOG)
   const input = (shell.stdin ?? undefined) as Socket | undefined
-  // Called when the watchdog has ended. When the host next starts or ends a program, it starts a new
-  // watchdog.
+  // Forgets a watchdog that has ended. The host starts a new one when it next starts or ends a program.
   const forget = () => {
     if (watchdog === input) watchdog = undefined
   }

@@ -68,7 +68,10 @@ export type RunningHost = {
    * creates pairing links for them.
    */
   openToNetwork(): Promise<() => string>
-  /** All procedures, including those without a remote route, for the desktop shell in the same process. */
+  /**
+   * All procedures of the host, even those that other devices can't call. For the desktop shell, which runs
+   * in the same process.
+   */
   procedures: OwnProcedures
   context: Pick<HostContext, 'settings' | 'catalog' | 'events' | 'signals' | 'browser'>
   close(): Promise<void>

@@ -113,8 +113,8 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
     cookie: 'a=1',
     origin: `http://localhost:${targetPort}`,
     host: `localhost:${targetPort}`,
-    // Many programs refuse a form that was sent from another address, so the host must replace the forwarded
-    // address with the program's own.
+    // The request's headers must name the program's own address instead of the forwarded one. Many programs
+    // refuse a form that seems to come from another address.
     askedHost: `localhost:${targetPort}`,
   })
   const moved = await fetch(`${page}/moved`, { headers, redirect: 'manual' })
@@ -158,7 +158,10 @@ it('forwards a server that takes only secure requests', async () => {
   expect(String((await once(socket, 'message'))[0])).toBe('hello')
 })
 
-/** Requests a page like another device that trusts the host's certificate. */
+/**
+ * Requests a page over HTTPS like a browser on another device, whose user has accepted the host's
+ * certificate.
+ */
 function fetchSecurely(
   url: string,
   cookie = '',

@@ -9,9 +9,10 @@ export type WebPort = ListeningPort & { url?: string }
 /** Whether this machine's own browser reaches the port as `localhost`. */
 export const isLocal = ({ address }: ListeningPort) => EVERYWHERE.has(address) || isLoopback(address)
 
-/** Returns a function that lists all listening ports. Those that serve web pages have an address. */
+/** Returns a function that lists all listening ports. Only ports that serve web pages have a `url`. */
 export function createWebPorts(): () => Promise<WebPort[]> {
-  // An unexpected request can disturb a program, so each program is asked only until it has answered.
+  // Caches whether each port serves web pages. A program is asked only until it has answered, because an
+  // unexpected request can disturb it.
   let known = new Map<string, boolean>()
   return async () => {
     const ports = await listListeningPorts()

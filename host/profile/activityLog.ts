@@ -5,8 +5,8 @@ import { writeIfRoom } from '../store/diskFailure.ts'
 import type { Store } from '../store/openStore.ts'
 
 /**
- * The choices with which a prompt was sent, such as the model. Equal ones are counted together, by their JSON
- * text.
+ * The settings with which a prompt was sent, such as the model. They are stored as JSON, and the statistics
+ * count prompts with the same JSON together.
  */
 export type PromptChoice = {
   provider: string
@@ -61,8 +61,8 @@ export function createActivityLog(store: Store): ActivityLog {
 }
 
 /**
- * Returns the MCP tools that were called, by server, as well as finished sub-agents and workflows, and goals
- * that were set.
+ * Returns what the statistics count besides turns: calls of MCP tools (by server), finished sub-agents and
+ * workflows, and goals that were set.
  */
 export function endedRuns(events: readonly RuntimeEvent[]): Run[] {
   return events.flatMap((event): Run[] => {

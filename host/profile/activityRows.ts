@@ -26,7 +26,7 @@ export type TurnRow = {
   pricedTokens: number
 }
 
-/** Cached sums of the agents' turns on all days before `until`, counted in one time zone. */
+/** Cached tokens and costs of the agents' turns on all days before `until`, as counted in one time zone. */
 type SpentDays = { offsetMs: number; until: number; rows: readonly TurnRow[] }
 const MAX_PLACES = 3
 
@@ -41,8 +41,8 @@ export function viewOf(request: { utcOffsetMinutes: number; provider?: string | 
 export const localDay = (time: number, { offsetMs }: View): number => Math.floor((time + offsetMs) / DAY_MS)
 
 /**
- * Sums up the records of what the user did. The queries name their index, because each index contains all
- * that its sum needs. That avoids reading a hundred thousand records.
+ * Sums up the records of what the user did. Each query names an index that contains everything the query
+ * needs, so that SQLite doesn't have to read a hundred thousand records.
  */
 export function createActivityRows(store: Store) {
   const spanOf = ({ from, to }: Days, { offsetMs }: View) =>
@@ -137,7 +137,10 @@ export function createActivityRows(store: Store) {
         .all<{ kind: string; record: string; count: number }>(...spanOf(days, view))
         .map(({ kind, record, count }) => ({ ...(JSON.parse(record) as Partial<RunRow>), kind, count }))
         .filter(({ provider }) => view.provider === null || provider === view.provider),
-    /** Returns the tokens that were used, by day, agent and model. The last day must be today. */
+    /**
+     * Returns the tokens that were used, by day, agent and model. `days` must end with today, because only
+     * today's tokens are read from the records. Those of earlier days are cached.
+     */
     spent(days: Days, view: View): TurnRow[] {
       const today = days.to - 1
       const rows = [

@@ -50,7 +50,7 @@ it('counts what the practice agent did and used up, also when its thread is gone
     const answer = await host.client.post(`/api/profile/${kind}-stats`, utc)
     return (kind === 'core' ? ProfileCoreStatsSchema : ProfileTokenStatsSchema).parse(answer)
   }
-  // A browser reports that a commit message was written.
+  // A browser reports that an agent has written a commit message.
   const events = [{ ts: Date.now(), kind: 'ai_commit', provider: 'practice', model: 'one', value: 1 }]
   await host.client.post('/api/profile/usage-events', { events })
   const core = await stats('core')

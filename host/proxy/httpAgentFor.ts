@@ -8,8 +8,9 @@ import { openSocksTunnel } from './socksTunnel.ts'
 type Connected = (error: Error | null, socket?: Duplex) => void
 
 /**
- * Returns an agent for requests of Node's own modules, which `followProxy` doesn't affect. Each request gets
- * a new connection: a direct one if this returns false, or one through the user's proxy.
+ * Returns an HTTP agent that sends requests of Node's `http` and `https` modules through the user's proxy,
+ * because `followProxy` only affects `fetch`. Returns false for a direct connection. In both cases, each
+ * request gets a new connection.
  */
 export function httpAgentFor(address: string | URL): Agent | false {
   const proxy = proxyFor(address)

@@ -9,7 +9,10 @@ import { followProxy } from './followProxy.ts'
 import { proxyFor } from './proxyFor.ts'
 import { httpAgentFor } from './httpAgentFor.ts'
 
-/** Starts a proxy that leads every name to a site on this machine, and records the requests. */
+/**
+ * Starts a proxy that forwards all requests to the same test site, whatever host name they ask for, and
+ * records these names.
+ */
 async function startProxy() {
   const asked: string[] = []
   const site = createServer((_request, response) => void response.end('site')).listen(0, '127.0.0.1')

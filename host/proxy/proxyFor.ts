@@ -13,7 +13,10 @@ const LOOPBACK = ['localhost', '127.0.0.1', '::1', '[::1]']
 /** The lower-case name takes precedence, as in most programs. */
 const readVariable = (env: Environment, name: string) => env[name.toLowerCase()] || env[name] || undefined
 
-/** The kinds of proxies that the host supports. It couldn't start with any other, so others are ignored. */
+/**
+ * The kinds of proxies that the host supports. Any other kind is ignored, because it would keep the host from
+ * starting.
+ */
 const KNOWN_KIND = /^(https?|socks5):\/\/[^/]/i
 
 /** Returns the address of the user's proxy. Accepts `proxy.example:8080`, because most programs do. */
@@ -23,7 +26,7 @@ export function readProxy(env: Environment, name: 'HTTP_PROXY' | 'HTTPS_PROXY'):
   const address =
     proxy &&
     (proxy.includes('://') ? proxy.replace(/^socks(5h)?:/i, 'socks5:') : `http://${proxy}`)
-      // A password may contain a percent sign that doesn't begin an escape code.
+      // Encode a percent sign that doesn't begin an escape code, because a password may contain one.
       .replace(/%(?![\da-f]{2})/gi, '%25')
   return address && KNOWN_KIND.test(address) && URL.canParse(address) ? address : undefined
 }

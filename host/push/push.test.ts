@@ -160,8 +160,8 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   status = 410
   await tell()
   await expect.poll(() => readHostValue(store, 'push-devices')).toEqual({})
-  // The push service has removed the device, so this notice isn't sent. Neither were the earlier ones that
-  // the device didn't need or want, so only nine have arrived.
+  // The push service has reported that the device is gone, so the host doesn't send this notice. The count
+  // also shows that it sent none of the earlier notices that the device didn't need or want.
   host.events.publish(notice)
   await new Promise((resolve) => setTimeout(resolve, 300))
   expect(received).toHaveLength(9)

@@ -65,8 +65,8 @@ export function createPushModule(
    */
   const readFailures = new Set<string>()
   /**
-   * Addresses that their push service has removed. Some browsers keep them, and would register them again and
-   * again.
+   * Push addresses that no longer work, because the push service has removed them. Some browsers don't notice
+   * that, and would register the same address again and again.
    */
   const endedEndpoints = new Set<string>()
 
@@ -106,8 +106,9 @@ export function createPushModule(
         // the messages.
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
-    // A notice is outdated once the thread's status no longer matches it. Notices from programs in terminals
-    // never match, so this is only checked for notices that match at first.
+    // Whether the thread's status matches the notice now. If it does, and the status changes before the
+    // message is sent, the notice is outdated. Notices from programs in terminals never match, so they can't
+    // be checked this way.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])
@@ -180,9 +181,9 @@ export function createPushModule(
         }
         if (endedEndpoints.has(subscription.endpoint)) return { isSubscriptionEnded: true }
         const device = { sessionId: session.id, basePath, subscription, wishes }
-        // Identify devices by the session of their pairing, because a device could claim to be another. A
-        // browser that has paired again sends the same push address as before, so also remove its former
-        // entry.
+        // Remove the device's former entry. Find it by the session, because a device could send another
+        // device's id, and by the push address, because a browser that is paired again gets a new session but
+        // keeps its address.
         keepDevices(
           (_id, other) =>
             other.sessionId !== session.id && other.subscription.endpoint !== subscription.endpoint,

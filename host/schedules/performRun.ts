@@ -22,8 +22,8 @@ export type RunRequest = {
   /** Called before the agent gets the prompt. */
   onPrompted(): void
   /**
-   * A run ends when its agent asks the user a question. This is called when the agent has finished the work
-   * after the answer, unless the host is killed before.
+   * Called if the run ended because the agent asked the user a question: once the user has answered, and the
+   * agent has finished the work. Not called if the host is killed before that.
    */
   onAnswered?(end: RunEnd): void
 }

@@ -5,7 +5,10 @@ import type {
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import { computeNextRunAt, nextIntervalRunAfter } from '../../renderer/contracts/schedule/nextRun.ts'
 
-/** A run that begins within this time is on time. Must be longer than the timer ever sleeps. */
+/**
+ * A run that begins at most this late is still on time. Must be longer than the longest pause of the
+ * scheduler's timer, which makes runs a little late.
+ */
 export const GRACE_MS = 2 * 60_000
 
 export type DuePlan = {
@@ -16,10 +19,13 @@ export type DuePlan = {
 }
 
 /**
- * Decides whether a due schedule runs now. If the host was off, several runs may have been missed. `skip`
- * only starts a run that is on time. `run-latest` starts the latest one, however late, and skips the others.
- * `coalesce` starts one run in place of all, so that none counts as skipped. While the previous run is still
- * going, `run-latest` and `coalesce` wait for its end, and this returns undefined.
+ * Decides whether a due schedule runs now. If the host was off, it may have missed several runs:
+ * - `skip` only starts a run that is on time.
+ * - `run-latest` starts the latest run, however late it is, and skips the others.
+ * - `coalesce` starts one run in place of all missed ones, so that none counts as skipped.
+ *
+ * While the previous run is still going, returns undefined for `run-latest` and `coalesce`, which wait for
+ * its end.
  */
 export function planDueRun(
   { recurrence, automation: { misfirePolicy } }: Pick<ScheduleTask, 'recurrence' | 'automation'>,

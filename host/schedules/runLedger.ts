@@ -21,8 +21,8 @@ export function createRunLedger(
   }
 
   function newRun(scheduleId: string, iteration: number, attempt: number): StoredRun {
-    // Runs are sorted by their start time. Keep it unique, because a skipped run is recorded at the same
-    // moment as the one that starts.
+    // Make the start time unique, because runs are sorted by it. A skipped run is recorded at the same moment
+    // as the run that starts.
     const latest = Date.parse(records.runsOf(scheduleId, 1)[0]?.startedAt ?? '')
     const time = now()
     const startedAt = new Date(time === latest ? time + 1 : time).toISOString()
@@ -51,7 +51,8 @@ export function createRunLedger(
   }
 
   /**
-   * Marks the first attempt's thread as done. It was kept in the list to show that the work isn't finished.
+   * If the first attempt failed because no agent was available, marks its thread as done. The thread has
+   * stayed in the list until now, to show that the task wasn't finished.
    */
   function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)
@@ -159,8 +160,8 @@ export function createRunLedger(
     cancelRetry: (run: StoredRun) => cancelRetry(run),
 
     /**
-     * Cancels the retry, because the user starts the task by hand. If the agent was unavailable, also
-     * archives the failed run, since the new run's thread shows the result.
+     * Cancels the retry of a failed run, because the user has started the task by hand. If the run failed
+     * because no agent was available, also archives it, since the new run's thread shows the result.
      */
     replaceRetry(run: StoredRun): void {
       if (run.phase?.kind !== 'retry' || run.phase.stopReason !== 'agent-unavailable') return cancelRetry(run)

@@ -20,8 +20,8 @@ export type StoredRun = ScheduleRun & {
   /** What is left to do for the run. Not sent to clients. */
   phase?:
     /**
-     * The agent still has to get the prompt. `replaces` is the previous attempt, if its agent did nothing
-     * with the message.
+     * The agent hasn't got the prompt yet. `replaces` is the id of the previous attempt, if its agent did
+     * nothing. Its message is then removed from the thread, so that the prompt doesn't appear twice.
      */
     | { kind: 'starting'; replaces?: string }
     /** The prompt was sent. The agent may have acted on it, so the run is never started again. */
@@ -37,7 +37,7 @@ const MAX_KEPT_RUNS = 10_000
 const NEWEST_FIRST = 'ORDER BY started_at DESC, id DESC LIMIT ?'
 const FILTERS = { unread: 'NOT is_archived AND is_unread', all: 'NOT is_archived', archived: 'is_archived' }
 
-/** `onChange` is called after each write has been committed, so several times for one step of a run. */
+/** `onChange` is called after each committed write. One step of a run may write several times. */
 export function createScheduleStore(store: Store, onChange: () => void = () => undefined) {
   const changed = () => store.afterCommit(onChange)
   function read<T>(sql: string, ...values: (string | number)[]): T[] {
@@ -67,8 +67,9 @@ export function createScheduleStore(store: Store, onChange: () => void = () => u
     runsOf: (scheduleId: string, limit = HISTORY_LENGTH) =>
       read<StoredRun>(`schedule_runs WHERE schedule_id = ? ${NEWEST_FIRST}`, scheduleId, limit),
     /**
-     * Marks results of a thread as read: any result of the given run, and successful ones of other runs. The
-     * exception is a schedule that has reached its goal, because only its result says that it no longer runs.
+     * Marks the given run's result as read, and those of other successful runs in the same thread. If one of
+     * these others has reached the goal of its schedule, its result stays unread, because only this result
+     * tells the user that the schedule no longer runs.
      */
     markRead(threadId: string, runId = ''): void {
       const { changes } = store

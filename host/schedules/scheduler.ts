@@ -30,7 +30,10 @@ export type Scheduler = ReturnType<typeof createScheduler>
 
 /** Timers stand still while a laptop sleeps, so the scheduler looks at the clock at least this often. */
 const LONGEST_SLEEP_MS = 60_000
-/** If the clock is set back by less than this, no run is repeated or moved. */
+/**
+ * Smaller corrections of the system's clock are ignored. If the clock is set back by more than this, the
+ * times of planned runs are computed again.
+ */
 const CLOCK_LEEWAY_MS = 30 * 60_000
 const AFTER_FAILURE_MS = 5000
 
@@ -83,8 +86,8 @@ export function createScheduler(
   }
 
   /**
-   * Whether this time was stored while the clock was ahead, before it was set back. Runs that were planned
-   * then may be years away.
+   * Whether this stored time is in the future, because the clock was ahead then, and has been set back since.
+   * Runs that were planned at that time may be years away.
    */
   const wasClockAhead = (time: number) => time - clock.now() > CLOCK_LEEWAY_MS
 

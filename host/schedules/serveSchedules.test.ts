@@ -158,8 +158,9 @@ it('tries again when the disk of a project is back, of which an empty folder is 
   const [schedule, atHome] = [await create(fields), await create(fields)]
   rmSync(project, { recursive: true })
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { stopReason: 'retry-pending' } })
-  // Outside the home folder, an empty parent folder means that a disk isn't mounted. Inside it, the project
-  // must have been deleted, so the schedule is paused.
+  // The run above will be retried: outside the home folder, an empty parent folder means that a disk isn't
+  // mounted. Inside the home folder, it means that the project was deleted, so the next run pauses its
+  // schedule.
   vi.stubEnv('HOME', folder)
   expect(await atHome.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
   vi.unstubAllEnvs()
@@ -204,8 +205,8 @@ it('takes a result for read with its thread, and the thread with its result', as
   await host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload })
   expect(await statusOf(run!.threadId)).toBe('idle')
 
-  // A heartbeat is a schedule that runs in an existing thread. Its last result there may hide an earlier
-  // failure, so reading the thread only marks successful results as read.
+  // A heartbeat is a schedule that runs in an existing thread. Reading the thread only marks its successful
+  // results as read, because the user may have seen just the last result, and not an earlier failure.
   const refused = script({ stop: 'refusal' })
   const automation = heartbeat(threadId!)
   const [fine, failing] = [await create({ automation }), await create({ automation, prompt: refused })]
@@ -354,8 +355,8 @@ it('has the agent judge the stop condition', async () => {
     stopReason: 'completion-condition',
     completionEvaluation: { condition: 'Green', reason: 'All green.', confidence: 0.9 },
   })
-  // The result stays unread when the user has seen the thread, because only the result says that the schedule
-  // no longer runs.
+  // The user sees the thread, but the result stays unread, because only the result says that the schedule no
+  // longer runs.
   await thread.post('command', { kind: 'acknowledge' })
   expect((await schedule.runs())[0]?.result?.unread).toBe(true)
 

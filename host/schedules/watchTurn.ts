@@ -11,8 +11,8 @@ type Listeners = {
 }
 
 /**
- * Follows a run's turn. `ended` also resolves when the agent asks the user a
- * question, `over` only at the end of all work.
+ * Follows the agent's turn in a scheduled run. `ended` resolves when the agent has finished or asks the user
+ * a question. `over` resolves only when the agent has finished, which may be after the user's answer.
  */
 export function watchTurn(
   host: Pick<HostContext, 'events' | 'signals'>,
@@ -42,7 +42,7 @@ export function watchTurn(
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // `onTurnEnded` reports errors once the agent has got the prompt, so report only earlier ones here.
+        // Only report errors from before the agent got the prompt. `onTurnEnded` reports all later ones.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })
@@ -65,8 +65,8 @@ const EXITED: RunEnd = { status: 'interrupted', stopReason: 'thread-exited' }
 const failed = (error = 'The agent failed without saying why.'): RunEnd => ({ status: 'failed', error })
 
 /**
- * Returns the end of a run whose agent asks a question. The question stays open in the thread, where the user
- * can still answer it.
+ * If the agent is waiting for the user, returns the result with which the scheduled run ends. The question
+ * stays open in the thread, where the user can still answer it.
  */
 function questionOf(status: ThreadStatus): RunEnd | undefined {
   if (status === 'needs_approval') return { status: 'interrupted', stopReason: 'approval-required' }

@@ -50,8 +50,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       return threads.closeIdle(Date.now(), last.threadId)
     threads
       .close(last.threadId)
-      // The result of the previous run tells the user to answer in this thread, so explain there what has
-      // happened.
+      // The result of the previous run asks the user to answer the agent in this thread. That agent has just
+      // been ended, so explain this in the thread.
       .then(() => warn(last.threadId, 'The schedule ran again before it had an answer. Write to go on here.'))
       .catch((error: unknown) => host.log('schedules', String(error)))
   }
@@ -60,9 +60,9 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
 
   /**
-   * The configs of threads in which a heartbeat (a schedule in an existing thread) is running, as the user
-   * left them. Keyed by thread. They are restored afterwards, because the permissions of a run must end with
-   * it.
+   * The user's own configs of threads in which a heartbeat (a schedule in an existing thread) is running,
+   * keyed by thread. The run changes the thread's config, which is restored afterwards, so that the run's
+   * permissions end with it.
    */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
 
@@ -96,7 +96,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         const cut = { itemId: item.id, removedCompletedTurnAnchors: removed }
         return feed.recordNow(threadId, [{ type: 'runtime.truncated', threadId, ...cut }])
       }
-      // The conversation has continued after the earlier run, so keep the run's message.
+      // Since the earlier run's message, the agent has done something, or the conversation has continued. So
+      // keep the message.
       if (item.id !== messageId && !tellsNothing(item)) return
       removed.push(item.id)
     }
@@ -120,8 +121,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
-    // In an existing thread, the agent keeps the permissions that the user has chosen there, because nobody
-    // can be asked during a run.
+    // In an existing thread, keep the permissions that the user has chosen there, because nobody is there
+    // during a scheduled run to approve more.
     const config = runConfig(
       target ? { ...schedule, config: { ...schedule.config, ...permissionsOf(target.config) } } : schedule,
       agents,
@@ -138,7 +139,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onOver(told) {
         outcome = told
-        // The next message may be the user's own, so restore the thread's config before it begins.
+        // Restore the thread's config before the next message begins, because that may be the user's own
+        // message, which must not use the schedule's settings.
         if (isHeartbeat) writeIfRoom(() => restoreConfig(threadId))
       },
     })
@@ -147,8 +149,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     try {
       host.store.transaction(() => {
         host.catalog.saveThread(thread)
-        // If the host ended before the agent got the message, the thread already contains it. Remove it,
-        // because it is added again below.
+        // If the host was killed before the agent got the message, the thread still contains the message from
+        // that attempt. Remove it, because `launch` adds it again.
         histories.items.remove(threadId, [messageId])
         if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
@@ -191,8 +193,8 @@ function heartbeatTarget({ catalog }: HostContext, schedule: StoredSchedule, thr
 }
 
 /**
- * Returns the thread of a scheduled run, or a new one. It already exists if the host was stopped while it
- * started the agent.
+ * Returns the thread of a scheduled run, or a new thread if the run has none yet. It has one if the host was
+ * stopped while it started the agent, and now starts the run again.
  */
 function ownThread(
   { catalog }: HostContext,
@@ -228,7 +230,8 @@ function withReport(
   const folder = thread.worktreePath ?? locationHostPath(project.location)
   const files = new Set<string>()
   const reported = { ...end }
-  // A model that has refused the task has read it, so the run has begun.
+  // Whether the agent has begun with the task. If the model has refused the task, it must have read it, so
+  // that counts as well.
   let hasBegun = outcome?.kind === 'unfinished'
   for (const { item, position } of histories.items.backwards(threadId)) {
     if (position <= start) break
@@ -243,8 +246,8 @@ function withReport(
       for (const { path } of changes) if (path) files.add(shortPath(folder, path))
     }
   }
-  // If the agent has done nothing, there may be no network or sign-in, and a retry can help. It can't if the
-  // agent or the folder was deleted.
+  // If the agent failed before it did anything, the cause may be a missing network or sign-in, so a retry can
+  // help. A retry is useless if the agent or the folder was deleted.
   const isGone = !agents.isKnown(thread.agentKind) || (isFolderDeleted(folder) && !isDiskMissing(folder))
   if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
   if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
@@ -252,8 +255,8 @@ function withReport(
 }
 
 /**
- * Whether the folder is missing because its disk isn't mounted, which leaves an empty parent folder. In the
- * user's home, an empty parent folder only means that the project was deleted, and nothing else was there.
+ * Whether the folder is missing because its disk isn't mounted, which leaves an empty parent folder. Inside
+ * the user's home, an empty parent folder only means that the deleted project was the only one in it.
  */
 function isDiskMissing(folder: string): boolean {
   try {
@@ -264,8 +267,8 @@ function isDiskMissing(folder: string): boolean {
 }
 
 /**
- * Whether the timeline item shows no work of the agent. Some agents also send an error as their answer. The
- * host removes that text, which leaves an empty message.
+ * Whether the timeline item shows no work of the agent: it is an error or an empty message. Some agents
+ * repeat an error as their answer, and the host removes that text, which leaves an empty message.
  */
 const tellsNothing = ({ type, payload, streams }: HostRuntimeItem): boolean =>
   type === 'error' ||

@@ -66,7 +66,7 @@ it('never takes a locked store for one without secrets', async () => {
   expect(() => store.requireReadable()).toThrow(/Unlock it/)
   expect(file()).toBe(before)
   system.isLocked = false
-  // Only the next attempt to use the store finds the key store unlocked, so retry.
+  // The first attempt after unlocking still fails, but makes the host ask the key store again. So retry.
   await expect
     .poll(() => {
       store.replace('agent', { KEY: 'new' })

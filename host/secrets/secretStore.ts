@@ -19,7 +19,10 @@ export type SecretStore = {
   replace(scope: string, secrets: Secrets): void
   /** False if the secrets can't be read, because the key store is locked or the file is damaged. */
   isReadable(): boolean
-  /** Throws if the secrets can't be read, and asks the key store again for the next attempt. */
+  /**
+   * Throws if the secrets can't be read. In that case, the host also asks the key store again, so that the
+   * next attempt may succeed.
+   */
   requireReadable(): void
   /**
    * Whether the file of secrets is encrypted. Resolves at once if it already is. Otherwise, the host first
@@ -69,7 +72,8 @@ export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Pro
     const made = newKey()
     await known.write(made.name, made.value)
     if ((await known.read(made.name)) !== made.value || !scopes) return false
-    // Don't encrypt an empty file: if the key were lost, the file would only block new secrets.
+    // Don't encrypt an empty file. It has nothing to protect, and if the key were lost, the host could no
+    // longer store new secrets in it.
     if (Object.keys(scopes).length > 0) write(path, seal(JSON.stringify(scopes), made))
     key = made
     return true

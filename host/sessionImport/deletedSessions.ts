@@ -3,12 +3,12 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
 const NAME = 'deleted-sessions'
-/** How many ids of sessions are kept. The oldest are removed first. */
+/** How many ids of deleted sessions are kept. The oldest are removed first. */
 const MAX_KEPT = 5000
 
 /*
- * Agents still list the sessions of deleted threads, and those that a thread has replaced with a new one.
- * This list keeps them out of the import.
+ * Agents still list a session after the user has deleted its thread, or after the thread has replaced it with
+ * a new session. The ids of these sessions are stored here, so that the import doesn't offer them.
  */
 
 export const readDeletedSessions = (store: Store): string[] => readHostValue(store, NAME) ?? []

@@ -31,8 +31,8 @@ export async function listAgentSessions(
     const { loadSession, sessionCapabilities } = about.agentCapabilities ?? {}
     const sessions: SessionInfo[] = []
     if (!loadSession || !sessionCapabilities?.list) return { sessions, isWhole: true }
-    // Through the agent protocol, OpenCode lists only the sessions of one repository at a time. So ask its
-    // own server first, which its older versions don't support.
+    // Through the agent protocol, OpenCode lists only the sessions of one repository at a time. Its own
+    // server lists all sessions, so try that first. Older versions don't support this.
     const ofAllFolders =
       port && (await listOpenCodeSessions(port, MAX_SESSIONS, signal).catch(() => undefined))
     if (ofAllFolders) return { sessions: ofAllFolders, isWhole: ofAllFolders.length < MAX_SESSIONS }

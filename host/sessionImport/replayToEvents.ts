@@ -17,8 +17,8 @@ export function replayToEvents(threadId: string, replayed: readonly Replayed[]):
   let chunks: ContentChunk[] = []
 
   /**
-   * How the sub-agents ended. Agents report this after the conversation, if at all. It is needed earlier, so
-   * that sub-agents don't appear to be still running.
+   * How the sub-agents ended, collected before the conversation is converted. Agents report this only at the
+   * end, if at all, and the sub-agents would appear to be running until then.
    */
   const subAgentEnds = new Map<string, SubagentUpdate['state']>()
   for (const { update } of replayed) {

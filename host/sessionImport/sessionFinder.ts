@@ -49,7 +49,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   let last: { found: Promise<Found>; staleAt: number } | undefined
 
   function look({ fresh = false }: { fresh?: boolean | undefined } = {}): Promise<Found> {
-    // Reuse the last search if it is recent. One that is still running is recent enough for every caller.
+    // Reuse the last search if it is recent. If the caller wants a fresh one, only reuse a search that is
+    // still running.
     if (last && Date.now() < last.staleAt && (!fresh || last.staleAt === Infinity)) return last.found
     const next = (last = { found: askAll(), staleAt: Infinity })
     return next.found.finally(() => (next.staleAt = Date.now() + FRESH_FOR_MS))
@@ -60,7 +61,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
     const signedOut = installed.filter(({ authState }) => authState === 'missing').map(({ kind }) => kind)
     const ready = installed.filter(({ kind }) => !signedOut.includes(kind))
     const answers = await Promise.all(ready.flatMap(({ kind }) => agents.find(kind) ?? []).map(ask))
-    // Leave out sessions of agents that worked for another agent. They belong to that agent's thread.
+    // Leave out the sessions of agents to which another agent has delegated work. They belong to the thread
+    // of that other agent.
     const memberIds = new Set(ofMembers.all<{ id: string }>().map(({ id }) => id))
     return {
       sessions: answers

@@ -70,17 +70,17 @@ export function setProfileEnvironment(host: HostContext, id: string, environment
 }
 
 /**
- * Throws if the profile has secrets that can't be read now, because they couldn't be changed or deleted
- * either.
+ * Throws if the profile has secrets, but the secret store can't be read now. Call this before a change to the
+ * profile, because the host couldn't change or delete the secrets either.
  */
 export function requireSecretsOf({ secrets }: HostContext, { environment = {} }: AgentProfile): void {
   if (Object.values(environment).some(({ value }) => value === SECRET_MASK)) secrets.requireReadable()
 }
 
 /**
- * Returns the profiles to store after a window has saved the whole list. Windows can rename, configure and
- * remove profiles this way, but neither create them nor set variables, so that no secret gets into the
- * settings document.
+ * Returns the profiles to store after a window has sent the whole list. Windows can rename, configure and
+ * remove profiles this way. New profiles and changed environment variables are ignored, because secrets in
+ * them must not get into the settings document.
  */
 export function acceptWrittenProfiles(written: Profiles, stored: Profiles): Profiles {
   return Object.fromEntries(

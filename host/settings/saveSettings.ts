@@ -11,7 +11,8 @@ export function saveSettings(
 ): void {
   settings.write(next)
   signals.notifyWindows({ name: 'onSharedSettingsChanged', value: next })
-  // Don't send the settings themselves: paired clients may see only a part of them, and request that part.
+  // Only announce the change, without the settings. Paired clients may see only a part of them, and request
+  // that part.
   events.publish({ type: 'remote-settings-changed' })
 }
 

@@ -30,7 +30,8 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
     expect(existsSync(join(folder.path, '.claude/skills', name))).toBe(false)
     const off = (await scan())[name]!
     expect(off).toMatchObject({ enabled: false, valid: name !== 'Sweet rolls' })
-    // A disabled skill must be outside of the skills folder, because OpenCode searches all levels of it.
+    // Disabled skills must be moved out of the skills folder, because OpenCode also finds skills in its
+    // subfolders.
     expect(off.absolutePath.startsWith(join(folder.path, '.claude/skills/'))).toBe(false)
     await setSkillEnabled(place, off.absolutePath, true)
     expect((await scan())[name]).toMatchObject({ enabled: true })

@@ -50,8 +50,8 @@ export async function scanSkills({
       valid && enabled && (origin !== 'external' || providerId === driver),
   )
   const effective = offered.filter((skill) => offered.find(({ name }) => name === skill.name) === skill)
-  // `prompt` means that the user invokes a skill by mentioning it in the prompt, with a link to its file.
-  // This works with every agent.
+  // Users invoke a skill by mentioning it in their prompt, which adds a link to the skill's file. This works
+  // with every agent.
   return {
     invocation: 'prompt',
     skills,
@@ -166,8 +166,8 @@ function readField(head: string, field: 'name' | 'description'): string | undefi
 }
 
 /**
- * Whether a broken link leads to a disabled skill, and should be hidden. Such links exist because installers
- * link an agent's skills to the shared ones.
+ * Whether the skill is a broken link to a shared skill that the user has disabled, which moved it. Installers
+ * create such links in the agents' folders. The list should hide them.
  */
 const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
   skill.linked &&
@@ -175,8 +175,8 @@ const leadsToDisabled = ({ skill }: FoundSkill, found: readonly FoundSkill[]) =>
   sharedNamesake(skill, found)?.skill.enabled === false
 
 /**
- * Adds whether a skill from an agent's folder is also in the shared folder, either the user's or the
- * project's.
+ * If the shared folder contains a skill with the same name as this one from an agent's folder, marks this one
+ * as already imported, or as a conflict if their texts differ.
  */
 function withImportState({ skill, text }: FoundSkill, found: readonly FoundSkill[]): SkillEntry {
   const own = sharedNamesake(skill, found)

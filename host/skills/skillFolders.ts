@@ -28,8 +28,9 @@ const KEEPERS: readonly SkillKeeper[] = [
 export type SkillRoot = { keeper: SkillKeeper; scope: SkillScope; base: string; path: string }
 
 /**
- * The two folders for disabled skills. The first is next to the skills folder, because OpenCode searches
- * everything inside that. The second contains skills that earlier versions disabled and that can't be moved.
+ * The two folders for disabled skills. The first is beside the skills folder, because OpenCode finds all
+ * skills inside that folder. The second is where earlier versions moved disabled skills, some of which can't
+ * be moved out.
  */
 export const foldersOfDisabled = (skills: string) => [`${skills}.off`, join(skills, '.disabled')] as const
 

@@ -61,7 +61,8 @@ export async function installSkill(
   const address = `${site}/api/download/${[owner, repository, name].map(encodeURIComponent).join('/')}`
   const { files } = await ask(address, DownloadSchema, gone)
 
-  // Create the same folders as in a user's home, so that the skill passes the checks of every import.
+  // `importSkills` only accepts skills from the folders where agents keep them, so create the same folders
+  // here.
   const home = await mkdtemp(join(tmpdir(), 'quorvane-skill-'))
   try {
     const folder = join(home, '.agents', 'skills', name)

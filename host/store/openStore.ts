@@ -177,9 +177,9 @@ function keepPrivate(file: string): void {
 }
 
 /**
- * Moves a write-ahead log away that doesn't belong to this file. After a crash, SQLite would apply it even to
- * a backup that the user has put in the file's place. The log is foreign if the file's header says that the
- * database was closed properly, since it then has no log.
+ * Moves away a write-ahead log that doesn't belong to this database file. A crash leaves the log behind, and
+ * SQLite would apply it even to a backup that the user has since put in the file's place. If the file's
+ * header says that the database was closed properly, the log can't be its own.
  */
 function setAsideForeignLog(file: string): string | undefined {
   const log = `${file}-wal`

@@ -14,8 +14,9 @@ export type ChunkedRequest = Extract<TerminalWatchRequest, { version: 2 }>
 const MIN_CHUNK_BYTES = 256
 
 /**
- * Splits the initial output of a terminal into chunks. Each contains whole characters, printed while the
- * terminal had the same width. If the window already has the older output, only includes the rest.
+ * Splits the initial output of a terminal into chunks. A chunk never ends inside a character, and its whole
+ * text was printed at the same terminal width. If the window already has the older output, only returns what
+ * follows.
  */
 export function cutBaseline(
   snapshot: TerminalSnapshot,
@@ -24,8 +25,8 @@ export function cutBaseline(
 ): BaselineChunk[] {
   const { watchId, resume } = request
   const { processState, terminalSize, columnChanges = [] } = snapshot
-  // A window can only continue from a position in the original output. If old output was dropped, the
-  // snapshot first contains codes that restore the terminal's modes, so skip these.
+  // The earliest position from which a window can continue. If old output was dropped, the snapshot begins
+  // with codes that restore the terminal's modes. They aren't part of the original output, so skip them.
   const oldest = snapshot.fromCursor === 0 ? 0 : snapshot.fromCursor + MAX_MODES_LENGTH
   const resumeServed =
     resume?.generation === generation && resume.cursor >= oldest && resume.cursor <= snapshot.toCursor

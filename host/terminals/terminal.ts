@@ -157,8 +157,8 @@ function possibleSize({ cols, rows }: TerminalSize): TerminalSize {
 }
 
 /**
- * Keeps the other end of the terminal open until the exit is reported. Otherwise the output of a program that
- * exits right after printing is lost.
+ * Keeps the program's end of the terminal open until the program's exit is reported. Otherwise, the output of
+ * a program that exits right after printing is lost.
  */
 function holdOpen(pty: IPty): () => void {
   const { ptsName } = pty as IPty & { ptsName?: string }
@@ -167,7 +167,7 @@ function holdOpen(pty: IPty): () => void {
     const held = openSync(ptsName, fileConstants.O_RDWR | fileConstants.O_NOCTTY)
     return () => closeSync(held)
   } catch {
-    // The terminal works even if its other end can't be kept open, though the last output may be lost.
+    // Ignore the error: the terminal also works without this, though the program's last output may be lost.
     return () => undefined
   }
 }

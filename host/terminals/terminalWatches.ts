@@ -12,7 +12,7 @@ import { type ChunkedRequest, cutBaseline } from './cutBaseline.ts'
 type Watch = {
   socket: HostSocket
   /**
-   * The id that the window has given this watch. Missing for older clients, which expect output without
+   * The id that the window has chosen for this watch. Older clients send no id, and expect output without
    * positions.
    */
   watchId: string | undefined
@@ -76,8 +76,9 @@ export class TerminalWatches {
   }
 
   /**
-   * Whether the watched shell ended with an earlier run of the host, and the window doesn't know yet.
-   * Answering immediately lets the window start a new shell.
+   * Whether the window wants to resume a shell that ended with an earlier run of the host. Returns true only
+   * once for each window and shell. The host then answers immediately, so that the window can start a new
+   * shell.
    */
   #isNewlyLost(socket: HostSocket, id: string, request: TerminalWatchRequest | undefined): boolean {
     if (!id.startsWith('shell:') || request?.version !== 2 || !request.resume) return false
@@ -113,8 +114,9 @@ export class TerminalWatches {
   }
 
   /**
-   * Answers the windows that are waiting for this terminal. Those watching an earlier process with the same
-   * id renew their watch themselves, except for older clients without positions.
+   * Answers the windows that are waiting for this terminal to start. Windows that watched an earlier process
+   * with the same id renew their watch themselves. Older clients without a `watchId` don't, so these also get
+   * an answer.
    */
   started(id: string, terminal: Terminal): void {
     for (const watch of this.#watches.get(id)?.values() ?? []) {

@@ -46,15 +46,15 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   signals.onRunInTerminal((run) => {
     const terminal = terminals.start(run.id, run.command, run)
     run.onStarted(terminal, () => watches.has(run.id))
-    // Makes windows renew their watch: they may still follow the thread's previous process, or
-    // have given up waiting for one.
+    // Make the windows request this terminal's output again: they may still show the thread's previous
+    // process, or have given up waiting for a new one.
     events.publish({ type: 'thread-reset', threadId: run.id })
     watches.started(run.id, terminal)
   })
 
   /**
-   * Finds a terminal. Also checks whether the client may read terminals, because the procedures that call
-   * this declare no permission.
+   * Finds a terminal, and throws if the client may not read terminals. The procedures that call this don't
+   * check any permission themselves.
    */
   function findFor(session: Session, id: string) {
     requireScope(session, 'terminal:read')

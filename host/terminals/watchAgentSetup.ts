@@ -3,8 +3,8 @@ import type { Terminal } from './terminal.ts'
 export type AgentSetup = 'login' | 'install' | 'update'
 
 /**
- * Clients wrap each setup command so that it prints this at its end. The shell's echo of the command line
- * contains no escape character, so it doesn't match.
+ * Clients extend each setup command so that it prints this at its end. The shell also echoes the command as
+ * it is typed, but without a real escape character, so the echo doesn't match.
  */
 const COMPLETION_MARK = '\x1b]777;quorvane-login-complete='
 

@@ -35,7 +35,10 @@ export async function driveThread(client: TestClient, prompt: string, start: obj
     lines: () => readConversation(client, threadId),
     post: (action: string, body: object = {}) => client.post(`${path}/${action}`, body),
     send: (text: string) => client.post(`${path}/send`, { prompt: text, config }),
-    /** Sends a message with the command that starts a thread. This also starts its agent again. */
+    /**
+     * Sends a message with the command that starts a thread. If the thread's agent has ended, this starts it
+     * again.
+     */
     restart: (input: object) => client.post(`${path}/command`, { ...command, ...start, ...input }),
     async until(status: Thread['status']) {
       await expect.poll(async () => (await history()).thread.status).toBe(status)

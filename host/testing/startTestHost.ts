@@ -21,7 +21,7 @@ export type TestHost = {
   client: TestClient
   /** Pairs another client with only these permissions. */
   pair(scopes: readonly Scope[]): Promise<TestClient>
-  /** Calls a procedure like the desktop shell, even one without a route. */
+  /** Calls a procedure like the desktop shell does, which can also call procedures without an HTTP route. */
   callAsWindow(name: string, payload?: unknown): Promise<unknown>
   /** Returns the stored settings, including credentials. */
   settings(): SharedSettings

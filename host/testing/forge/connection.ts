@@ -2,7 +2,10 @@ import { GraphQLError } from 'graphql'
 
 type PageArguments = { first?: number | null; last?: number | null; after?: string | null }
 
-/** Returns a list in the forge's format and with its rules: the query must give a page size, up to 100. */
+/**
+ * Returns a list in the forge's format. Like the real forge, refuses queries without a page size, or with one
+ * over 100.
+ */
 export function connection<Node>(nodes: readonly Node[] | (() => readonly Node[])) {
   return ({ first, last, after }: PageArguments) => {
     const size = first ?? last

@@ -4,8 +4,8 @@ import type { ForgeComment, ForgePerson, ForgePullRequest, ForgeReaction } from 
 import type { ForgeRepository } from './repository.ts'
 
 /**
- * The input fields of all mutations together. The schema has already checked that a mutation only gets its
- * own.
+ * The input fields of all mutations together. The GraphQL schema has already checked that each mutation only
+ * gets the fields that it defines.
  */
 type Input = Record<
   | 'pullRequestId'
