@@ -21,8 +21,8 @@ export class GitStateFeed {
   )
   readonly #projects = new Map<string, GitProjectState>()
   /**
-   * Clients ignore events with an older revision. Starting at the current time keeps
-   * it increasing across restarts.
+   * Clients ignore events with an older revision. The revision starts at the current time, so that it also
+   * increases after the host was restarted.
    */
   #revision = Date.now()
 
@@ -82,7 +82,8 @@ export class GitStateFeed {
   async #stop(key: string): Promise<void> {
     const checkout = this.#checkouts.get(key)
     this.#checkouts.delete(key)
-    // This does nothing for worktrees, because only a project's own folder has the project's id as its key.
+    // Also remove the project's state. For a worktree, this is a no-op: the state is stored under the
+    // project's id, which is the key of the project's own folder only.
     this.#projects.delete(key)
     await checkout?.close()
   }
@@ -112,7 +113,7 @@ export class GitStateFeed {
       }
       events.publish({ type: 'remote-git-state', patch })
     }
-    // Notify the desktop app's windows, which then read the details themselves.
+    // Notify the desktop app's windows of the change. They then read the new Git state themselves.
     if (changes.has('git') || changes.has('branches'))
       events.publish({ type: 'git-changed', ...refOf(target) })
     if (changes.has('files')) {

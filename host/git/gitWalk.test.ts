@@ -177,8 +177,8 @@ function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: 
   const listed = folder.git('status', '--porcelain', '-z', '--untracked-files=all', '--no-renames')
   const changed = listed.split('\0').flatMap((line) => line.slice(3) || [])
   const filePath = changed.length > 0 ? pick(changed) : 'a.txt'
-  // If a file was replaced by a folder, requests about a file in this folder also affect the former one,
-  // because Git can't stage both.
+  // If a folder has replaced a file, a request about a file inside this folder also affects the replaced
+  // file, because Git can't stage both.
   const isFile = (path: string) => path === filePath || filePath.startsWith(`${path}/`)
   const shown = changed.filter(() => chance(0.5))
   const branch = folder.git('branch', '--show-current').trim()
@@ -262,8 +262,8 @@ function look(folder: TestFolder): State {
     const isVoid = id === EMPTY && !files.has(path ?? '')
     if (path !== undefined && side === '0' && !isVoid) index.set(path, `${id === EMPTY ? '' : mode} ${id}`)
   }
-  // Safety copies count as kept. Checkpoints of threads don't, since users couldn't
-  // search them for a lost file.
+  // Count a text as kept if a commit or a safety copy contains it. A thread's checkpoint isn't enough,
+  // because users couldn't search it for a lost file.
   const refs = ['--exclude=refs/quorvane/*', '--all', '--glob=refs/quorvane/copies', 'HEAD']
   const stashes = attempt(folder, 'stash', 'list', '--format=%H').split('\n').filter(Boolean)
   const objects = folder.git('rev-list', '--objects', ...ONLY_TEXTS, ...refs, ...stashes).split('\n')
@@ -298,14 +298,14 @@ function compare(
   if (attempt(folder, 'ls-files', '--unmerged') !== '') return faults
   const moves = folder.git('diff', '--name-only', '--no-renames', '-z', before.head, after.head)
   const paths = new Set(moves.split('\0'))
-  // Whether the request has checked out another commit in which this file differs, or a file in the place of
-  // one of its parent folders.
+  // Whether the file may have changed because the request has checked out another commit: the file itself
+  // differs there, or one of its parent folders is a file there.
   const isBrought = (path: string): boolean =>
     paths.has(path) || (path.includes('/') && isBrought(dirname(path)))
   const tellChanges = (what: string, from: Files, to: Files) => {
     for (const path of new Set([...from.keys(), ...to.keys()])) {
-      // Skip `.env` files. A rebase may pass commits that contain one, and then replaces the user's ignored
-      // file, whose text is in a safety copy.
+      // Skip `.env` files. If a commit of a rebase contains one, Git replaces the user's ignored file with
+      // it. The user's text is then in a safety copy.
       if (path.endsWith('.env') || isBrought(path) || isAbout(path)) continue
       if (from.get(path) === to.get(path)) continue
       faults.push(`${what} ${path} was ${from.get(path) ?? 'not there'}, and is ${to.get(path) ?? 'gone'}.`)

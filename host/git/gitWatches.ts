@@ -17,8 +17,8 @@ export class GitWatches {
   }
 
   /**
-   * Replaces the session's list of worktrees. If several windows share the session, as tabs of one browser
-   * do, also keeps worktrees of the earlier list.
+   * Replaces the session's list of worktrees. Several tabs of one browser share a session. In this case, also
+   * keeps worktrees of the earlier list, because another tab may still show them.
    */
   watchWorktrees(sessionId: string, projectId: string, worktrees: readonly string[]): void {
     const interest = this.#projects.get(projectId)?.sessions.get(sessionId)

@@ -19,15 +19,17 @@ export class HeldAnswers {
   readonly #answers = new Map<string, Answer>()
   readonly #changedAt = { files: -Infinity, branches: -Infinity }
   /**
-   * Whether the file watcher has started completely, and reports every change. Until then, Git's answer to a
-   * question is only shared with callers that ask while it is being read. Once the watcher has started, it
-   * reports the last change that it may have missed, and answers that were read after that change can be
-   * reused.
+   * Whether the file watcher has started, and reports every change. Until then, an answer is only shared with
+   * callers that request it while Git is still working on it.
+   *
+   * When the watcher has started, it reports the time of the last change that it may have missed. Answers
+   * that were read after that time can then be reused.
    */
   isWatched = false
   /**
-   * Whether changes to files may go unnoticed, as in submodules. Doesn't affect answers about branches. This
-   * is a function, because the first submodule may be added while the folder is watched.
+   * Whether changes to files may go unnoticed, for example in submodules. Cached answers about files aren't
+   * reused then, but those about branches are. This is a function, because the first submodule may be added
+   * while the folder is watched.
    */
   missesFiles = () => false
 
@@ -36,7 +38,9 @@ export class HeldAnswers {
     for (const kind of kinds) this.#changedAt[kind] = Math.max(this.#changedAt[kind], at)
   }
 
-  /** Whether there is a cached answer that may become valid once the file watcher has started. */
+  /**
+   * Whether there is a cached answer that can't be reused yet, because the file watcher is still starting.
+   */
   isPending(question: Question): boolean {
     const answer = this.#answers.get(question.name)
     return !this.isWatched && answer?.ended !== undefined && this.#isCurrent(answer, question)

@@ -9,13 +9,16 @@ export async function listIgnoredFolders(folder: string): Promise<string[]> {
   return foldersAmong((await runGit(folder, args)).output.toString('utf8').split('\0'))
 }
 
-/** If single files are ignored in more folders than this, asking Git is faster than checking each folder. */
+/**
+ * Up to this number of folders, the host itself checks whether all files in a folder are ignored. If there
+ * are more, asking Git is faster.
+ */
 const MAX_LOOKED_UP = 20
 
 /**
- * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible. Asks Git again if
- * a folder may be missing there: a status only lists a folder if the folder itself is ignored, not if all of
- * its contents are, as in a virtual environment.
+ * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible, to avoid another
+ * call to Git. That isn't possible if all files in a folder are ignored, but not the folder itself, as in a
+ * Python virtual environment: the status then only lists the files.
  */
 export async function foldersToLeaveOut(folder: string, ignored?: readonly string[]): Promise<string[]> {
   const repository = await findRepository(folder)

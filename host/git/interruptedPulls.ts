@@ -19,8 +19,8 @@ type Note = {
   stashesBefore?: string[]
   stashBefore?: string
   /**
-   * Set if the host couldn't restore the changes when it was started before, and no window has connected
-   * since, so that the user wasn't notified yet.
+   * Set if the host couldn't restore the changes after a crash. Stays in the note until a window has
+   * connected and the user was notified.
    */
   kept?: Kept
 }

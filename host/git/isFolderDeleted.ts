@@ -19,8 +19,9 @@ export function isFolderDeleted(folder: string): boolean {
 }
 
 /**
- * Whether a folder may only be missing because its disk is unplugged. The parent folder is then an empty
- * mount point. In the user's home, an empty parent more likely contained only this folder.
+ * Whether a folder is probably missing because its disk is unplugged. The parent folder is then an empty
+ * mount point. Doesn't apply to the user's home, where an empty parent folder more likely means that the
+ * folder was deleted.
  */
 export function isDiskMissing(folder: string): boolean {
   try {

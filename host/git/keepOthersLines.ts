@@ -9,7 +9,9 @@ import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 const FILES_AT_ONCE = 8
 
 /**
- * The changes of one turn, from one tree to another: files changed by the agent, and files changed by others.
+ * The changes during one of the agent's turns. `before` and `end` are Git trees of the folder at the start
+ * and at the end of the turn, `own` are the files that the agent has changed, and `byOthers` the ones that
+ * others have changed.
  */
 export type TurnChanges = {
   before: string
@@ -27,9 +29,10 @@ type Revert = {
 }
 
 /**
- * Returns the state to which a revert sets these files: the wanted snapshot, plus the changes that others
- * have made since. If these touch the agent's lines, Git can't separate them. The file then goes back to what
- * the agent found, and is listed in `withOthersWork`, because the changes of others are lost.
+ * Returns the state to which a revert of the agent's changes sets these files: the wanted snapshot, plus the
+ * changes that others have made since. If Git can't separate the two, because they affect the same lines, the
+ * file is reset to its state before the agent's changes. It is then listed in `withOthersWork` if changes of
+ * others are lost.
  */
 export async function keepOthersLines(
   folder: string,
@@ -66,8 +69,8 @@ async function changedByOthers(
   turns: readonly TurnChanges[],
 ): Promise<ReadonlySet<string>> {
   const others = new Set(turns.flatMap(({ byOthers }) => byOthers))
-  // Start with the wanted snapshot: others may have changed files between it and the first of these turns,
-  // because turns without changes aren't listed.
+  // Start with the wanted snapshot. Others may have changed files between the snapshot and the first turn in
+  // `turns`, because turns without changes aren't listed there.
   const ends = [wantedTree, ...turns.map(({ end }) => end)]
   for (const [index, end] of ends.entries()) {
     const next = turns[index]?.before ?? presentTree
@@ -94,8 +97,8 @@ async function takeBackTurns(
 }
 
 /**
- * Whether someone else has written to a file after the agent did. If the file was
- * deleted since, nothing can be lost.
+ * Whether someone else has changed a file after the agent did, so that a revert would discard their changes.
+ * False if the file no longer exists.
  */
 async function hasOthersWork(
   folder: string,

@@ -7,9 +7,9 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 
 /**
- * Runs a command that checks out files of another commit, and keeps a safety copy of what Git silently
- * replaces: ignored files, such as `.env`, that the other commit tracks, and files whose changes Git was told
- * to ignore. The user is notified if any of these were replaced.
+ * Runs a command that checks out files of another commit, and keeps a safety copy of files that Git replaces
+ * without a warning. These are ignored files, such as `.env`, if the other commit contains them, and files
+ * whose changes Git was told to ignore. The user is notified if any of them were replaced.
  */
 export async function withOverwrittenKept<T>(folder: string, to: string, work: () => Promise<T>): Promise<T> {
   const { root } = await requireRepository(folder)
@@ -34,7 +34,10 @@ export async function withOverwrittenKept<T>(folder: string, to: string, work: (
   )
 }
 
-/** Returns the path itself if it exists, or a file that is in the place of one of its parent folders. */
+/**
+ * Returns the path itself if it exists, or a file that has the name of one of its parent folders, such as `a`
+ * for `a/b`.
+ */
 async function findAt(root: string, path: string): Promise<string | undefined> {
   const found = await lstat(join(root, path)).catch(() => undefined)
   if (found) return path
@@ -48,8 +51,8 @@ async function findAt(root: string, path: string): Promise<string | undefined> {
 const MAX_READ_BYTES = 1024 * 1024
 
 /**
- * Returns a value that changes when the file gets other contents. For large files, it also changes when an
- * equal file replaces them, because reading them would take too long.
+ * Returns a value that changes when the contents of the file change. Large files aren't read, because that
+ * would take too long. Their value also changes if an identical file replaces them.
  */
 async function markOf(root: string, path: string): Promise<string> {
   const place = join(root, path)

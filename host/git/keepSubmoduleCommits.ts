@@ -61,9 +61,9 @@ export async function listLinks(folder: string): Promise<string[]> {
 const BROUGHT = /^[^\t]*\t((clone|checkout|reset): |(pull|merge)\b.*: Fast-forward$)/
 
 /**
- * Whether nobody has worked in a submodule, so that all of its commits came from its remote. Reads this from
- * the reflog: the project may use a commit whose branch no longer exists on the remote, for example after a
- * squash merge.
+ * Whether nobody has worked in a submodule, so that all of its commits came from its remote. Checks the
+ * reflog instead of the remote's branches, because a submodule's commit may be on none of them, for example
+ * after a squash merge.
  */
 async function isUntouched(gitDir: string): Promise<boolean> {
   if (existsSync(join(gitDir, 'logs/refs/stash'))) return false

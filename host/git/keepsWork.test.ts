@@ -601,7 +601,7 @@ it('leaves everything where it is when another git holds the index while changes
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n', new: 'mine\n' })
   const inGit = (name: string) => join(folder.path, '.git', name)
-  // Creates the lock right after the stash was stored, before Git clears the folder.
+  // This hook locks Git's index right after the stash was stored, before Git clears the folder.
   const hook = `#!/bin/sh\n[ "$1" = committed ] && grep -q refs/stash && touch ${inGit('index.lock')}\nexit 0\n`
   writeFileSync(inGit('hooks/reference-transaction'), hook, { mode: 0o755 })
   await expect(stashChanges(folder.path, 'Changes before a pull')).rejects.toThrow('index.lock')

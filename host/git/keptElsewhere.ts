@@ -13,7 +13,9 @@ export async function isOnAnyRef(folder: string, commit: string): Promise<boolea
   return (await git(folder, ['for-each-ref', '--count=1', `--contains=${commit}`, ...PLACES])) !== ''
 }
 
-/** Whether a repository contains nothing that its remotes lack. */
+/**
+ * Whether the remotes have everything that this repository contains, so that nothing would be lost with it.
+ */
 export async function isPlainClone(folder: string): Promise<boolean> {
   // If the folder isn't a repository, Git would check the repository around it instead.
   if (!(await findCheckout(folder))) return false
@@ -31,7 +33,7 @@ export async function hasChanges(folder: string): Promise<boolean> {
   return (await git(folder, status)) !== ''
 }
 
-/** Whether remotes have these commits and those of all branches. */
+/** Whether the remotes have all commits on local branches, and also the given commits. */
 export async function isPushed(folder: string, commits: string): Promise<boolean> {
   if (await isReached(folder, commits)) return true
   // In the clone of a single branch, Git has no record of the remote's other branches, so ask the remote.
@@ -60,8 +62,8 @@ async function isReached(
   const not = ['--not', ...(await listShallow(folder)), '--remotes']
   // A tag doesn't prove that a branch was pushed, since releases are often tagged before they are pushed.
   if ((await git(folder, [...first, '--branches', ...not], options)) !== '') return false
-  // The given commits count as pushed even if only a tag contains them: if only a tag was cloned, no branch
-  // of the remote does.
+  // The given commits also count as pushed if only a tag contains them. This is the case in the clone of a
+  // single tag, because none of the remote's branches was fetched.
   return (await git(folder, [...first, commits, ...not, '--tags'], options)) === ''
 }
 
@@ -117,8 +119,8 @@ async function hasTakenOver(folder: string, target: string, branch: string): Pro
   if (base === '') return false
   const squash = ['commit-tree', `${branch}^{tree}`, '-p', base, '-m', 'squashed']
   const squashed = (await git(folder, squash, { env: OWN_IDENTITY })).trim()
-  // If the branch's changes cancel each other out, the squashed commit is empty, and Git finds empty commits
-  // in every branch. Only compare the single commits then.
+  // If the branch's changes cancel each other out, the squashed commit is empty, and Git reports every empty
+  // commit as already merged. So only compare the branch's own commits then.
   const isReverted = await gitSucceeds(folder, ['diff', '--quiet', base, branch])
   for (const commit of isReverted ? [branch] : [squashed, branch]) {
     const missing = await git(folder, ['cherry', target, commit])

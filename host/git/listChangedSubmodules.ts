@@ -23,12 +23,13 @@ export async function listChangedSubmodules(
 }
 
 /**
- * Runs `git status` in each submodule, because that of the whole project fails if the repository of a single
- * submodule is missing. That submodule is listed, too: nobody can tell whether its files have changed.
+ * Runs `git status` in each submodule, because `git status` of the whole project fails if the repository of a
+ * single submodule is missing. Such a submodule is listed, too, since its files may have changed.
  */
 async function askEachSubmodule(folder: string, untracked: string): Promise<string[]> {
   const links = await listLinks(folder).catch(() => [])
-  // Submodules that were never checked out are empty folders, in which Git would answer for the project.
+  // Submodules that were never checked out are empty folders. A Git command in such a folder would use the
+  // project's own repository, so leave them out.
   const present = links.filter((path) => existsSync(join(folder, path, '.git')))
   const args = ['status', '--porcelain=v2', untracked, '--ignore-submodules=none']
   const answers = await Promise.all(present.map((path) => runGit(join(folder, path), args)))

@@ -3,9 +3,10 @@ import { requireRepository } from './repository.ts'
 import { changesBetween } from './restoreFiles.ts'
 
 /**
- * Returns the error with which Git would refuse a merge because of local changes. Git itself only notices
- * these after it has begun, and then clears the folder with a hard reset. That deletes changes to files that
- * it was told to ignore, and new files in a folder that has replaced a tracked file.
+ * Returns the error for a merge that Git would refuse because of local changes. Git itself only notices such
+ * changes after it has begun, and then clears the folder with a hard reset. This deletes some of the user's
+ * work: changes to files that Git was told to ignore, and new files in a folder that has replaced a tracked
+ * file.
  */
 export async function findMergeObstacle(folder: string, theirs: string): Promise<GitResult | undefined> {
   const { root } = await requireRepository(folder)

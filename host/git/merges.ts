@@ -71,8 +71,8 @@ export async function mergeToSource(
   if (present !== branch) {
     return { merged: false, error: `The worktree is no longer on "${branch}", so nothing was merged.` }
   }
-  // If the worktree is kept, nothing in it can get lost, so only look for changes that
-  // its commits should contain.
+  // If the worktree is kept after the merge, none of its files can get lost. Then only look for work that
+  // should be in its commits, but isn't: uncommitted changes, and linked repositories.
   const [obstacle] = await listOnlyHere(worktreeFolder, keepsWorktree ? ['changes', 'links'] : undefined)
   if (obstacle) return { merged: false, error: await describeObstacle(worktreeFolder, obstacle) }
   return withCheckout(folder, checkRef(sourceBranch), async (checkout) => {
@@ -96,7 +96,8 @@ export async function mergeToSource(
     const refusal = await mergeHookFailure(checkout, failure)
     if (refusal) throw refusal
     const { printed, sentence } = failure
-    // Say in which folder the changes are. Git's message doesn't, and the user is looking at the worktree.
+    // Name the folder with the uncommitted changes, because Git's message doesn't. It isn't the worktree, at
+    // which the user is looking.
     const error = /would be overwritten/.test(printed)
       ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit them or throw them away, then merge again.`
       : sentence
@@ -108,7 +109,8 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
   const names = listSome(paths)
   switch (kind) {
     case 'changes': {
-      // The user wouldn't find changed files outside the project, so name them if there are no others.
+      // Clients only show changes inside the project. If all changes are outside, list the files, because the
+      // user wouldn't find them otherwise.
       const { prefix } = await requireRepository(worktreeFolder)
       return paths.some((path) => path.startsWith(prefix))
         ? 'The worktree has uncommitted changes. Commit them or throw them away first.'
@@ -250,7 +252,8 @@ export async function abortMerge(
   asSeen?: ProcedurePayload<'gitAbortMerge'>['asSeen'],
 ): Promise<StashOutcome> {
   const command = await unfinishedCommand(folder)
-  // Conflicts without an unfinished command mostly come from restoring a stash, which then still exists.
+  // If there are conflicts, but no unfinished merge or rebase, they mostly come from restoring a stash. The
+  // stash still exists in this case.
   const isPutBack = command === undefined && (await listConflicts(folder)).length > 0
   if (asSeen && (command || isPutBack)) {
     const headSha = (await git(folder, ['rev-parse', 'HEAD'])).trim()
@@ -281,8 +284,8 @@ export async function finishMerge(
 
 async function merge(folder: string, branch: string): Promise<GitResult> {
   const remote = (await hasBranch(folder, branch)) ? undefined : await findRemoteBranch(folder, branch)
-  // Git would prefer a tag with the same name. Only use the full name if necessary, because it
-  // appears in the commit's message.
+  // If a tag has the same name as the branch, Git would merge the tag. Only use the full name `refs/heads/…`
+  // in that case, because it appears in the commit's message.
   const isTagToo = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `refs/tags/${branch}`])
   const name = remote ?? (isTagToo ? `refs/heads/${branch}` : branch)
   // The user's settings may ask for a merge without a commit, or one that leaves local changes in the stash.

@@ -7,8 +7,8 @@ type Move = { from: string; to: string }
 const NEWEST = 500
 const MOVE = /^(checkout|merge|pull|rebase|reset)\b/
 /**
- * Matches reflog entries for commits that a rebase creates itself, as opposed to those that it takes from
- * elsewhere.
+ * Matches reflog entries for steps of a rebase that apply one of the branch's own commits again. The other
+ * steps check out commits from elsewhere.
  */
 const OWN_COMMIT = /^[^:]*\((pick|reword|edit|squash|fixup|continue)\)/
 

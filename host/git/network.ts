@@ -156,7 +156,10 @@ export async function fetchForPull(folder: string, remote: string | undefined): 
   return branch
 }
 
-/** Throws if the branch was deleted on the remote, usually after a merge. A sync would push it again. */
+/**
+ * Throws if the branch was deleted on the remote, usually after a merge. Otherwise, a sync would create it
+ * there again.
+ */
 async function requireRemoteBranch(folder: string, branch: string): Promise<void> {
   const fields = '--format=%(upstream:track)%00%(upstream:remotename)%00%(upstream)'
   const [track, remote = '', ref] = (await git(folder, ['for-each-ref', fields, `refs/heads/${branch}`]))
@@ -182,8 +185,8 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   const isThere = await gitSucceeds(folder, ['show-ref', '--verify', '--quiet', `${place}/${branch}`])
   // An empty repository, to which nothing has been pushed yet, has no former main branch.
   if (isThere || !(await git(folder, ['for-each-ref', '--count=1', `${place}/`]))) return
-  // The branch may also be missing because the remote repository was emptied, and only another branch was
-  // pushed afterwards. The remote then has no main branch, or its main branch still has this name.
+  // The branch may also be missing because the remote repository was emptied, and then only another branch
+  // was pushed. In this case, the main branch wasn't renamed: the remote has none, or it still has this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
   const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
@@ -220,9 +223,9 @@ async function pullBranch(
   try {
     const obstacle = rebase ? undefined : await findMergeObstacle(folder, ref)
     if (obstacle) throw new GitFailure(['pull'], obstacle)
-    // Avoid a second request to the remote, since some users have to confirm each use of their key.
-    // A real pull is only needed to merge diverged branches, because Git then needs to know the
-    // source, and to update submodules.
+    // The commits were fetched before, so merge them without another request to the remote: some users have
+    // to confirm each use of their key. `git pull` is only needed to update submodules, and to merge diverged
+    // branches, because Git then needs to know the source.
     if (fetched?.ahead === 0 && !(await isSet(folder, 'submodule.recurse'))) {
       // Merge the commits that were fetched before. `git pull .` would do the same, but fails if the folder
       // belongs to another user, even if the user has told Git to trust the folder.
@@ -289,14 +292,15 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const target = leaveToGit ? [] : [`refs/heads/${branch}:refs/heads/${theirs}`]
   try {
     const upstream = setUpstream ? ['--set-upstream'] : []
-    // If the remote is configured as a mirror, Git would push all branches, and delete those of others. It
-    // would also refuse to push a single branch.
+    // If the remote is configured as a mirror, Git refuses to push a single branch. It would only push all
+    // branches at once, and delete those that others have pushed.
     const single = set.isAddress ? [] : ['-c', `remote.${remote}.mirror=false`]
     await git(folder, [...single, 'push', '--progress', ...upstream, '--', remote, ...target])
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    // If a branch tracks a remote branch with another name, Git refuses to push it unless the settings say
-    // where. Such a branch was created from the other one, so push it under its own name.
+    // Git refuses to push if the branch tracks a remote branch with another name, and no setting says where
+    // to push it. This happens if the branch was created from that remote branch, so push it under its own
+    // name.
     if (leaveToGit && /does not match\s+the name of your current branch/.test(error.printed))
       return push(folder, { remote: 'origin', branch, setUpstream: true })
     if (isBehind(error) && (await isRewritten(folder, branch))) throw rewritten(error.printed)
@@ -331,8 +335,9 @@ async function readPushSettings(folder: string, branch: string, tracking: string
     .trimEnd()
     .split('\0')
   const merge = await readFollowed(folder, branch)
-  // A pull request takes pushes only from its author, so refuse to push a copy of it. As a new branch, the
-  // push would succeed, but the pull request wouldn't get the commits.
+  // Refuse to push a branch that was checked out from a pull request, because only the pull request's author
+  // can push to it. Git would create a new branch on the remote instead, and the pull request wouldn't get
+  // the commits.
   if (/^refs\/(?!heads\/)/.test(merge)) throw new HostError(409, 'foreign_pull_request', FOREIGN)
   const remotes = await readRemotes(await requireRepository(folder))
   const isKnown = remotes.some(({ name }) => name === to)
@@ -386,8 +391,8 @@ async function isRewritten(folder: string, branch: string): Promise<boolean> {
   const [lastMove = ''] = (await moves('%H%x00%gs', `${branch}@{upstream}`)).split('\n', 1)
   const [tip = '', how] = lastMove.split('\0')
   if (how !== 'update by push') return false
-  // The branch was only rewritten if it once contained the pushed commit. Another local branch may have been
-  // pushed to the same remote branch.
+  // The branch was only rewritten if it once contained the pushed commit. If it never did, another local
+  // branch may have been pushed to the same remote branch.
   return (await moves('%H', `refs/heads/${branch}`)).split('\n').includes(tip)
 }
 
@@ -461,8 +466,8 @@ export async function sync(
 }
 
 /**
- * Whether the user has configured `git pull` to rebase. Only used for syncs: if a rebase runs into conflicts,
- * a pull with a merge must remain possible.
+ * Whether the user has configured `git pull` to rebase. Only syncs follow this setting. A plain pull doesn't,
+ * so that users can still merge if a rebase runs into conflicts.
  */
 async function isRebasedByPulls(folder: string, branch: string): Promise<boolean | 'merges'> {
   for (const setting of [`branch.${branch}.rebase`, 'pull.rebase']) {

@@ -10,7 +10,7 @@ export function noteBranch(
   folder: string,
   branch: string,
 ): void {
-  // During a rebase, no branch is checked out. Keep the stored one until it ends.
+  // During a rebase, no branch is checked out. Keep the threads' stored branch until the rebase ends.
   if (branch === '') return
   const rows = catalog
     .threads()

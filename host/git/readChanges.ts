@@ -7,7 +7,7 @@ export const LINK = '160000'
 export type Changes = { files: GitFileChange[]; conflicts: GitFileChange[] }
 
 type Options = {
-  /** Whether to read staged or unstaged changes. */
+  /** True to read staged changes, false to read unstaged ones. */
   staged: boolean
   /** The files known to have changed. Git then doesn't check any others. */
   among?: readonly GitFileChange[]
@@ -26,7 +26,10 @@ const DIFF = [
   '-z',
 ] as const
 
-/** This folder. `--relative` alone makes Git crash at conflicts elsewhere in the repository. */
+/**
+ * Limits a command to the current folder. `--relative` does this as well, but without these arguments, Git
+ * crashes if there are conflicts elsewhere in the repository.
+ */
 export const HERE = ['--', '.'] as const
 
 /**
@@ -47,8 +50,8 @@ export async function readChanges(folder: string, { staged, among, signal }: Opt
   const command = canName ? [LITERAL, ...ONLY_NAMED, ...args, '--', ...paths] : [...args, ...HERE]
   const found = parseChanges(await git(folder, command, { signal }), staged)
   if (canName || !among) return found
-  // If there were too many paths for a command, Git has listed all changes. Leave out those that the caller
-  // didn't ask for, such as submodules without anything to commit.
+  // If there were too many paths for a command line, the command above has listed the changes of all files.
+  // Leave out those that the caller didn't ask for, such as submodules without anything to commit.
   const wanted = new Set(paths)
   return { ...found, files: found.files.filter(({ path }) => wanted.has(path)) }
 }
@@ -90,7 +93,8 @@ function parseChanges(output: string, staged: boolean): Changes {
         ...(mode === LINK && { isRepository: true }),
       }
       if (letter === 'U') conflicts.set(path, change)
-      // Files with conflicts are listed a second time, with their differences from our side.
+      // Git lists files with conflicts a second time, with their differences from our side. Skip this second
+      // entry.
       else if (!conflicts.has(path)) files.set(path, change)
       continue
     }

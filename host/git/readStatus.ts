@@ -21,8 +21,8 @@ type Options = {
   detail?: 'summary' | 'full' | undefined
   signal?: AbortSignal | undefined
   /**
-   * Called with the ignored paths as soon as Git has listed them, so that the caller needn't ask Git for
-   * them. `Summary` describes their format.
+   * Called with the ignored paths as soon as Git has listed them, so that the caller needn't request them
+   * separately. The paths have the same format as `ignored` in `Summary`.
    */
   tellIgnored?: ((paths: string[]) => void) | undefined
   /**
@@ -94,8 +94,8 @@ async function readWithCounts(
   const found = await readSummary(folder, repository, { signal, withIgnored: tellIgnored !== undefined })
   tellIgnored?.(found.ignored)
   const { conflicts } = found.changed
-  // Don't count lines in submodules whose changes the project can't commit. Git's diffs would leave most of
-  // these submodules out, so add them to the result unchanged.
+  // The project can't commit some changes in submodules, such as new files there. Don't count the lines of
+  // these submodules: Git's diffs leave most of them out. They are added to the result as they are.
   const submodules = found.changed.files.filter((file) => !isCommittable(file))
   const files = found.changed.files.filter(isCommittable)
   const [changed, untracked, staged] = await Promise.all([

@@ -24,8 +24,8 @@ const STATUS = [
 ] as const
 
 /**
- * Reads everything that Git reports without counting lines, in a single process: windows regularly
- * request this for every project.
+ * Reads the whole Git status except the line counts. Uses a single process, because windows regularly request
+ * this for every project.
  */
 export async function readSummary(
   folder: string,

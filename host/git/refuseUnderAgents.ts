@@ -46,7 +46,7 @@ async function findAgentAtWork(
   const { root } = await requireRepository(folder)
   for (const thread of catalog.threads()) {
     const { id, projectId, worktreePath, worktreeBranch } = thread
-    // A thread that is still waiting for its worktree has no folder yet.
+    // A thread that is still waiting for its worktree has no folder yet, so its agent can't be working here.
     const isPlaced = worktreePath !== undefined || worktreeBranch === undefined
     if (id === movingThreadId || !isPlaced || !isThreadAtWork(thread)) continue
     const project = catalog.project(projectId)

@@ -57,8 +57,8 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
     return Buffer.from('.')
   })
   const commonDir = resolve(gitDir, asPath(shared))
-  // If a `.git` folder isn't a repository, Git continues in the parent folder. If a `.git` file points to
-  // no repository, Git fails.
+  // If a `.git` folder isn't a valid repository, Git ignores it and searches the parent folder. But if a
+  // `.git` file points to an invalid repository, Git fails.
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
   isMisread ||= !isUtf8(shared)
   return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }
@@ -81,8 +81,8 @@ export async function requireRepository(folder: string): Promise<Repository> {
 }
 
 /**
- * The error for paths that aren't valid UTF-8. The host can't open these, while Git can, and would follow the
- * settings there without any check.
+ * The error for paths that aren't valid UTF-8. The host can't open these paths to check the repository's
+ * settings. Git can, and would use the unchecked settings.
  */
 export const misreadPathError = () =>
   new HostError(
@@ -108,9 +108,9 @@ const asPath = (text: Buffer) =>
     .replace(/\0[^]*$/, '')
 
 /**
- * Whether Git accepts the folder as a repository. This must match Git's own rules, because
- * settings are checked before Git uses them (`repositoryPrograms.ts`). Checking another
- * folder's settings would be useless.
+ * Whether Git accepts the folder as a repository. This must match Git's own rules: the host checks a
+ * repository's settings before Git uses them (`repositoryPrograms.ts`), and would otherwise check the
+ * settings of another folder.
  */
 async function isRepository(gitDir: string, commonDir: string): Promise<boolean> {
   const checks = [

@@ -56,7 +56,10 @@ export function loadAllowedPrograms(store: Store): void {
   for (const [repository, commands] of Object.entries(saved)) allowed.set(repository, new Set(commands))
 }
 
-/** Allows only commands that the user was shown, since the settings may name more by now. */
+/**
+ * Allows the given commands, which the user has seen. Doesn't read them from the repository's settings,
+ * because somebody may have added others since.
+ */
 export async function allowPrograms(
   store: Store,
   folder: string,
@@ -191,15 +194,18 @@ async function listSubmodules(root: string, indexFile: string, run: RunGit): Pro
 }
 
 /**
- * Throws the error again if the host itself has refused to read something. Ignores all other errors, because
- * Git will fail for the same reason.
+ * Call with an error from reading a repository's settings. Throws it again if the host itself has refused to
+ * read them. Ignores all other errors, because Git will fail for the same reason.
  */
 export function unlessRefused(error: unknown): [] {
   if (error instanceof HostError) throw error
   return []
 }
 
-/** Throws if a settings file exists, but can't be read safely. Git would follow it without any check. */
+/**
+ * Throws if a settings file exists, but the host can't read it safely. Git would use these settings without
+ * any check.
+ */
 function unlessUnsafe(error: unknown): string {
   if (isUnsafeFile(error)) throw misreadPathError()
   return ''
@@ -270,8 +276,8 @@ function reachingCommand(key: string, value: string): string | undefined {
   // When Git needs a credential or remote helper, it also accepts an alias with the helper's name. So the
   // command of such an alias needs the user's permission, too.
   if (/^alias\.(credential|remote)-/.test(key)) return value.replace(/^!/, '')
-  // These settings allow URLs that run commands. They need the user's permission, because other settings can
-  // hide such a URL.
+  // These settings allow URLs that run commands. They need the user's permission even if the host finds no
+  // such URL, because other settings can hide it.
   if (/^protocol\.(.*\.)?allow$/s.test(key))
     return /^never$/i.test(value) || PLAIN_PROTOCOL.test(key) ? undefined : `${key}=${value}`
   if (/^submodule\..*\.update$/s.test(key) && value.startsWith('!')) return value.slice(1)
@@ -280,9 +286,9 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // `url.<base>.insteadOf` makes Git replace the start of URLs with `<base>`. If the user allows `ext` URLs
-  // everywhere, a URL that starts with `ext::` runs a command. Even a part of `ext::` needs the user's
-  // permission, because the URL may contain the rest.
+  // `url.<base>.insteadOf` makes Git replace the start of URLs with `<base>`. If the result starts with
+  // `ext::`, and the user's own settings allow such URLs, Git runs a command. A `<base>` such as `ex` needs
+  // the user's permission, too, because the URL may contain the rest of `ext::`.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`
@@ -291,5 +297,8 @@ function reachingCommand(key: string, value: string): string | undefined {
 
 const PLAIN_HELPER = /^[\w-]+( [\w=./~:-]+)*$/
 const PLAIN_PROTOCOL = /^protocol\.(file|git|ssh|https?)\./
-/** Harmless values that many repositories have, for keeping one side of a merge and for signing. */
+/**
+ * Programs that many repositories use, and that are harmless: `true` to keep one side of a merge, and the
+ * others to sign commits.
+ */
 const USUAL = /^(true|gpg2?|gpgsm|ssh-keygen)$/

@@ -35,8 +35,9 @@ export async function restoreFiles(
 }
 
 /**
- * Returns the files to write or delete in order to restore a snapshot. Excludes files that were ignored or
- * too large in one of the two states: they are neither new nor deleted, and no snapshot has their contents.
+ * Returns the files to write or delete in order to restore a snapshot. Excludes files that one of the two
+ * states leaves out because they were ignored or too large then. These only seem to be new or deleted, and no
+ * snapshot has the contents that they had at that time.
  */
 export async function changesToRestore(
   folder: string,
@@ -84,9 +85,8 @@ function isAmong(paths: ReadonlySet<string>, path: string): boolean {
 }
 
 /**
- * Returns what Git would silently delete to write a file: another file in the place of a parent folder, or a
- * folder with files at the path itself. Files in `leaving` don't count, because the caller deletes them
- * anyway.
+ * Returns what Git would silently delete to write the file `path`. For `a/b`, that is a file `a`, or a folder
+ * `a/b` with files. Files in `leaving` don't count, because the caller deletes them anyway.
  */
 export async function findInTheWay(
   folder: string,

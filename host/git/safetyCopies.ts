@@ -55,7 +55,10 @@ const MADE_BY_TOOLS =
 /** Uncommitted work in a folder. Names have one character per byte, since some are in other encodings. */
 type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
 
-/** A safety copy, as shown to the user. Without `branch`, it contains uncommitted work. */
+/**
+ * A safety copy, as shown to the user. Contains the commits of `branch` or, without a `branch`, uncommitted
+ * work.
+ */
 type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
   /** The name of the checkout's folder. */
   name: string
@@ -66,14 +69,15 @@ type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
 
 type Follower = {
   /**
-   * Called when a repository has a new copy, which must be deleted later, and when its last one is deleted.
+   * Called with `true` when a repository has a new safety copy, so that the host can delete the copy when it
+   * expires. Called with `false` when the repository's last copy was deleted.
    */
   noteRepository(commonDir: string, hasCopies: boolean): void
   tell(kept: CopyKept): void
 }
 /**
- * Callbacks for new and deleted safety copies. Only the latest entry is used: in tests, several hosts may
- * share a process, and end in any order.
+ * Callbacks for new and deleted safety copies. In tests, several hosts may share a process and end in any
+ * order, so this has an entry for each of them. Only the latest is used.
  */
 const followers = new Set<Follower>()
 const follower = () => [...followers].at(-1)
@@ -88,10 +92,11 @@ export function onSafetyCopy(next: Follower): () => void {
 }
 
 /**
- * Keeps a copy of uncommitted work, runs something that may delete or overwrite it, and notifies the user of
- * the copy. `only` limits the copy to some files or folders of the checkout. Throws if the copy can't be
- * made. Outside a repository, there is no copy. If the work may leave everything as it was, `isNeeded`
- * decides afterwards whether to keep the copy.
+ * Keeps a safety copy of uncommitted work while `work` runs, which may delete or overwrite it. Notifies the
+ * user of the copy. `only` limits the copy to some files or folders of the checkout.
+ *
+ * Throws without running `work` if the copy can't be made. Outside a repository, there is no copy. If `work`
+ * may turn out to change nothing, pass `isNeeded`, which decides afterwards whether to keep the copy.
  */
 export async function withCopyKept<T>(
   folder: string,
@@ -112,13 +117,14 @@ export async function withCopyKept<T>(
       follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
     else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
   }
-  // The work may have deleted something before it failed, so decide about the copy in that case, too.
+  // The work may have deleted something before it failed, so keep the copy in that case, too, if it is
+  // needed.
   return work().finally(settle)
 }
 
 /**
  * Runs work that deletes files, and first keeps a safety copy of them if possible. Use this for files that
- * the user deletes explicitly: perhaps the disk is full, and has no space for a copy.
+ * the user deletes explicitly, since that must work even if the disk has no space for a copy.
  */
 export const withCopyIfPossible = <T>(
   folder: string,

@@ -52,8 +52,8 @@ function takeSnapshot(
     for (const [index, path] of newFiles.entries()) {
       const stats = findFile(folder, path, maxNewFileBytes)
       if (stats) found.set(path, stats)
-      // Checking synchronously is three times as fast as awaiting each file, but must not block the
-      // host for thousands of files.
+      // Checking the files synchronously is three times as fast as awaiting each of them. Let the host do
+      // other work in between, because there may be thousands of files.
       if (index % 500 === 499) await nextTurn()
     }
     const later = await Promise.all(Array.from(found, ([path, { ctimeMs }]) => isOfLater(path, ctimeMs)))

@@ -77,8 +77,8 @@ export async function stashChanges(folder: string, message: string): Promise<str
   await storeStash(root, subject, stash)
   try {
     await git(root, ['read-tree', '-m', '-i', tree])
-    // Refresh the index, so that Git compares the files with what was stashed, and doesn't remove any that
-    // was written after that.
+    // Refresh the index, so that Git knows the state of the files that were stashed. It then doesn't remove a
+    // file that was changed afterwards.
     await runGit(root, REFRESH)
     await git(root, moveTo(tree, base))
     await requireGone(root, base, tree)
@@ -164,8 +164,8 @@ const placeOf = (root: string, path: string) =>
   Buffer.concat([Buffer.from(join(root, '/')), Buffer.from(path, 'latin1')])
 
 /**
- * Returns the files that Git would delete to restore a tracked one: a file with the same name, all files in a
- * folder with this name, or a file in the place of a parent folder.
+ * Returns the files that Git would delete to restore the tracked file `path`. For `a/b`, that is a file `a`
+ * or `a/b`, or all files in a folder `a/b`.
  */
 async function listInPlaceOf(root: string, path: string): Promise<string[]> {
   for (let end = path.indexOf('/'); end > 0; end = path.indexOf('/', end + 1)) {
@@ -201,8 +201,8 @@ async function requireGone(root: string, base: string, tree: string): Promise<vo
 }
 
 /**
- * Restores the changes that Git has already removed from the folder when stashing fails. Files that Git
- * didn't remove, or that were written since, stay as they are. Returns whether that succeeded.
+ * If stashing fails, restores the changes that Git has already removed from the folder. Files that Git didn't
+ * remove, or that were written since, stay as they are. Returns whether the changes could be restored.
  */
 async function giveBack(root: string, { base, staged, tree }: Recorded): Promise<boolean> {
   try {
@@ -294,7 +294,10 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
 
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
   const paths = left.map((path) => `:(top,literal)${path}`)
-  /** Creates a copy of a stash in which the conflicting files come from another commit. */
+  /**
+   * Returns a copy of the stash `from` in which the files that others have changed come from the commit
+   * `leftFrom`.
+   */
   const split = async (from: string, leftFrom: string) => {
     const tree = await mixTrees(folder, from, leftFrom, paths)
     return commitStash(folder, { tree, base, staged, message })
@@ -326,9 +329,9 @@ async function commitStash(folder: string, { tree, base, staged, message }: Stas
 }
 
 /**
- * Reduces a stash to the changes in one folder, and restores all others. Git can stash a single folder
- * itself, but not if it contains other repositories. Returns the new stash, or the original one if the
- * other changes can't be restored.
+ * Reduces a stash to the changes in one folder, and restores all other changes in the checkout. `git stash`
+ * can stash a single folder itself, but not if the folder contains other repositories. Returns the new stash,
+ * or the original one if the other changes can't be restored.
  */
 export async function limitStashToFolder(folder: string, stash: string, part: string): Promise<string> {
   const [base, staged] = [`${stash}^1`, `${stash}^2`]
@@ -369,7 +372,8 @@ export async function findWaitingStash(folder: string): Promise<string | undefin
   const head = (await git(folder, ['rev-parse', 'HEAD'])).trim()
   const starts = stashStarts(await currentBranch(folder)).map((start) => `${start}${BEFORE_MERGE} `)
   const stashes = await listStashes(folder, '%H %P %s')
-  // The branch only moves when the merge is committed, so the stash still belongs to the current commit.
+  // Look for a stash that was created on the current commit: until the merge is committed, the branch stays
+  // on the commit on which the changes were stashed.
   const waiting = stashes.find(
     (line) => line.split(' ')[1] === head && starts.some((start) => line.includes(start)),
   )

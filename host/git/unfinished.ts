@@ -10,8 +10,8 @@ import { requireRepository, type Repository } from './repository.ts'
 import { stage } from './stage.ts'
 
 /**
- * Files that exist while a command waits for the user. The rebase comes first, because its steps also create
- * the files of other commands.
+ * Files in the Git folder that show which command is unfinished, such as a merge with conflicts. The rebase
+ * comes first, because its steps also create the files of other commands.
  */
 const SIGNS = [
   ['rebase-merge', 'rebase'],
@@ -93,11 +93,13 @@ export async function continueSequence(folder: string): Promise<void> {
   const isOfPatches = existsSync(join(gitDir, 'rebase-apply'))
   if (command === 'am' && (await isPatchPending(folder))) {
     const resolved = await git(folder, ['ls-files', '--resolve-undo', '--', ':/'])
-    // If conflicts of the patch were resolved, it may have become empty, and can be skipped. Otherwise, its
-    // changes are still missing, so it must not be skipped silently.
+    // If the user has resolved conflicts of this patch, and nothing is left to commit, the patch can be
+    // skipped. If there were no conflicts to resolve, the patch's changes are still missing, so it must not
+    // be skipped silently.
     if (resolved === '') throw new HostError(409, 'patch_pending', PATCH_PENDING)
   }
-  // Git commits patches itself, so a patch that is already committed must be skipped.
+  // When Git applies patches, `--continue` would commit the current patch. This patch is already committed
+  // here, or empty, so skip it.
   const args = [command, isOfPatches ? '--skip' : '--continue']
   let result = await runGit(folder, args)
   while (result.exitCode !== 0 && command === 'rebase' && (await finishStep(folder)))
@@ -143,10 +145,11 @@ export async function authorOfStep(folder: string): Promise<Record<string, strin
   const isThere = (name: string) => existsSync(join(gitDir, name))
   if (isThere('rebase-apply/author-script'))
     return (await isPatchPending(folder)) ? readAuthorScript(join(gitDir, 'rebase-apply/author-script')) : {}
-  // The next commit gets the step's author only if it completes the step. Without `MERGE_MSG`, the step is
-  // already committed, and further commits are the user's own. Without `stopped-sha`, the step is an inserted
-  // merge, which has no author to keep. With `amend`, Git has committed the step, and only stopped so that
-  // the user can edit it.
+  // The next commit gets the step's author only if it completes the step. That isn't the case in these
+  // situations:
+  // - Without `MERGE_MSG`, the step is already committed, and further commits are the user's own.
+  // - Without `stopped-sha`, the step is an inserted merge, which has no author to keep.
+  // - With `amend`, Git has committed the step itself, and only stopped so that the user can edit it.
   if (!isThere('MERGE_MSG') || !isThere('rebase-merge/stopped-sha') || isThere('rebase-merge/amend'))
     return {}
   const args = ['log', '-1', '--no-show-signature', '--format=%an%x00%ae%x00%aI%x00', 'REBASE_HEAD']
@@ -224,8 +227,8 @@ export async function refuseConflictMarkers(folder: string, path: string): Promi
 }
 
 /**
- * Whether some of the marker lines come from the conflict. A text about Git may contain such lines itself,
- * even new ones from both sides, so only additional ones count.
+ * Whether the file still has conflict markers that Git has added. A text about Git may contain such lines
+ * itself, even new ones from both sides, so only count lines that neither side explains.
  */
 function hasMarkersOfConflict(present: readonly string[], unmerged: string, stored: StoredMarkers): boolean {
   const [before = [], ours = [], theirs = []] = ['1', '2', '3'].map((version) => {
@@ -305,9 +308,9 @@ export async function stageResolvedConflicts(folder: string): Promise<string | u
 }
 
 /**
- * Restores conflicts that were marked as resolved although their markers are still there. This happens if an
- * agent overlooks a conflict, or with `git add .` in a terminal. Git remembers both sides forever, so
- * conflicts that were committed since are excluded.
+ * Restores conflicts that were marked as resolved although their markers are still in the file. This happens
+ * if an agent overlooks a conflict, or if someone runs `git add .` in a terminal. Git's list of resolved
+ * conflicts also contains those that were committed long ago, so these are left out.
  */
 async function reopenConflicts(folder: string): Promise<void> {
   const place = await placeOfCommit(folder)

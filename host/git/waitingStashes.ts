@@ -28,8 +28,9 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
     writeHostValue(store, NAME, { ...read(), [folder]: waiting })
 
   /**
-   * Whether an agent is working in the folder. Stashed changes aren't restored then: they would disturb the
-   * agent, and could count as its own changes, which are recorded shortly after its turn.
+   * Whether an agent is working in the folder. Stashed changes aren't restored then, because they would
+   * disturb the agent. They could also be recorded as the agent's own changes, which the host determines
+   * shortly after the turn.
    */
   const hasAgentAtWork = (folder: string) =>
     catalog.threads().some(({ status, projectId, worktreePath }) => {

@@ -103,10 +103,12 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     if (relative(folder, path) === '') return false
     const name = basename(path)
     if (SKIPPED.has(name) || ignored.has(relative(folder, path))) return true
-    // Ignore unknown files that no longer exist. Programs such as `sed -i` write to a temporary file first,
-    // and for each of these, the watcher would check all others in the folder. After an edit of a thousand
-    // files, that takes a minute. Known names are compared without case, because the system may report a
-    // deleted file with the spelling that was used to delete it.
+    // Ignore unknown files that no longer exist, such as the temporary files of `sed -i`. The watcher would
+    // check all other files in the folder for each of them, which takes a minute after an edit of a thousand
+    // files.
+    //
+    // Known names are compared without case, because the system may report a deleted file with the spelling
+    // that was used to delete it.
     const known = foldPath(name)
     if (!names.has(known) && !stats && !lstatSync(path, { throwIfNoEntry: false })) return true
     names.add(known)
@@ -116,8 +118,8 @@ export async function watchCheckout(folder: string, options: Options): Promise<C
     const how = FILE_CHANGES[event]
     if (how) options.fileChanged?.(path, how)
   })
-  // Notice when `.git` itself is moved. It is ignored above, and the watches below don't report a move of the
-  // folder that contains their files.
+  // Notice when the `.git` folder itself is moved. The watcher above ignores this folder, and the ones below
+  // only watch files inside it, so they don't report this.
   files.on('raw', (event: string, name: string | null) => {
     if (event === 'rename' && name === '.git') options.changed('branches')
   })

@@ -6,9 +6,9 @@ import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 const NO_FILE = '-'
 
 /**
- * Splits a turn at the user's own edits, so that only the changes in between count as the
- * agent's. Returns the agent's changes for each edited file, in order. The list is empty if only
- * the user has changed the file.
+ * Splits a turn at the edits that the user has made during it, so that only the changes between these edits
+ * count as the agent's. Returns the agent's changes for each file that the user has edited, in order. The
+ * list for a file is empty if only the user has changed it.
  */
 export async function withoutEdits(
   folder: string,

@@ -27,8 +27,8 @@ import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { retryOnce } from './retryOnce.ts'
 
 /**
- * A checkout of a repository. `root` is its top folder, and `path` the folder inside that
- * corresponds to the requested one.
+ * A checkout of a repository. `root` is its top folder. If a project is only a part of its repository, `path`
+ * is the folder of this part in the checkout, and otherwise the same as `root`.
  */
 export type Checkout = WorktreeInfo & { root: string }
 
@@ -214,7 +214,8 @@ export async function addWorktree(
   const track = (await isSameBranchOfRemote(folder, start, branch)) ? '--track' : '--no-track'
   const what = options.createBranch ? ['-b', branch, track, '--', place, start] : ['--', place, branch]
   await runWithFreeBranch(folder, ['worktree', 'add', '--quiet', ...what])
-  // Clients look up worktrees in Git's list, which contains real paths without links.
+  // Use the path from Git's list, in which symbolic links are resolved, because clients look up worktrees in
+  // this list.
   const made = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)?.root ?? place
   const path = resolve(made, repository.prefix)
   if (options.createBranch && sourceBranch) await noteOnBranch(folder, branch, 'source', sourceBranch)
@@ -372,7 +373,8 @@ const hasCommit = (folder: string, name: string) =>
 async function sourceOf(folder: string, startPoint: string | undefined): Promise<string | undefined> {
   if (startPoint === undefined) return (await currentBranch(folder)) || undefined
   if (await hasBranch(folder, startPoint)) return startPoint
-  // The first part may not name a remote: the local branch "feature/x" has nothing to do with "x".
+  // Check whether the text names a remote branch, such as "origin/x". In "feature/x", the first part may not
+  // be a remote, and the local branch "x" then has nothing to do with it.
   const isRemote = await gitSucceeds(folder, [
     'show-ref',
     '--verify',
