@@ -52,7 +52,8 @@ export function applyBrowserEvent(event: BrowserEvent): void {
   switch (event.type) {
     case 'state': {
       const panels = usePanelStore.getState()
-      // Check `residentTabs`, because `tabs` no longer contains a tab that the user has just closed.
+      // The browser panel closes together with the last tab. Check `residentTabs` for this, because a tab
+      // that the user has just closed is already missing in `tabs`.
       const hadTabs = tabs.residentTabs.length > 0
       tabs.setState(event.state)
       if (event.state.extracted && isMainWindow()) panels.setBrowserOverlayOpen(false)

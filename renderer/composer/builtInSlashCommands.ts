@@ -1,7 +1,7 @@
 import type { SlashCommandEntry } from '../contracts/records/agents/capabilities.ts'
 import { type Message, msg, t } from '../frame/text/t.ts'
 
-/** Capabilities of the agent and its model on which commands depend. */
+/** The capabilities of the agent and its model that determine which slash commands are available. */
 export type SlashCommandOffer = { hasEffort: boolean; supportsFast: boolean; canPlan?: boolean }
 
 export type ComposerControlTarget = 'model' | 'crew' | 'effort'
@@ -44,8 +44,8 @@ const actions = new Map<string, SlashCommandAction>([
 ])
 
 /**
- * Returns the action of a command that was sent without any other text. `resolveLeadingChange` handles
- * commands in front of a task.
+ * Returns the action of a command that is the whole message. For a command that is followed by a task, use
+ * `resolveLeadingChange`.
  */
 export function resolveBuiltInSlashAction(text: string): SlashCommandAction | undefined {
   return actions.get(text.trim().toLowerCase())

@@ -41,8 +41,8 @@ const scopeOf =
       : 'launch'
 
 /**
- * The rule for tools that control the user's desktop. An agent inside WSL doesn't get them, because it can't
- * reach the desktop.
+ * Returns the rule that decides whether an agent gets a tool for the user's desktop. An agent inside WSL
+ * doesn't, because it can't reach the desktop.
  */
 const desktopScopeOf =
   (serverId: BuiltInMcpServerId): ScopeRule =>

@@ -35,9 +35,9 @@ export function composerFileDrag(
 }
 
 /**
- * Returns the dragged file, or undefined for a folder or invalid data. A path inside `draftRoot` stays
- * relative, because the agent may work in a copy of that folder. Other paths become absolute, since they
- * could name another file there.
+ * Returns the dragged file, or undefined for a folder or invalid data. If the file is in `draftRoot`, its
+ * path stays relative, because the agent may work in a copy of that folder. Otherwise, the path becomes
+ * absolute, because the agent's folder may contain another file with the same relative path.
  */
 export function draggedFile(
   data: DataTransfer,

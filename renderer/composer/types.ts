@@ -158,8 +158,8 @@ export type CrewRosterModel = {
   summary: string
   isDraft: boolean
   /**
-   * Whether a helper's role may have an invalid name until the crew is saved. Elsewhere, such a role would be
-   * dropped immediately.
+   * Whether a helper's role may have an invalid name until the crew is saved, because the names are checked
+   * then. Otherwise, invalid names aren't stored, because such a role would be dropped immediately.
    */
   isCheckedLater?: boolean
   isDisabled: boolean
@@ -175,7 +175,7 @@ export type CrewRosterModel = {
   onEditInSettings?: () => void
 }
 
-/** A change outside of the editor that belongs to an edit, and is undone and redone with it. */
+/** A change outside of the editor that is made in the same step as an edit. Undo and redo apply to both. */
 export type EditParticipant = {
   undo: () => void
   redo: () => void
@@ -196,7 +196,7 @@ export type ComposerInputHandle = {
   caretLineEdges: () => { first: boolean; last: boolean }
   placeCaret: (edge: 'start' | 'end') => void
   focus: () => void
-  /** Doesn't call `onTextChange`. */
+  /** Removes all content, without calling `onTextChange`. */
   clear: () => void
   insertText: (text: string) => void
   insertSegments: (segments: readonly PromptSegment[], options?: { atEnd?: boolean; focus?: boolean }) => void

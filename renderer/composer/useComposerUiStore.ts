@@ -9,7 +9,7 @@ type ComposerUiState = {
   clearComposerUi: (threadId: string) => void
 }
 
-/** How each thread's composer is displayed, for other views that send content to it. */
+/** How each thread's composer is displayed. Other views read this before they send content to a composer. */
 export const useComposerUiStore = create<ComposerUiState>()((set) => ({
   byThread: {},
   setComposerUi: (threadId, entry) =>

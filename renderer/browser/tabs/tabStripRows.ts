@@ -5,8 +5,8 @@ export type TabStripRow =
   | { kind: 'tab'; tab: BrowserTab; group?: BrowserTabGroup }
 
 /**
- * Returns the entries of the tab strip. Each group starts with a chip, which is its only entry while the
- * group is collapsed.
+ * Returns the entries of the tab strip: the tabs, and a label in front of each tab group. The tabs of a
+ * collapsed group are left out.
  */
 export function tabStripRows(tabs: readonly BrowserTab[], groups: readonly BrowserTabGroup[]): TabStripRow[] {
   const rows: TabStripRow[] = []

@@ -26,10 +26,13 @@ interface MirrorFrame {
 interface BrowserMirror {
   frame: MirrorFrame | null
   status: BrowserMirrorStatus | null
-  /** A question of the page. The page is blocked until the user answers it. */
+  /**
+   * What the page asks the user, such as a `confirm()` dialog. The page is blocked until the user answers.
+   */
   question: PageQuestion | null
   /**
-   * `watching` means that a view shows the host's browser; `paused` means that this view is currently hidden.
+   * `watching`: whether a view of this window shows the host's browser. `paused`: whether that view is hidden
+   * at the moment.
    */
   watching: boolean
   paused: boolean
@@ -51,7 +54,8 @@ export const useBrowserMirrorStore = create<BrowserMirror>()(
     watching: false,
     paused: false,
     setState: (state) => {
-      // Remove the picture of another tab, because the user's clicks would go to the wrong page.
+      // If another tab has become active, remove the previous tab's picture. The user's clicks on it would go
+      // to the wrong page.
       set(({ frame }) => (frame && frame.tabId !== state.activeTabId ? { frame: null } : {}))
       useBrowserTabsStore.getState().setState(state)
     },

@@ -35,7 +35,10 @@ export interface BrowserPickCapture {
 }
 
 interface BrowserTabsState {
-  /** The tabs as the user sees them. `residentTabs` are those that the host reported. */
+  /**
+   * The tabs that the user sees, with changes that the host hasn't confirmed yet. `residentTabs` are the tabs
+   * as the host last reported them.
+   */
   tabs: readonly BrowserTab[]
   residentTabs: readonly BrowserTab[]
   groups: readonly BrowserTabGroup[]
@@ -44,7 +47,10 @@ interface BrowserTabsState {
   /** Whether the current host has reported its state. */
   initialized: boolean
   selectionRevision: number
-  /** Incremented when the browser belongs to another host or a new connection. */
+  /**
+   * Incremented when the window shows the browser of another host, or has a new connection to it. Pending
+   * actions with an older number are for the previous browser.
+   */
   ownerRevision: number
   activationIntent: ActivationIntent | null
   /** Whether the browser is shown in its own window. */
@@ -67,7 +73,10 @@ interface BrowserTabsActions {
   setState: (report: BrowserState) => void
   upsertTab: (tab: BrowserTab) => void
   setActive: (tabId: string) => void
-  /** Shows a tab immediately. Returns a token with which to report the result of the host's call. */
+  /**
+   * Shows a tab immediately, before the host has activated it. Returns a token to pass to `settleActivation`
+   * once the host has answered.
+   */
   beginActivation: (tabId: string) => string
   markActivationDispatched: (token: string) => boolean
   settleActivation: (token: string, hasSucceeded: boolean) => void
@@ -184,7 +193,8 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
 )
 
 /**
- * Shows a change before the host has applied it. The caller must report the result to the returned object.
+ * Shows a change to the tabs before the host has applied it. The caller must then report on the returned
+ * object whether the host succeeded.
  */
 export function beginBrowserTabEdit(edit: BrowserTabEdit): PendingTabEdit {
   return addPendingTabEdit(edit, () => {
@@ -201,7 +211,10 @@ export function browserActionOwnerKey(actionKey: string, ownerRevision: number):
   return `${actionKey}:owner:${ownerRevision}`
 }
 
-/** Returns the new visible state. Equal parts keep their objects, to avoid renders. */
+/**
+ * Returns the new visible state. Parts that haven't changed keep their previous objects, so that components
+ * don't render again.
+ */
 function show(state: BrowserTabsState, report: BrowserState, isReport: boolean): Partial<BrowserTabsState> {
   const shown = applyPendingBrowserTabEdits(report, isReport)
   const { activationIntent: intent } = state

@@ -28,8 +28,8 @@ type Props = {
   activeUrl: string
   disabled: boolean
   /**
-   * Called with an image of the page to show while suggestions cover a part of it. The live page would cover
-   * them.
+   * Called with an image of the page when suggestions open, and with null when they close. The image replaces
+   * the live page, which would cover the suggestions.
    */
   onPreviewChange: (dataUrl: string | null) => void
 }
@@ -81,7 +81,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
   }
 
   const go = (value?: string) => {
-    // Read the field itself, because a new completion may not be rendered yet.
+    // Read the text from the field itself, because React may not have rendered the latest completion yet.
     const url = value ?? normalizeBrowserAddress(input.current?.value ?? '')
     if (!url || !activeTabId) return
     runBrowserNavigation(activeTabId, () => callHost('browserNavigate', { tabId: activeTabId, url }))

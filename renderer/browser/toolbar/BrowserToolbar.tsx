@@ -110,8 +110,8 @@ function BookmarkStar({ url }: { url: string | undefined }) {
 }
 
 /**
- * Starts the selection of an element. If there are several threads to which it can be added, their menu opens
- * below the element.
+ * Lets the user select an element of the web page, to add it to a thread. If several threads are possible,
+ * their menu opens below the element.
  */
 function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisabled: boolean }) {
   const { pendingPickerAttachment: pending, pickerActive } = picker
@@ -150,8 +150,8 @@ function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisable
           const route = id.slice(0, colon) === 'terminal' ? 'terminal' : 'composer'
           void picker.chooseTargetForPendingPick(id.slice(colon + 1), route)
         }}
-        // Selecting an entry closes the menu first, so keep the picked element until the selection has been
-        // handled.
+        // `cancelPendingPick` discards the picked element. If the user selects an entry, the menu closes
+        // before `onAction` is called, so wait until the entry has been handled.
         onClose={() => queueMicrotask(picker.cancelPendingPick)}
       />
     </>

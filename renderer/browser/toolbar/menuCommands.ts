@@ -18,7 +18,10 @@ import { useBrowserTabsStore } from '../tabs/useBrowserTabsStore.ts'
 
 export const TOOLBAR_ACTION = 'browser:toolbar'
 
-/** Runs one action at a time. The bookmark button shows its progress. */
+/**
+ * Runs an action of the toolbar or its menu, unless another one is still running. Meanwhile, the bookmark
+ * button shows that the browser is busy.
+ */
 export function runBrowserToolbarAction(command: () => Promise<unknown>): void {
   ignoreFailure(runKeyedAction(TOOLBAR_ACTION, command))
 }

@@ -10,7 +10,10 @@ const device = (id: string, width: number, height: number, deviceScaleFactor = 1
   touch: deviceScaleFactor > 1,
 })
 
-/** The names are products, so they aren't translated. `Responsive` keeps the current size. */
+/**
+ * The names aren't translated, because they are names of products. The preset `Responsive` keeps the current
+ * size.
+ */
 export const BROWSER_DEVICE_PRESETS = [
   device('4K', 3840, 2160),
   device('Laptop L', 1440, 900),

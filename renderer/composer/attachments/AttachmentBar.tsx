@@ -107,7 +107,7 @@ type OpenerProps = {
   children: ReactNode
 }
 
-/** Renders a button if the attachment can be opened. */
+/** Renders a button that opens the attachment, or a plain element if `onPreview` isn't set. */
 function Opener({ attachment, onPreview, ...props }: OpenerProps) {
   if (!onPreview) return <span {...props} />
   return (

@@ -36,8 +36,8 @@ export function BranchPickerList({
   const [topRow, setTopRow] = useState(0)
   const reveal = useRef<string>(undefined)
 
-  // Scroll only when another row becomes active. Pinning also moves the active row, but the list must stay
-  // where it is below the pointer.
+  // Scroll to the active branch only when another one becomes active. Pinning moves the active branch to
+  // another row, but the list must not scroll away under the pointer.
   useLayoutEffect(() => {
     const list = scroller.current
     if (!list || reveal.current === active) return
@@ -62,8 +62,10 @@ export function BranchPickerList({
       className="mb-1 min-h-0 overflow-y-auto px-1 outline-none"
       onScroll={({ currentTarget }) => setTopRow(Math.floor(currentTarget.scrollTop / rowHeight))}
     >
-      {/* References the options with `aria-owns` instead of containing them, because screen readers don't
-          report buttons inside a list box. */}
+      {/*
+       * Screen readers don't report buttons inside a list box. The options contain buttons, so they are
+       * outside of the list box, which references them with `aria-owns`.
+       */}
       <div
         id={listboxId}
         role="listbox"

@@ -29,8 +29,8 @@ export type BranchPickerPanelProps = BranchPickerProps & {
 }
 
 /**
- * Mounted each time the picker opens. The focus stays in the search field, which also handles the keys for
- * the list.
+ * The content of the branch picker, mounted each time the picker opens. The focus stays in the search field,
+ * which also handles the keys for the list.
  */
 export function BranchPickerPanel(props: BranchPickerPanelProps) {
   const { projectId, currentBranch, worktreeMode, selectionOnly, onSelect, onClose } = props

@@ -8,8 +8,8 @@ export type BranchPickerItem =
   | { type: 'branch'; id: string; branch: PickerBranch }
 
 /**
- * Lists pinned, local and remote branches, each name once. In its section, the current branch comes first,
- * followed by the default branch.
+ * Lists pinned, local and remote branches. Leaves out a remote branch if there is a local one with the same
+ * name. In each section, the current branch comes first, followed by the default branch.
  */
 export function listPickerBranches(
   list: BranchList | undefined,
@@ -56,8 +56,8 @@ export function listPickerBranches(
 }
 
 /**
- * Returns the threads on a branch, including archived ones. Prefers the worktree's current branch, because
- * the one that is stored with the thread may be outdated.
+ * Returns the threads on a branch, including archived ones. If a thread's worktree still exists, the branch
+ * that is checked out there counts, because the branch that is stored with the thread may be outdated.
  */
 export function threadsOnBranch(
   threads: readonly Thread[],

@@ -22,7 +22,7 @@ export type ComposerButtonProps = {
   hideSubmitButton?: boolean
   resume?: { label: string; onPress: () => void }
   stopPending?: boolean
-  /** Enter also calls this while Send is disabled. */
+  /** Called by the Send button. Enter in the text field also calls it, even while Send is disabled. */
   onSubmit: () => void
   onStop?: () => void
 }

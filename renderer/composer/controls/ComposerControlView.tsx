@@ -42,7 +42,7 @@ export function ComposerControlView({
       return <StaticLabel control={control} />
     case 'toggle':
       if (!isModeToggleControl(control)) return <Toggle control={control} onPointed={onReturnFocus} />
-      // Working is the default, so only plan mode has an indicator.
+      // Only plan mode has an indicator. Otherwise the agent works normally, which is the default.
       return control.isSelected && <ModeChip control={control} onLeft={onReturnFocus} />
     case 'menu':
     case undefined:
@@ -103,7 +103,8 @@ function Toggle({ control, onPointed }: { control: ToggleControl; onPointed?: ()
   const label = shownLabel(control)
   return withTooltip(
     disabledReason ?? (mayHideLabel(control) && label),
-    // If there is a reason to show, don't disable the button: it must be focusable to show its tooltip.
+    // An unavailable control shows the reason in its tooltip. Don't disable its button, because only a
+    // focusable button can show a tooltip.
     <ToggleButton
       variant="ghost"
       aria-label={label}

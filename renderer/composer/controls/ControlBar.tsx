@@ -12,9 +12,9 @@ import { useWrapLevel } from './useWrapLevel.ts'
 import { composerLayoutKey } from './wrapLevel.ts'
 
 /**
- * Extra controls from the parent component. A function always gets wrap level 0, which shows all labels. If
- * space is short, CSS hides the labels that have the class `quorvane-composer-label-hideable` and the
- * attribute `data-collapse-tier`.
+ * Extra controls from the parent component. If this is a function, it always gets 0, the wrap level at which
+ * all labels are visible. CSS hides labels when space is short, if they have the class
+ * `quorvane-composer-label-hideable` and the attribute `data-collapse-tier`.
  */
 type HostControls = ReactNode | ((wrapLevel: number) => ReactNode)
 

@@ -13,8 +13,8 @@ type Props = {
   isDisabled?: boolean
   unavailableHint?: string
   /**
-   * If this composer is unmounted while a dictation is being transcribed, the text goes to the composer with
-   * the returned key. So does a recording whose transcription failed.
+   * Returns the key of the composer that takes over if this one is unmounted during a transcription. That
+   * composer gets the text, or offers to retry if the transcription failed.
    */
   successorComposerKey: () => string
   mentionRef: RefObject<ComposerInputHandle | null>

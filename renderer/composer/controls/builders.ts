@@ -104,8 +104,8 @@ export function buildDefaultComposerControls(context: ComposerControlsContext): 
 }
 
 /**
- * Whether the agent accepts a permission policy. Some agents list no policies, but still have one that
- * bypasses all permissions. They would ignore any other.
+ * Whether the agent accepts a permission policy. An agent that lists no policies accepts at most one: the
+ * policy that bypasses all permissions.
  */
 export function canTakePolicy(
   { approvalPolicies, bypassPermissions }: ProviderCapabilities,

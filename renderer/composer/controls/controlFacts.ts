@@ -5,7 +5,8 @@ import type { ComposerControl, FamilySelection, MenuControl, ToggleControl } fro
 export const DEFAULT_COLLAPSE_TIER = 1
 
 /**
- * Returns when the label is hidden in a narrow toolbar: tier 1 first. Undefined if it always stays visible.
+ * Returns the tier of a control's label. In a narrow toolbar, the labels of tier 1 are hidden first.
+ * Undefined if the label always stays visible.
  */
 export function controlCollapseTier({ tier, hideLabelOnWrap }: ComposerControl): number | undefined {
   return tier ?? (hideLabelOnWrap ? DEFAULT_COLLAPSE_TIER : undefined)
@@ -35,7 +36,7 @@ export function optionIds(options: Options = []): string[] {
   return options.map((option) => (typeof option === 'string' ? option : option.id))
 }
 
-/** Falls back to the id. */
+/** Returns the label of the option with this id, or the id itself if there is no such option. */
 export function optionLabel(options: Options | undefined, id = ''): string {
   const option = options?.[optionIds(options).indexOf(id)]
   return typeof option === 'object' ? option.label : id

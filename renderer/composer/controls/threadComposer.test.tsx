@@ -174,7 +174,7 @@ it('says why Send is disabled', async () => {
   send.element().dispatchEvent(new PointerEvent('pointerup', { pointerType: 'touch', bubbles: true }))
   const content = expect.objectContaining({ title: 'Choose a model first.' })
   expect(add).toHaveBeenCalledWith(expect.objectContaining({ content }))
-  // Focus the prompt first, because the composer would otherwise collapse on a phone.
+  // Pressing Send must not take the focus from the prompt, because a phone would then close its keyboard.
   const prompt = page.getByRole('textbox')
   await prompt.click()
   await send.click({ force: true })

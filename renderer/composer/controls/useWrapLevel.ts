@@ -2,8 +2,8 @@ import { useLayoutEffect, useRef } from 'react'
 import { COMPOSER_WRAP_LEVELS, nextWrapState, type WrapState } from './wrapLevel.ts'
 
 /**
- * Sets `data-wrap-level` of the toolbar to the lowest level at which its row fits, without rendering React
- * again.
+ * Sets the toolbar's `data-wrap-level`, with which CSS hides labels, to the lowest level at which all
+ * controls fit. React doesn't have to render again for this.
  */
 export function useWrapLevel(layoutKey: string) {
   const toolbarRef = useRef<HTMLDivElement>(null)

@@ -8,7 +8,7 @@ export type WrapState = {
   level: number
   width?: number
   isDecreasing?: boolean
-  /** The toolbar's width when the level was last raised. */
+  /** The toolbar's width when labels were last hidden. */
   raisedAt?: number
 }
 
@@ -23,7 +23,7 @@ export function nextWrapState(state: WrapState, fittingLevel: number, width: num
 }
 
 /**
- * Returns a key for which the toolbar has to be measured again when it changes. It contains everything that
+ * Returns a key that changes whenever the toolbar has to be measured again. It contains everything that
  * affects the width of the controls, but nothing that changes while the user types.
  */
 export function composerLayoutKey(controls: readonly ComposerControl[], hostKey = ''): string {

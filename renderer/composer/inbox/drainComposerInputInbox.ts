@@ -2,8 +2,8 @@ import type { ComposerInputHandle } from '../types.ts'
 import { useComposerInputInboxStore } from './useComposerInputInboxStore.ts'
 
 /**
- * Appends the content that other views have added for this composer, after a blank line. Doesn't change the
- * focus or the caret.
+ * Appends the content that other views have added for this composer, such as review comments, after a blank
+ * line. Doesn't change the focus or the caret.
  */
 export function drainComposerInputInbox(editor: ComposerInputHandle, composerKeys: readonly string[]): void {
   for (const batch of composerKeys.flatMap((key) => useComposerInputInboxStore.getState().drain(key))) {

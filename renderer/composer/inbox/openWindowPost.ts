@@ -4,8 +4,9 @@ import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 const hasOwnWindow = (threadId: string) => useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)
 
 /**
- * Returns a function that sends content for a composer to the separate window in which its thread is open.
- * That function returns false if this window has to handle the content itself.
+ * Returns a function that passes content for a thread's composer to the thread's separate window. It returns
+ * false if there is no such window, or if this window is itself a separate one. The caller must then handle
+ * the content here.
  */
 export function openWindowPost<Item>(
   name: string,

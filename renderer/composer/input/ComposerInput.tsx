@@ -203,7 +203,8 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
 
 function useComposerEditor(props: Omit<ComposerInputProps, 'ref'>) {
   const rootRef = useRef<HTMLDivElement>(null)
-  // Available before `editor` is set, because parent components restore their draft in their first effects.
+  // The same object as `editor`, but set earlier: parent components restore their draft in their first
+  // effects, before the state is updated.
   const editorRef = useRef<ComposerEditor>(undefined)
   const [editor, setEditor] = useState<ComposerEditor>()
   const [mention, setMention] = useState<TriggerMatch>()

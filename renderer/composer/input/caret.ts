@@ -107,8 +107,8 @@ function pointAt(parent: Node, offset: number): [Node, number] {
   let rest = offset
   for (const [index, child] of parent.childNodes.entries()) {
     const length = editorLength(child)
-    // Long texts are split into blocks, called sheets. The position after a sheet's last line feed is only
-    // visible at the start of the next sheet.
+    // A long text is split into blocks. At the end of such a block, the caret would be invisible, so put it
+    // at the start of the next block.
     const isSheetEnd = isSheet(child) || isSheet(child.nextSibling)
     if (isSheetEnd && rest >= length && child.nextSibling) {
       rest -= length
@@ -154,8 +154,8 @@ export function caretLineEdges(root: HTMLElement): { first: boolean; last: boole
   const selection = getSelection()
   const caret = editorRange(root)?.cloneRange()
   if (!selection || !caret?.collapsed) return { first: false, last: false }
-  // Move the caret to the ends of its visible line, to see what is before and after that line. Moving it by a
-  // whole line would also reach the start of the editor from the second line.
+  // Move the caret to both ends of its visible line, and check whether there is text beyond them. Don't move
+  // it up or down by a line instead: from the second line, it could also reach the start of the editor.
   const aroundLineEnd = (direction: 'backward' | 'forward') => {
     selection.modify('move', direction, 'lineboundary')
     const around = textAround(root, editorRange(root) ?? caret)

@@ -38,7 +38,10 @@ export function createComposerUndoHistory(root: HTMLElement, afterApply: () => v
     return before
   }
 
-  /** Adds the caret's position before an edit to the current undo step, so that undo restores it. */
+  /**
+   * Call this before an edit. It stores the caret's current position in the last undo step, so that undoing
+   * the edit restores it.
+   */
   function sync(force = false): void {
     if (takePending()) return recordAfter()
     const snapshot = takeSnapshot(root)

@@ -80,8 +80,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
   on('compositionend', () => {
     normalizeComposerDom(root)
     history.compositionEnd()
-    // If IME input is cancelled, the content that was reported last still contains a BR of the browser.
-    // Report the content again.
+    // If the user cancels IME input, the last reported content still has a line break that the browser had
+    // added. It is removed by now, so report the content again.
     editor.announce()
   })
 

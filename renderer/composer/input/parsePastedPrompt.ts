@@ -22,8 +22,8 @@ export type PastePiece =
   | { kind: 'thread'; thread: ThreadMention }
 
 /**
- * A name to look for in pasted text, and the chip that replaces it. A name without a `piece` stays text, but
- * is still recognized, so that a shorter name at its start isn't replaced.
+ * A name to look for in pasted text, and the chip (`piece`) that replaces it. A name without a `piece` stays
+ * text. It is only listed so that a shorter name at its start isn't replaced instead.
  */
 type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }

@@ -48,7 +48,10 @@ export function drawSheetsAround(root: HTMLElement, { startContainer, startOffse
   for (const sheet of around) if (isSheet(sheet)) sheet.dataset.sheet = 'near'
 }
 
-/** Resets which blocks of text are marked as near the caret, so that copies can be compared by content. */
+/**
+ * Removes the marks of the blocks near the caret. Copies of the editor's content can then be compared,
+ * wherever the caret was.
+ */
 export function forgetCaret(copy: DocumentFragment): void {
   for (const sheet of copy.querySelectorAll<HTMLElement>(NEAR)) sheet.dataset.sheet = ''
 }
@@ -112,8 +115,8 @@ function isSplittable(node: Node): node is Text {
 }
 
 /**
- * Returns the range of complete lines in a text node. Leaves out the last line, and a first line that begins
- * before the node.
+ * Returns the range of complete lines in a text node. Leaves out the last line, and also the first one if it
+ * begins in the previous node.
  */
 function wholeLines({ data, previousSibling }: Text): { start: number; end: number } {
   const start = previousSibling && !isSheet(previousSibling) ? data.indexOf('\n') + 1 : 0

@@ -22,8 +22,8 @@ export type McpServerToggle = {
 }
 
 /**
- * Builds the switches for MCP servers. A switch changes the server in the list of the app or of the project,
- * and so for all threads.
+ * Builds the switches for MCP servers. A switch changes the stored server of the app or of the project, so it
+ * affects all threads and not just the current one.
  */
 export function buildMcpServerToggles(input: {
   servers: readonly McpServerConfig[]

@@ -12,7 +12,8 @@ export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: bo
   if (pendingCandidates > 0)
     return t('{count, plural, one {# note waiting} other {# notes waiting}}', { count: pendingCandidates })
 
-  // If the last automatic review changed nothing, show the number of memories instead of its result.
+  // If the last automatic review of the memories changed nothing, show their number instead of the review's
+  // result.
   const changedNothing = counts
     ? counts.promoted + counts.suggested + counts.retired === 0
     : summary?.startsWith('Promoted 0. Suggested 0')

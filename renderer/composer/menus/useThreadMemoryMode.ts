@@ -11,8 +11,9 @@ import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { memoryStatusText } from './memoryStatusText.ts'
 
 /**
- * The memory settings for a thread. Reads the status when the menu opens. `hostKey` identifies the paired
- * host on which the agent runs. Settings for a single thread can only be changed on that host.
+ * Returns the memory settings for a thread, and functions that change them. `hostKey` identifies the paired
+ * host on which the agent runs. The mode of a single thread can only be changed on the machine that runs the
+ * agent.
  */
 export function useThreadMemoryMode(threadId: string | undefined, hostKey: string | undefined) {
   const { enabled, learning } = useHostSetting(hostKey, 'memory')

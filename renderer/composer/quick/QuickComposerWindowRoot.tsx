@@ -69,7 +69,10 @@ function QuickComposerPanel() {
   const { phase, pending } = useStore(quick.store)
   const [selectedId, setSelectedId] = useState<string>()
   const hasHomeScope = useSharedSettingsStore((settings) => settings.homeScopeEnabled)
-  /** The project to show while the main window shows none, or one that isn't in the stored state. */
+  /**
+   * The project that this window showed last. Used again if the main window shows no project, or one that
+   * isn't in the stored state.
+   */
   const [lastShownId, setLastShownId] = useState<string>()
   const picked = useAppStore((state) =>
     pickQuickComposerProject(state, selectedId, hasHomeScope, lastShownId),

@@ -21,7 +21,7 @@ export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
 
 export type QuickComposerState = {
   phase: 'opening' | 'idle' | 'sending' | 'closing'
-  /** The project and agents that stay visible while sending. */
+  /** The project and agents of the message that is being sent. They stay visible until it is sent. */
   pending?: { project: Project; agentStatuses: AgentStatus[] } | undefined
   sendCount: number
 }
@@ -104,7 +104,7 @@ export function createQuickComposer() {
   }
 }
 
-/** Keeps text that was typed while the message was being sent, without the part that was sent. */
+/** After a message was sent, removes its text from the draft, but keeps what the user has typed since. */
 function keepAddition(projectId: string, sent: DraftContent): void {
   const { draftContents, saveDraftContent, clearDraftContent } = useAppStore.getState()
   const draft = draftContents[projectId]

@@ -2,7 +2,10 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import type { AppState } from '../../state/app/types.ts'
 import { selectActiveProjectId } from '../../state/selectors/panes.ts'
 
-/** Returns the project that the user most likely wants. */
+/**
+ * Returns the project to show in the quick composer. Prefers the user's selection, then the project in the
+ * main window, then the one that was shown last.
+ */
 export function pickQuickComposerProject(
   state: Pick<AppState, 'projects' | 'threads' | 'view'>,
   selectedId: string | undefined,

@@ -38,7 +38,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
 }
 
 /**
- * The controls of a spoken conversation. While there is text in the prompt, Send keeps its place and colour.
+ * The controls of a spoken conversation. `hasDraft` means that there is text in the prompt: Send then keeps
+ * its place and colour.
  */
 export function VoiceConversationBar({ threadId, hasDraft }: { threadId: string; hasDraft: boolean }) {
   const { phase, muted, speakerMuted } = useThreadVoiceStore()

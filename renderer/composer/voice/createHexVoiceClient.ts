@@ -134,8 +134,8 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
 }
 
 /**
- * Returns a function that runs a step. It rejects when the caller aborts or the time is over, also while a
- * step is running.
+ * Returns a function that runs one step of a longer operation. The step's promise rejects as soon as the
+ * caller aborts or the time for the whole operation is over.
  */
 function limit(caller: AbortSignal, ms: number) {
   const signal = AbortSignal.any([caller, AbortSignal.timeout(ms)])

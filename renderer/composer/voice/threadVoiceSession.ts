@@ -38,7 +38,7 @@ type Conversation = {
   ended: AbortController
   microphone?: MediaStream
   speaker?: HTMLAudioElement
-  /** Set once the host was asked to connect. */
+  /** Asks the host to disconnect. Set once the host was asked to connect. */
   disconnect?: () => Promise<unknown>
 }
 
@@ -159,8 +159,8 @@ async function converse(
     offerSdp,
     config: thread.config,
   })
-  // The conversation ended while the host was connecting. Disconnect again, because the host may have
-  // received the first such request before there was a connection.
+  // The conversation ended while the host was connecting. The host was already asked to disconnect, but
+  // perhaps before there was a connection, so ask again.
   if (signal.aborted) return ignoreFailure(conversation.disconnect())
   await peer.setRemoteDescription({ type: 'answer', sdp: answerSdp })
 }

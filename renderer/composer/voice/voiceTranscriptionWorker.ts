@@ -7,8 +7,8 @@ import {
   type TranscriptionRequest,
 } from './createTranscriptionService.ts'
 
-// Use our own copy of the runtime: by default, the library loads it from a public CDN. Disable its cache,
-// which would run our copy from a blob URL, as the page's security policy forbids that.
+// Load the runtime from our own files. By default, the library loads it from a public CDN. Disable the cache
+// as well: it would run our files from a blob URL, which the page's security policy forbids.
 if (env.backends.onnx.wasm) env.backends.onnx.wasm.wasmPaths = { wasm, mjs }
 env.useWasmCache = false
 

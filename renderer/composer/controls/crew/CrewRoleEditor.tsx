@@ -25,8 +25,8 @@ export function CrewRoleEditor({ onRemoveRole, ...props }: Props & { onRemoveRol
   )
 
   /**
-   * Checks the name of a helper's role. If it isn't unique, the helper would be dropped from the crew while
-   * the user types.
+   * Returns an error if the name of a helper's role is empty or not unique. With such a name, the helper
+   * would be dropped from the crew while the user is still typing.
    */
   function faultOfName(label: string): string | undefined {
     if (!label.trim()) return t('A role needs a name.')
@@ -115,8 +115,8 @@ type FieldProps = {
 }
 
 /**
- * A text field for a helper agent. Shows the typed text until it loses the focus. The stored value may
- * differ: it is trimmed, and agents that are already running don't get invalid text.
+ * A text field for a helper agent. Shows the typed text until the field loses the focus, because the stored
+ * value may differ: it is trimmed, and agents that are already running don't get invalid text.
  */
 function RoleField({ label, value, maxLength, faultOf, keepsFaults, onChange }: FieldProps) {
   const [typed, setTyped] = useState<string>()

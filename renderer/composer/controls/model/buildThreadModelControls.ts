@@ -97,8 +97,8 @@ export function buildThreadModelControls(input: ThreadModelControlsInput): Compo
       return
     }
 
-    // Some model ids imply fast mode. Store it with the previous model, or it would be lost when the user
-    // switches to another one.
+    // If fast mode is only implied by the id of the previous model, it isn't in the configuration. Store it
+    // as a preference for that model, so that it is on again when the user returns to the model.
     if (current.model !== model && current.fast && !config.fast)
       remember(current.model, { effort: config.effort, fast: true })
     const remembered = input.modelPreferences?.[model]

@@ -38,8 +38,8 @@ export function providerEntryForMode(
 }
 
 /**
- * The models may depend on whether the agent runs in a terminal, and on which of its installed programs is
- * used. Returns one menu entry for each such case.
+ * Returns the agent's entries for the model menu. There are several if its models depend on whether it runs
+ * in a terminal, or on which of its installed programs is used.
  */
 export function providerEntriesForAgent(status: AgentStatus): ModelPickerProvider[] {
   const { capabilities } = status

@@ -82,8 +82,8 @@ function matchingThreads(threads: readonly ThreadMention[], query: string): Thre
 }
 
 /**
- * Ranks a thread in the results of an "@" search. Only the start of a word can match: threads come before
- * files, and would otherwise match almost any letter.
+ * Ranks a thread in the results of an "@" search. Only the start of a word can match. Otherwise, a single
+ * letter would match almost every thread, and threads are listed before files.
  */
 function threadRank({ title, threadId, worktreeName = '' }: ThreadMention, query: string): number {
   const name = title.toLowerCase()

@@ -32,7 +32,7 @@ export function useThreadMentionCandidates(
 
   return useTextMemo(() => {
     if (threads.length === 0) return NONE
-    // The name of the only machine isn't worth showing.
+    // Show the names of machines only if there are several machines.
     const hasSeveralMachines = new Set(projects.map(({ remoteServerId }) => remoteServerId)).size > 1
     return threadMentionCandidates(
       threads.filter(({ id }) => id !== excludedThreadId),

@@ -13,8 +13,8 @@ import { commandLabel } from './matchSlashCommand.ts'
 /* Interprets a command at the start of a prompt, just before the prompt is sent. */
 
 /**
- * If a prompt starts with the name of a skill, inserts the skill, unless the composer has a command with the
- * same name.
+ * If the user has typed the name of a skill at the start of a prompt, replaces the name with a reference to
+ * the skill. Does nothing if the composer has a command with the same name.
  */
 export function prepareSlashSegments(
   segments: readonly PromptSegment[],
@@ -78,8 +78,8 @@ export function resolveSideChatCommand(
 }
 
 /**
- * If a prompt starts with the name of a skill, inserts the skill as if the user had selected it from the
- * list.
+ * If a prompt starts with the name of a skill, replaces the name with a reference to the skill, as if the
+ * user had selected it from the list.
  */
 export function bindLeadingSkill(
   segments: readonly PromptSegment[],

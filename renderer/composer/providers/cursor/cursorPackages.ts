@@ -23,8 +23,8 @@ const NEEDS_IRM =
 type Place = Pick<Project, 'location'>
 
 /**
- * Cursor can be installed as a program (`acp`) or as an npm package (`sdk`). Hosts that only report whether
- * it is installed always mean the program.
+ * Returns which of Cursor's two forms are installed: the program (`acp`) and the npm package (`sdk`). Some
+ * hosts only report whether Cursor is installed. For them, this means the program.
  */
 export function cursorRuntimeStatus(status: AgentStatus | undefined) {
   const { acp, sdk } = status?.runtimeVariants ?? {}

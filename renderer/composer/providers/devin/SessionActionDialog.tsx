@@ -23,8 +23,8 @@ type Props = {
 }
 
 /**
- * Stays mounted as long as the session is shown. Ignores responses that arrive after it is unmounted, because
- * they belong to another session.
+ * Stays mounted as long as its session is shown, even while the dialog is closed. After that, errors aren't
+ * shown any more, because the user is looking at another session.
  */
 export function SessionActionDialog({ threadId, panel, isOpen, isDisabled, onClose }: Props) {
   const [revised, setRevised] = useState<string>()

@@ -4,8 +4,8 @@ import type { ProviderCapabilities } from '../../../contracts/records/agents/cap
 import { type Message, t } from '../../../frame/text/t.ts'
 
 /**
- * A combination of approval policy and sandbox mode. `approvalPolicies` and `sandboxModes` are in order of
- * preference.
+ * A combination of approval policy and sandbox mode. Of each list, the first entry that the agent supports is
+ * used.
  */
 export type PermissionPreset = {
   id: string

@@ -61,8 +61,8 @@ export function fullAccessControls(
 }
 
 /**
- * Replaces the labels of known policies. If one other policy remains, it is called "Default". If there are
- * several, they keep their own labels.
+ * Replaces the labels of known policies. Other policies keep their labels, but if there is only one, it is
+ * called "Default".
  */
 export function relabelPolicies(
   capabilities: ProviderCapabilities,
