@@ -15,7 +15,10 @@ export function diffFilePath(piece: string): string | undefined {
   return found === NO_FILE ? undefined : found
 }
 
-/** Returns the lines before the first hunk. Inside a hunk, a removed line may look like a header. */
+/**
+ * Returns the header lines, which come before the first hunk. Inside a hunk, a removed line may look like one
+ * of them.
+ */
 export function headerLines(piece: string): string[] {
   const hunksAt = piece.search(/^@@/m)
   return (hunksAt < 0 ? piece : piece.slice(0, hunksAt)).split(/\r?\n/)

@@ -1,8 +1,9 @@
 export type DiffLine = { text: string; hunk: string; oldNumber?: number; newNumber?: number }
 
 /**
- * Yields the lines of a file that its unified diff contains. Inside a hunk, only the first character of a
- * line determines its kind.
+ * Yields the lines of a file that its unified diff contains. Inside a hunk, only the first character says
+ * whether a line was added or removed. The rest of the line can be anything, even text that looks like a
+ * header.
  */
 export function* iterateDiffLines(diff: string): Generator<DiffLine> {
   let hunk = ''

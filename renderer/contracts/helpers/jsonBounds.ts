@@ -12,8 +12,8 @@ export function assertJsonWithinBounds(value: unknown, maxBytes: number): void {
 }
 
 /**
- * `path` has the objects and lists that contain this node, to detect cycles. The same object may occur in
- * several places.
+ * Checks a value and everything in it. `path` contains the objects and lists around the value, to detect
+ * cycles. It isn't an error if the same object occurs in several places without a cycle.
  */
 function checkNode(node: unknown, depth: number, path: Set<object>): void {
   if (depth > MAX_DEPTH) throw new RangeError('JSON data exceeds the nesting bound.')

@@ -105,8 +105,8 @@ function placesOfSingleLines(lines: readonly string[], start: number, end: numbe
  * longest selection in which the new indexes increase as well.
  */
 function longestIncreasing(pairs: readonly Anchor[]): Anchor[] {
-  // For each length, `ends` has the last pair of the best selection so far: the one with the lowest new
-  // index. `previous` has the pair that comes before each pair in its selection.
+  // `ends[n]` is the last pair of the best selection of n + 1 pairs: the selection that ends with the lowest
+  // new index. `previous` has the pair that comes before each pair in its selection.
   const ends: number[] = []
   const previous: number[] = []
   for (const [position, [, newIndex]] of pairs.entries()) {

@@ -1,8 +1,8 @@
 import type { ImportableSession } from '../procedures/groups/sessionImport.ts'
 
 /**
- * The host filters its list of sessions with this function, and so does the client with its cached list until
- * the host answers.
+ * Whether a session matches the filter. The host filters its list with this function. The client uses it for
+ * its cached list until the host has answered.
  */
 export function matchesSessionFilter(
   session: ImportableSession,

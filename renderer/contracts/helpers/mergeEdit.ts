@@ -3,8 +3,8 @@ import { isRecord } from './isRecord.ts'
 import { isSameData } from './isSameData.ts'
 
 /**
- * Applies an edit that started from `opened` to the latest value. Only members that the edit has changed are
- * replaced, and in lists of records only the changed entries.
+ * Applies an edit to a value that may have changed since the edit began. `opened` is the value at that time.
+ * Only replaces the members that the user has edited, and in lists of records only the edited entries.
  */
 export function mergeEdit<Value extends object>(opened: Value, edited: Value, latest: Value): Value {
   const names = new Set([...Object.keys(edited), ...Object.keys(latest)]) as Set<keyof Value>

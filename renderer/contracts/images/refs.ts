@@ -123,8 +123,8 @@ export function firstInlineImage(call: unknown): Omit<InlineImageCandidate, 'pat
 }
 
 /**
- * Whether the tool call returned an image as text. If it may have returned an image's path or URL, use
- * `findToolOutputImage`.
+ * Whether the tool call returned an image as text. If the host serves the image separately, the call only
+ * contains a reference, which `findToolOutputImage` returns.
  */
 export function toolOutputHasImage(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (isRecord(call) && call.status === 'error') return false
@@ -236,7 +236,7 @@ export function toolCallImagePaths(call: unknown): string[] {
 const ATTACHMENT_DIR_PATTERN = /(?:^|\/)\.quorvane(?:[-.][a-z0-9._-]+)?\/attachments\/[^/]/i
 
 /**
- * Whether the call only read files that the user had attached, which the timeline already shows.
+ * Whether the call only read files that the user had attached. The timeline already shows these.
  * `userAttachments` has the normalized paths of attachments that aren't in the app's attachments folder.
  */
 export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: ReadonlySet<string>): boolean {

@@ -60,7 +60,8 @@ type Callable = Catalogue & typeof hostFunctions
 
 export type ProcedureName = keyof Catalogue
 /**
- * Names of procedures, and of those functions of the desktop shell that paired hosts serve in the same way.
+ * Names of all procedures. Includes functions of the desktop shell that clients can call on a paired host
+ * like a procedure.
  */
 export type CallableName = keyof Callable
 
@@ -76,7 +77,8 @@ export type HostProcedures = {
 }
 
 /**
- * Returns the descriptor of a procedure, or of a desktop shell function that paired hosts serve the same way.
+ * Returns the descriptor of a procedure, or of a desktop shell function that clients can call on a paired
+ * host like a procedure.
  */
 export function procedureDescriptor(name: string): ProcedureDescriptor | undefined {
   const table = Object.hasOwn(ProcedureCatalogue, name) ? ProcedureCatalogue : hostFunctions

@@ -34,7 +34,7 @@ export const EMPTY_PAYLOAD_SCHEMA = z.object({})
 /** A schema, or a function that builds it when it is first needed. */
 type Deferred<Schema extends z.ZodType = z.ZodType> = Schema | (() => Schema)
 
-/** The type of a result that is only sent over the desktop shell's own channel, where it isn't validated. */
+/** Marks a result that isn't validated, because it is only sent over the desktop shell's own channel. */
 export type Unchecked<Result> = { readonly uncheckedResult: Result }
 const uncheckedMark = {}
 export function unchecked<Result>(): Unchecked<Result> {

@@ -12,7 +12,10 @@ export function resultEnvelopeSchema<Result>(resultSchema: z.ZodType<Result>): z
   return envelope as z.ZodType<{ result: Result }>
 }
 
-/** The response of a procedure without a result has no `result` member, because null would be a value. */
+/**
+ * The response of a procedure that returns nothing. It must not have a `result` member, because even null
+ * would be a value.
+ */
 export const VoidResultEnvelopeSchema = z.looseObject({}).check((context) => {
   if (!Object.hasOwn(context.value, 'result')) return
   context.issues.push({

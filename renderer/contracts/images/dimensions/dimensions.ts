@@ -1,8 +1,8 @@
 export type ImageDimensions = { width: number; height: number }
 
 /**
- * The size of an image, as far as the beginning of its file contains it. `need_more` asks for more bytes, and
- * `fallback` is used if they don't help.
+ * The size of an image, read from the beginning of its file. `need_more` means that more bytes are needed.
+ * `fallback` is the size to use if these contain nothing new.
  */
 export type DimensionsResult =
   | { state: 'settled'; dimensions: ImageDimensions | undefined }

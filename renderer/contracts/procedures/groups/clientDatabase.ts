@@ -35,7 +35,7 @@ const TokenUsageReportSchema = () => {
         tokens: z.strictObject({ input: tokens, output: tokens, cacheRead: tokens, cacheWrite: tokens }),
         total: tokens,
         costUsd: z.number().nonnegative(),
-        /** The part of `total` whose price is known and included in `costUsd`. */
+        /** How many of the `total` tokens have a known price. `costUsd` only includes these. */
         pricedTotal: tokens,
       }),
     ),

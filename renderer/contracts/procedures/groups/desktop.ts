@@ -19,7 +19,10 @@ const FilePickerOptionsSchema = lazy(() =>
     title: text.optional(),
     defaultPath: text.optional(),
     filters: z.array(z.object({ name: text, extensions: z.array(text) })).optional(),
-    /** The thread to which the files will be attached. A client on another machine uploads them. */
+    /**
+     * The thread to which the files will be attached. A client on another machine needs this, because it
+     * uploads the files to that thread.
+     */
     attachmentThreadId: nonEmpty.optional(),
   }),
 )
@@ -162,7 +165,10 @@ export const desktopProcedures = defineProcedureGroup('main-local', {
   },
   getRemoteAccessTailscaleStatus: { result: unchecked<TailscaleStatus>() },
   startTailscale: { result: unchecked<{ ok: boolean; message?: string }>() },
-  /** Returns null if the shell is attached to another host instead of running its own. */
+  /**
+   * Returns the address and pairing link of the host that the shell runs itself. Null if the shell is
+   * attached to another host instead.
+   */
   getManagedLoopbackBootstrap: { result: () => ManagedLoopbackBootstrapSchema.nullable() },
   probeTlsCertificateFingerprint: {
     payload: () => z.object({ url: nonEmpty }),

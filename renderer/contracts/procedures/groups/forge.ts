@@ -31,8 +31,8 @@ const viewedFiles = () =>
   z.object({
     storage: z.enum(['forge', 'host']),
     /**
-     * `fingerprint` identifies the version of the file that the user viewed. If the forge stores which files
-     * were viewed, it is the forge's name for the state instead, such as `VIEWED`.
+     * `fingerprint` identifies the version of the file that the user viewed. If `storage` is `forge`, it is
+     * the forge's own name for the file's state instead, such as `VIEWED`.
      */
     files: z.array(z.object({ path: nonEmpty, fingerprint: text })),
   })

@@ -16,8 +16,8 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
 /**
- * For actions on all changes. `shown` are the paths that the user saw: the host leaves all others alone,
- * because an agent may be writing at the same moment. Without `shown`, all changes are meant.
+ * For actions on all changes. `shown` lists the changed files that the user saw. The host leaves other files
+ * alone, because an agent may have changed them since. Without `shown`, the action is for all changes.
  */
 const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
@@ -35,7 +35,10 @@ const sourceBranch = () =>
   z.object({
     sourceBranch: text.nullish(),
     commitsAhead: count.optional(),
-    /** Number of commits on the source branch that aren't on this branch yet. */
+    /**
+     * Number of commits on the source branch that aren't on this branch yet. The source branch is the one
+     * from which this branch was created.
+     */
     sourceAhead: count.optional(),
   })
 
@@ -54,8 +57,8 @@ const stashOutcome = () =>
 const commitOutcome = () =>
   stashOutcome().extend({
     /**
-     * The new commit, whose message a hook may have changed. Absent if git keeps no reflog, in which the host
-     * finds the commit.
+     * The new commit. Its message can differ from the requested one, because a hook may have changed it.
+     * Absent if git keeps no reflog, in which the host looks for the commit.
      */
     commit: z.object({ sha: nonEmpty, subject: text }).optional(),
   })
@@ -126,7 +129,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   getGitDiffBatch: {
-    /** The returned diffs show these untracked files as added ones. */
+    /** `untrackedPaths` are new files that git doesn't track yet. The returned diffs show them as added. */
     payload: () => inProject.extend({ untrackedPaths: z.array(nonEmpty) }),
     result: () => z.object({ staged: z.record(text, text), unstaged: z.record(text, text) }),
     // The payload lists every untracked file. These can be very many, for example if git doesn't ignore a
@@ -176,10 +179,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: reads('projectLocation'),
   },
   /**
-   * Lists the work that would be lost if the worktree was removed. `onlyHere` has all of it. The other two
-   * members are the parts that users easily overlook: `repositories` inside the worktree with work that
-   * exists nowhere else, and uncommitted `changesOutside` the project's folder, if that is only a part of the
-   * worktree. May contact remotes.
+   * Lists the work that would be lost if the worktree was removed. `onlyHere` contains all of it. The other
+   * two members repeat the parts that users easily overlook: `repositories` inside the worktree with work
+   * that exists nowhere else, and `changesOutside`, the uncommitted changes outside the project's folder, if
+   * that folder is only a part of the worktree. May contact remotes.
    */
   gitListOwnWorkInside: {
     payload: () => inProject,
@@ -218,7 +221,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       onShown.extend({
         message: text,
         addAll: flag,
-        /** The stash to restore after the commit, if the changes were stashed for a merge. */
+        /**
+         * Commit id of a stash to restore after this commit. Set if local changes were stashed before a
+         * merge.
+         */
         reapplyStashCommit: nonEmpty.optional(),
         /** `gitCommitOutcome` can look up the result by this id, for example if the answer was lost. */
         requestId: nonEmpty.optional(),
@@ -237,9 +243,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * What the client sent with `gitCommit`. If the host has forgotten the request, it uses this to find
-         * the commit in the history. `after` is the commit on which the new one was made. Only older hosts
-         * use the message.
+         * What the client sent with `gitCommit`. If the host no longer knows the request, it uses this to
+         * find the commit in the history. `after` is the commit on which the new one was made. Only older
+         * hosts use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),
@@ -372,8 +378,9 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inWorktree.extend({
         reapplyStashCommit: nonEmpty.optional(),
         /**
-         * The unfinished git command that the user wants to abort, and the commit on which the user saw it.
-         * The request may arrive much later, when another command is unfinished.
+         * What the user saw when aborting: the unfinished git command and the current commit. The host
+         * refuses if they have changed, because the request may arrive much later, when another command is
+         * unfinished.
          */
         asSeen: z.object({ command: text.optional(), headSha: nonEmpty }).optional(),
       }),

@@ -92,8 +92,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     adapter: 'thread',
   },
   /**
-   * Closes a thread or a shell. `unlessAtWork` and `asSeen` have the same meaning as in
-   * `ThreadCommandSchema`.
+   * Closes a thread or a shell. With `unlessAtWork`, the host refuses if an agent is working there. With
+   * `asSeen`, it refuses if somebody has continued there since.
    */
   closeThread: {
     payload: () =>

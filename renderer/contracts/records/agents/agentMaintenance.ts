@@ -25,7 +25,7 @@ export const AgentHookPluginStatusSchema = lazy(() =>
     version: text.optional(),
     bundledVersion: text,
     canUninstall: flag,
-    /** Why the hook plugin can't be installed for this agent, or can't be changed. */
+    /** Why the host can't install or change the hook plugin for this agent. */
     reason: text.optional(),
   }),
 )

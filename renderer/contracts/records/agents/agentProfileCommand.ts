@@ -20,7 +20,7 @@ export const AgentProfileCommandSchema = lazy(() => {
 })
 export type AgentProfileCommand = z.infer<typeof AgentProfileCommandSchema>
 
-/** All profiles of the host, by id. The answer to a command includes its change. */
+/** All profiles of the host, by id. After a command, they already include its change. */
 export const AgentProfilesAnswerSchema = lazy(() =>
   z.looseObject({ profiles: z.record(nonEmpty, AgentProfileSchema) }),
 )

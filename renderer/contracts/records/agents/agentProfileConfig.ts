@@ -7,8 +7,8 @@ import { lazy, nonEmpty, text } from '../../kit.ts'
  */
 
 /**
- * A model server on the user's own machine. `baseModel` is set if `model` is an alias of it with a larger
- * context.
+ * A server on the user's own machine that runs the model. If `model` is only an alias with a larger context,
+ * `baseModel` is the actual model.
  */
 const localRoute = () => ({
   endpoint: nonEmpty,

@@ -38,9 +38,9 @@ export function agentsAllowedToRead(
 function withProvidersOf(read: readonly string[], status: AgentStatus): AgentStatus {
   const { kind, capabilities } = status
   const providers = read.map(providerOf)
-  // This agent can't do short tasks such as writing a title, so another one would be chosen, which may send
-  // the text to a company. Prevent that by marking this agent as local, unless only companies have read the
-  // text.
+  // This agent can't do short tasks such as writing a title, so another agent would get the text. If a
+  // provider that has read it may be a server on the user's own machine, mark this agent as local. The text
+  // then stays with the agents that have read it, and can't reach a company.
   if (!capabilities.supportsOneShot)
     return providers.every((name) => !name || COMPANIES.has(name))
       ? status

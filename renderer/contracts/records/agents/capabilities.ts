@@ -53,9 +53,8 @@ export const ModelFamilySelectorSchema = lazy(() =>
 export type ModelFamilySelector = z.infer<typeof ModelFamilySelectorSchema>
 
 /**
- * Several models that a picker shows as one, such as variants for each level of effort. `bindings` says for
- * effort and fast mode whether the chosen model determines the value (`model`) or the thread's configuration
- * does (`config`).
+ * Several models that a picker shows as one, such as variants for each level of effort. `bindings` says what
+ * determines the effort and fast mode: the chosen model (`model`) or the thread's configuration (`config`).
  */
 export const ModelFamilySchema = lazy(() =>
   z.object({
@@ -266,8 +265,8 @@ const FOR_QUESTIONS = /^ask$/i
 
 /**
  * Names of the policies under which agents ask before they change anything, the most reliable ones first.
- * `ask` is last, because in an agent that also has `agent` or `code`, `ask` is a mode for questions, in which
- * the agent changes nothing.
+ * `ask` is last: if an agent also has `agent` or `code`, then `ask` is its mode for questions, in which it
+ * never changes anything.
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
@@ -287,8 +286,8 @@ export function carefulPolicy({
 }
 
 /**
- * Returns the policy for an agent that must not change anything. A mode without changes is safer than one in
- * which the agent asks first.
+ * Returns the policy for an agent that must not change anything. Prefers a mode that only answers questions,
+ * because that is safer than a policy under which the agent asks before each change.
  */
 export const readingPolicy = (
   capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,

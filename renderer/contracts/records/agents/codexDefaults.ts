@@ -16,7 +16,8 @@ export const CODEX_AGENT_DEFAULT_KEYS = [
 ] as const
 
 /*
- * These keys aren't settings: `getAgentConfigDefaults` returns under them the values that sub-agents inherit.
+ * Keys under which `getAgentConfigDefaults` returns the values that sub-agents inherit. The app has no
+ * settings with these keys.
  */
 export const CODEX_PARENT_MODEL_KEY = 'parentModel'
 export const CODEX_PARENT_EFFORT_KEY = 'parentEffort'
