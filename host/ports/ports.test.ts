@@ -39,7 +39,7 @@ const SERVER = `
     else response.end(JSON.stringify({ cookie, origin, host, askedHost }))
   })
   new (require('ws').WebSocketServer)({ server }).on('connection', (socket) => socket.send('hello'))
-  // Like many secure servers, answer a plain HTTP request with an error page.
+  // Like many HTTPS servers, answer a plain HTTP request with an error page.
   const door = require('net').createServer((socket) => socket.once('data', (first) => {
     if (TLS && first[0] !== 22) return socket.end('HTTP/1.0 400 Bad Request\\r\\n\\r\\nOnly secure requests')
     socket.pause().unshift(first)

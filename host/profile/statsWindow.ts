@@ -8,8 +8,8 @@ const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 const LEAST_DAYS = 26 * 7
 
 /**
- * Returns a range of days that ends with today. Without a limit, it begins with the first day that has
- * records.
+ * Returns the range of days that the statistics cover, which ends with today. If the user wants to see all
+ * days, the range begins with the first day that has records.
  */
 export function windowDays(
   window: ProfileStatsRequest['window'],

@@ -165,8 +165,7 @@ function groupRows(rows: readonly TurnRow[], keyOf: (row: TurnRow) => string): [
 function sumTotals(rows: readonly TurnRow[]): CostTotals {
   const categories = { input: 0, output: 0, cacheRead: 0, cacheWrite: 0 }
   let [estimatedTokens, estimatedSamples, estimatedUsd] = [0, 0, 0]
-  // There are thousands of these sums, one for each day and model, so a single loop adds up all of their
-  // values.
+  // Add up all values in a single loop, because there are thousands of rows, one for each day and model.
   for (const row of rows) {
     categories.input += row.input
     categories.output += row.output

@@ -9,7 +9,10 @@ import { freePort } from '../ports/freePort.ts'
 const LIMIT_MS = 30_000
 const MAX_SESSIONS = 2000
 
-/** Returns an agent's sessions from all folders, or none if it can't replay them. */
+/**
+ * Returns an agent's sessions from all folders. Returns none if the agent can't send the messages of earlier
+ * sessions again, which the import needs.
+ */
 export async function listAgentSessions(
   definition: AgentDefinition,
   /** The folders whose sessions to request, if the agent lists only one folder at a time. */

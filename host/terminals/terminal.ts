@@ -173,8 +173,8 @@ function holdOpen(pty: IPty): () => void {
 }
 
 /**
- * Keeps other programs from inheriting the terminal. An agent could type into the user's shell, and processes
- * that outlive a killed host would keep the shell running.
+ * Keeps other programs from inheriting the terminal's file descriptor. Otherwise, an agent could type into
+ * the user's shell, and processes that outlive a killed host would keep the shell running.
  */
 function keepToHost(pty: IPty): () => void {
   const { fd } = pty as IPty & { fd?: number }

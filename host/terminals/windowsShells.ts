@@ -32,8 +32,8 @@ export function chooseWindowsShell(shells: readonly WindowsShell[], chosenPath: 
 }
 
 /**
- * Set `needsPowerShell` if a PowerShell command will be typed into the terminal,
- * whichever shell the user prefers.
+ * Returns the shell for a new terminal on Windows. Set `needsPowerShell` if a PowerShell command will be
+ * typed into it, because the user may prefer `cmd`, which can't run that.
  */
 export function windowsTerminalShell(
   shells: readonly WindowsShell[],

@@ -21,7 +21,7 @@ type Tokens = {
   scope?: string
 }
 
-/** Logs in every user at once. Each refresh token works only once. A second use ends the login. */
+/** Logs in every user without asking. Each refresh token works only once, and a second use ends the login. */
 class SignInProvider extends DemoInMemoryAuthProvider {
   readonly refreshTokens = new Map<string, string>()
   lifetimeMs = 3_600_000

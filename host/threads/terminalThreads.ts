@@ -34,7 +34,7 @@ const STATUS_OF = {
   clear: 'idle',
 } as const
 
-/** The item id of messages to a program in a terminal, because these have no item in a history. */
+/** Messages to a program in a terminal have no item in a history, so they are stored with this id instead. */
 const UNREAD = 'held-up'
 
 const LOOK_AGAIN_MS = 1000
@@ -44,8 +44,8 @@ const USERS_ENDS: ReadonlySet<number> = new Set([0, 129, 130, 143])
 
 /**
  * Adds support for threads that show their agent's own terminal interface instead of a conversation. The host
- * has no history of them. While the program runs, the thread shows as idle, unless the program reports that
- * it is working.
+ * has no history of them. While the program runs, the thread shows as idle, unless the program reports
+ * another state.
  */
 export function withTerminalThreads(
   chats: ThreadSupervisor,

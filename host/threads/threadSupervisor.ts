@@ -99,7 +99,7 @@ export function createThreadSupervisor(
   function deliver(session: ThreadSession, input: ThreadInput): void {
     const { threadId } = input
     const queue = followUps.queue(threadId)
-    // After the user resumes a queue, its messages wait until the agent has started. The new message must
+    // The user has resumed the queue, but its messages wait until the agent has started. The new message must
     // wait behind them.
     const isAfterQueue = queue !== null && !queue.paused && queue.items.length > 0
     // Keep the message in the queue until its turn begins. There it stays

@@ -34,8 +34,8 @@ export function tidyThreads(parts: ThreadParts, attachments: AttachmentRelease):
 }
 
 /**
- * Returns a function that tells whether an enabled schedule continues in a thread. The
- * schedule would fail if that were archived.
+ * Returns a function that tells whether an enabled schedule runs in a thread. Such a thread must not be
+ * archived, because the schedule would fail.
  */
 function isAwaited(store: Store): (thread: Thread) => boolean {
   const targets = createScheduleStore(store)
