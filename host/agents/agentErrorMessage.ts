@@ -26,8 +26,8 @@ export function agentErrorMessage(error: unknown): string | undefined {
 }
 
 /**
- * Converts the error of a one-off task, such as writing a title, into one for the client. Any other type of
- * error would be logged, with output of the agent that may contain secrets.
+ * Converts the error of a one-off task, such as writing a title, into a `HostError`, which is sent to the
+ * client. Any other type of error would be logged, and the agent's output in it may contain secrets.
  */
 export function agentRefusal({ label }: Pick<AgentDefinition, 'label'>, error: unknown): HostError {
   if (error instanceof HostError) return error

@@ -39,8 +39,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
   }
 
   /**
-   * Checks the agent again after the user has signed in or out. `expected` is shown for agents that don't
-   * report whether the user is signed in.
+   * Checks the agent again after the user has signed in or out. `expected` is the state to assume for agents
+   * that don't report whether the user is signed in.
    */
   async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
     agents.noteSignIn(kind, expected)
@@ -52,8 +52,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     ...createOwnProcedures(host, agents),
     procedure('getAgentStatuses', () => {
       const { windows, wsl, detecting } = agents.report()
-      // While the host is still probing agents, `fromCache: false` makes the window wait for the events that
-      // follow.
+      // While the host is still probing agents, `fromCache: false` makes the window wait for the new
+      // statuses, which the host sends as events.
       return { windows, wsl, fromCache: !detecting }
     }),
     procedure('refreshAgentStatuses', async ({ scope }) => {
@@ -61,7 +61,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // There are no plugins to install: the host itself makes agents report their state when it starts them.
+    // The host needs no plugins in agents: when it starts an agent, it makes the agent report its state. So
+    // there is nothing to install.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

@@ -52,7 +52,8 @@ const START_LIMIT_MS = 60_000
 const SAVING_MS = 1000
 const POLITE_EXIT_MS = 3000
 /**
- * A program's exit and its last output may arrive in either order. This is how long to wait for the second.
+ * An agent's exit and its last output may arrive in either order. After the first of them, the host waits
+ * this long for the other.
  */
 const LAST_WORDS_MS = 300
 const KEPT_LOG_LENGTH = 4000
@@ -169,7 +170,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
 }
 
 /**
- * Returns the version of Node.js if the log shows that it lacks something that the agent needs. Many
+ * Returns the version of Node.js if the agent's log shows that this version is too old for the agent. Many
  * packages don't say which version they need.
  */
 function nodeThatIsTooOld(log: string): string | undefined {
@@ -190,8 +191,9 @@ function connect(child: ChildProcess, handlers: AgentHandlers): ClientConnection
 }
 
 /**
- * Ends an agent. Closes its input first, so that the agent saves its session and ends its commands, which the
- * host can't reach. If the agent doesn't exit by itself, ends it with everything that it has started.
+ * Ends an agent. Closes its input first, so that the agent saves its session and ends its commands, which
+ * don't end with the agent's process, because they run in process groups of their own. If the agent doesn't
+ * exit by itself, ends its whole process group.
  */
 async function stopProcess(child: ChildProcess, connection: ClientConnection): Promise<void> {
   connection.close()

@@ -46,8 +46,8 @@ export type AgentRegistry = {
   isOutdated(): boolean
   report(): AgentStatusReport
   /**
-   * Looks for new agents and probes them: starts each for a moment, and reads what it offers. Unchanged ones
-   * are only probed again if they are named, or for 'all'.
+   * Looks for new agents, and probes new and changed ones: starts each for a moment, and reads what it
+   * offers. Also probes the agents in `kinds`, even if they haven't changed.
    */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /**
@@ -181,9 +181,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
   }
 
   /**
-   * Probes an agent if its session lacks known models. Either the project's settings hide
-   * them, or the agent no longer has them, and they must not be offered any more. Only a
-   * probe can tell, and one a day is enough.
+   * Probes an agent if a session didn't offer all of its known models. Either the project's settings hide the
+   * missing models, or the agent no longer has them, and clients must stop offering them. Only a probe can
+   * tell which is the case, and one a day is enough.
    */
   function lookWhereModelsLack({ kind, capabilities: { models } }: AgentStatus, before: AgentStatus): void {
     const isWhole = before.capabilities.models.every(({ id }) => models.some((model) => model.id === id))
@@ -330,8 +330,9 @@ const isLeftAlone = ({ silence }: Known) =>
   silence !== undefined && silence.times > 1 && Date.now() - silence.at < DAY_MS
 
 /**
- * Whether the user is certainly signed in, though most agents don't report it: the agent now opens a session,
- * and has refused that before.
+ * Whether an agent's earlier status proves that the user is signed in now, which most agents don't report. It
+ * does if the user was signed in then, or if the agent refused to open a session without a sign-in: it has
+ * opened one now.
  */
 function provesSignIn({ authState, acpSessionEstablished }: AgentStatus): boolean {
   return authState === 'authenticated' || (authState === 'missing' && acpSessionEstablished === false)

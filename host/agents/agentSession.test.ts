@@ -133,7 +133,8 @@ it('tells what Pi says of itself from what its model says, and why a turn of it 
   await expect(ask('400: {"message":"No such model"}')).rejects.toThrow(/^No such model$/)
   expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('Attempt 1 of 3'))
   expect(said).toEqual([])
-  // Wait, so that the last recorded failure counts as that of an earlier turn.
+  // Wait, so that the failure above is clearly older than the next turn, and isn't taken for that turn's
+  // failure.
   await wait(5)
   expect(await ask('/session')).toBe('end_turn')
   expect(said).toEqual(['Thinking of Retrying'])
@@ -293,8 +294,9 @@ it('tells it that also when it has ended in between', async () => {
 const IN_USE = { code: -32600, message: 'In use elsewhere', data: { reason: 'thread_active_writer' } }
 
 /**
- * An agent with two faults. First, it refuses to resume a conversation, `attempts` times. Then its prompts
- * fail, as if its program had ended, until the host has closed the session.
+ * An agent with two faults. First, it refuses to resume a conversation, `attempts` times, by default because
+ * another program is using it. Then its prompts fail, as if its program had ended, until the host has closed
+ * the session.
  */
 const isHeld = (attempts: number, error: object = IN_USE) => `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

@@ -81,8 +81,8 @@ export type SessionListener = {
   /** Called when a sub-agent has used tokens after the end of the turn that started it. */
   onSpentLate?(): void
   /**
-   * Called with the background texts, such as memories, that the agent still has to receive. They are held
-   * back while the user sends commands, because they would become arguments of the command.
+   * Called with the background texts, such as memories, that the agent hasn't received yet. The host holds
+   * them back while the user sends commands, because the agent would take them for arguments of the command.
    */
   onWithheld?(texts: string[]): void
 }
@@ -105,7 +105,7 @@ export type SessionStart = {
   listener: SessionListener
   /** Aborting this ends the agent, even while it starts. */
   signal?: AbortSignal
-  /** Opens the session in the process of another one, either beside that session or in its place. */
+  /** Opens the session in the process of another session, either beside that session or in its place. */
   within?: { session: AgentSession; replaces: boolean }
 }
 
@@ -141,7 +141,7 @@ export type AgentSession = {
    * when the model reads the message, so never if the turn is stopped before.
    */
   steer(prompt: ContentBlock[], onRead?: () => void): Promise<boolean>
-  /** Resolves only after the turn that the change may start. */
+  /** Changes the agent's goal. If the change starts a turn, this only resolves after that turn. */
   changeGoal(change: { action: string; objective?: string }): Promise<unknown>
   cancel(): Promise<void>
   close(): Promise<void>
@@ -154,7 +154,8 @@ const CAPABILITIES: ClientCapabilities = {
   auth: { terminal: true },
   session: { notices: {}, configOptions: { boolean: {} } },
   _meta: {
-    // For agents that are older than the protocol's own sign-in through a terminal.
+    // Tells older agents that the user can sign in through a terminal. Newer agents read `auth.terminal`
+    // above.
     'terminal-auth': true,
     // Makes agents send a command's output while it runs, and not only at its end.
     terminal_output_delta: true,
@@ -170,8 +171,8 @@ const REQUEST_CANCELLED = -32800
  */
 const STEER_LIMIT_MS = 5000
 /**
- * The error code of an adapter, which connects an agent to the host, if it has lost the session because the
- * agent has ended.
+ * The error code that an adapter, the program that connects an agent to the host, sends after the agent has
+ * ended and its session is lost.
  */
 const SESSION_LOST = -32002
 /** The error code of Codex's adapter if Codex itself has ended. The adapter then starts Codex again. */
@@ -181,8 +182,8 @@ const COMMANDS_LIMIT_MS = 2000
 const COMMANDS_LOOK_MS = 20
 
 /**
- * Sessions of Codex that must not be resumed. Codex reopens a conversation even if its file was deleted, and
- * then fails at the next message because the file is missing.
+ * Sessions of Codex that must not be resumed, because their files are missing. Codex would seem to resume
+ * such a session, but then fail at the next message.
  */
 const emptySessions = new Set<string>()
 
@@ -251,9 +252,10 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
   let models: SessionAnswer['models']
 
   /**
-   * Some agents send remarks of their own program as messages of the model. Handles such an update, and
-   * returns whether it was one. If it may explain a failure, it's kept until the end of the turn shows
-   * whether the turn has failed.
+   * Handles an update in which the agent's own program reports something, such as a retry. Some agents send
+   * such remarks as if the model had written them. Returns whether the update was such a remark. If a remark
+   * may explain a failure, it's held back until the end of the turn, when the host knows whether the turn has
+   * failed.
    */
   function handleRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
     const remark = REMARKS[speaker](update)
@@ -429,8 +431,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 }
 
 /**
- * Returns a signal that only aborts when the agent withdraws its question. The given one also aborts when the
- * agent ends.
+ * Returns a signal that aborts only when the agent withdraws its question. The given `signal` also aborts
+ * when the agent ends.
  */
 function whenTakenBack(signal: AbortSignal): AbortSignal {
   const takenBack = new AbortController()
@@ -515,8 +517,9 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // All errors but these mean that the agent has lost the session, or crashes when it reads it, so open a
-      // new one.
+      // Only pass on errors after which the session can still be resumed, for instance because a sign-in is
+      // missing. After any other error, open a new session: the agent has lost the old one, or crashes when
+      // it reads it.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
   }
@@ -554,15 +557,19 @@ async function prepared(
 }
 
 /**
- * Keyed by process: the port on which sub-agents ask for permission. A session that takes over the process
- * also takes over these questions.
+ * For each agent process, the port on which its sub-agents ask for permission. When another session takes
+ * over the process, `taken` makes the previous session stop answering on that port.
  */
 const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
-/** Keyed by process: other names for MCP servers whose own names are already taken in that process. */
+/**
+ * For each agent process, the new names of MCP servers whose own names were already taken in that process.
+ */
 const serverAliases = new WeakMap<AgentProgram, ReplacedServers['aliases']>()
 
-/** Returns the MCP servers that the agent supports. With any other, it wouldn't open a session at all. */
+/**
+ * Returns the MCP servers that the agent supports. If it got any other, it wouldn't open a session at all.
+ */
 async function usableMcpServers(
   { agentCapabilities }: InitializeResponse,
   { mcpServers, userMcpServers }: SessionStart,
@@ -627,8 +634,8 @@ function describeSession(
     }
   }
 
-  // Cancels the whole session. Between turns, this only stops workflows, which the agent runs in the
-  // background.
+  // Stops the workflows that the agent runs in the background, by cancelling the whole session. This would
+  // also end a running turn, so it's only possible between turns.
   state.stopWorkflows = () => {
     if (state.turns > 0) throw new HostError(409, 'agent_at_work', STOP_ALL)
     // Ignore a failure: the agent has then ended, and its workflows have ended with it.
@@ -772,9 +779,10 @@ const textsOf = (blocks: readonly ContentBlock[]) =>
 const asBackground = (text: string): ContentBlock => ({ type: 'text', text, _meta: { background: true } })
 
 /**
- * Prepares a prompt for agents that take every message with a slash at its start for a command. Texts beside
- * a command become its arguments, and may reach a shell. So only the user's own words go along, and never
- * untrusted ones such as the title of a web page. Memories and the like wait for the next message.
+ * Prepares a prompt for agents that take every message with a slash at its start for a command. They use all
+ * other texts in the message as arguments of the command, which may reach a shell. So a command is only sent
+ * with the user's own words, and never with untrusted ones such as the title of a web page. Memories and the
+ * like wait for the next message.
  */
 function arrangeForCommands(prompt: ContentBlock[], { commands, withheld }: SessionState): ContentBlock[] {
   if (isUnknownCommand(prompt, commands)) return [INTRODUCTION, ...prompt, ...withheld.splice(0)]
@@ -801,7 +809,7 @@ const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'
 
 /**
  * Changes an option of the session, such as its model. Returns all options afterwards, if the agent reports
- * them, because one may change another.
+ * them, because changing one option may change others.
  */
 async function changeChoice(
   agent: ClientContext,

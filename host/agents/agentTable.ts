@@ -12,7 +12,10 @@ export type AgentDefinition = {
   command: string
   args: readonly string[]
   env?: Readonly<Record<string, string>>
-  /** Variables for the process only. `env` is also sent to clients, for signing in through a terminal. */
+  /**
+   * Environment variables that only the agent's process gets. Those in `env` are also sent to clients, which
+   * need them for signing in through a terminal.
+   */
   secretEnv?: Readonly<Record<string, string>>
   /**
    * How often the user has signed in or out so far. A running agent keeps the account of its start, so it's
@@ -39,8 +42,8 @@ export type AgentDefinition = {
   /** The program that shows the agent's own interface when it is run without arguments. */
   interactive?: string
   /**
-   * Arguments that pass the user's settings to the agent's own interface in a terminal. Without that
-   * interface, the host passes the settings in other ways.
+   * Arguments that pass the user's settings to the agent when it shows its own interface in a terminal. In
+   * all other cases, the host passes the settings differently.
    */
   interactiveArgs?: readonly string[]
   /** The text with which the agent's own interface asks why the user has rejected a sub-agent's question. */
@@ -72,7 +75,9 @@ export type AgentDefinition = {
   permitsByTurn?: true
   /** The agent doesn't support MCP servers. It gets their tools from a module in its own process. */
   loadsMcpModule?: true
-  /** An MCP server in the agent's own settings overrides the host's of the same name, as with Codex. */
+  /**
+   * An MCP server in the agent's own settings overrides the host's server of the same name, as with Codex.
+   */
   prefersOwnServers?: true
   /** The agent writes the limits of the account's plan into the records of its sessions, as Codex does. */
   recordsLimits?: true
@@ -89,8 +94,9 @@ export type AgentDefinition = {
    */
   speaksAsModel?: 'copilot' | 'pi'
   /**
-   * The time limit for opening a session, because the agent never answers if its program or Node.js is too
-   * old. There is no limit with MCP servers of the user, which may take as long as they like.
+   * The time limit for opening a session. Without a limit, the host would wait forever if the agent's program
+   * or Node.js is too old, because the agent then never answers. There is no limit if the agent uses MCP
+   * servers of the user, which may take as long as they like to start.
    */
   opensWithinMs?: number
   /** The agent doesn't report why a turn has failed, but writes it into the session's record, as Pi does. */

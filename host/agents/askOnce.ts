@@ -8,7 +8,10 @@ import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
 
 const LIMIT_MS = 90_000
-/** How long an answer that isn't urgent waits for the thread's first turn, which may take an hour. */
+/**
+ * How long a question that isn't urgent waits for the end of the thread's first turn. That turn may take an
+ * hour.
+ */
 const YIELD_LIMIT_MS = 10_000
 
 /** Copilot's remarks about its disabled tools, which arrive as messages of the model. */

@@ -106,8 +106,8 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
-  // Only the first family has models with two speeds. Clients must not offer a switch for speed for the
-  // others.
+  // Only the first family has a normal and a fast variant of its models. Clients must not offer a switch for
+  // the speed of the others.
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 

@@ -78,10 +78,12 @@ export function describeCapabilities(
 }
 
 /**
- * Merges what a session reports into the known capabilities of its agent. Efforts and speed belong to the
- * session's model. Choices that were made for one conversation don't become defaults: if the user allows
- * everything in one, the next must not allow it as well. The same holds for the settings of the project in
- * `folder`, which may also hide models that other projects have.
+ * Updates what the host knows about an agent with what a session reports. The reported efforts and speeds
+ * only apply to the session's model.
+ *
+ * What the user chose for one conversation doesn't become the default: if the agent may do everything in one
+ * conversation, it mustn't in the next. Neither do the settings of the project in `folder`, which may also
+ * hide models that other projects have.
  */
 export function learnCapabilities(
   known: ProviderCapabilities,
@@ -130,8 +132,8 @@ function withOthers<T>(list: T[] = [], others: T[] = [], keyOf: (entry: T) => st
 }
 
 /**
- * Merges the commands that an agent reports. Without `folder`, they are from a probe, and the agent has them
- * everywhere. Additional ones from a project's `folder` can't be used in others.
+ * Merges the commands that an agent reports. Without `folder`, they come from a probe, and work in every
+ * project. If a session in a project's `folder` reports additional commands, these only work in that project.
  */
 export function learnCommands(
   known: SlashCommandEntry[] = [],

@@ -53,8 +53,8 @@ function createdText(call: ToolCallState, diffs: readonly Diff[]): string | unde
 }
 
 /**
- * Returns the kind of a change. Codex reports the kind itself, but calls a moved file an update, which then
- * has no text.
+ * Returns the kind of a change. Codex reports the kind itself, but reports a moved file as an update. Such an
+ * update has no text.
  */
 function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
   const told = valueAtPath(_meta, ['kind'])
@@ -64,7 +64,8 @@ function kindOf({ oldText, newText, _meta }: Diff): Change['kind'] {
 }
 
 /**
- * Returns the files that a patch by OpenCode changes. It has one diff for all of them, and a separate list.
+ * Returns the files that a patch by OpenCode changes. The call has one diff for all files together, so this
+ * uses OpenCode's separate list, which has a diff for each file.
  */
 function patchedFiles({ rawInput, rawOutput }: ToolCallState): Change[] | undefined {
   const files = valueAtPath(rawOutput, ['metadata', 'files']) ?? valueAtPath(rawInput, ['files'])

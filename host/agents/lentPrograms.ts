@@ -7,8 +7,9 @@ import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 
 /**
- * Begins the names of the folders in which agents do one-off tasks, such as writing titles. Agents store the
- * sessions of these tasks like any other, but users shouldn't see them in the list of earlier sessions.
+ * The prefix of the folders in which agents do one-off tasks, such as writing titles. Agents store the
+ * sessions of these tasks like any other. The host recognizes them by their folder, and hides them from the
+ * list of earlier sessions.
  */
 export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 
@@ -19,8 +20,8 @@ export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
 export type LentProgram = {
   session: Promise<AgentSession>
   /**
-   * Returns the folder for one-off tasks, such as writing titles. All tasks share one folder, because the
-   * agent's process keeps in memory what it has read about each folder.
+   * Returns the folder for one-off tasks, such as writing titles. All tasks share one folder: the agent's
+   * process keeps in memory what it has read about each folder, and would grow with each new one.
    */
   errandFolder(): Promise<string>
 }

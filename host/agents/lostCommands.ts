@@ -23,9 +23,11 @@ const LEAVING_MS = 5000
 const POLITE_MS = 2000
 
 /**
- * Ends the commands that an agent has left running because it was killed. Agents run commands in separate
- * process groups, and usually end them on exit. Only ends those whose shell is still running although the
- * program that waited for it has ended. What a shell has left in the background is meant to continue.
+ * Ends the commands that an agent has left running because it was killed. Agents usually end their commands
+ * on exit, and the commands don't end with the agent's process, because they run in separate process groups.
+ *
+ * Only ends commands whose shell is still running. If the shell has ended, what it left in the background is
+ * meant to continue.
  */
 export function endLostCommands(agent: ChildProcess): void {
   if (process.platform === 'win32') return
@@ -54,8 +56,8 @@ export function endLostCommands(agent: ChildProcess): void {
 /** Whether an agent is running a command, also in the background. False if the system can't tell. */
 export async function runsCommand(agentPid: number): Promise<boolean> {
   const commands = commandsOf(agentPid, await listRunning())
-  // Codex starts its MCP servers in the same way as commands, so don't count them. Only a server has a pipe
-  // as its input.
+  // Codex starts its MCP servers in the same way as commands, so don't count them. They differ from commands
+  // in that their input is a pipe.
   return commands.some(({ shell }) => SHELL.test(shell.program) || !isPiped(shell, INPUT))
 }
 
@@ -71,9 +73,9 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
 const [INPUT, OUTPUT] = [0, 1]
 
 /**
- * Whether a stream of the process is a pipe. Agents read the output of commands through a pipe, but nobody
- * reads that of an agent's own updates, which must keep running. The program's name can't always tell them
- * apart, because a shell may be replaced by its only command.
+ * Whether a stream of the process is a pipe. This tells commands from the other programs that agents start,
+ * such as their own updates: agents read only the output of commands, through a pipe. The program's name
+ * isn't always enough, because a shell may be replaced by the command that it runs.
  */
 function isPiped({ pid }: Running, stream: number): boolean {
   try {

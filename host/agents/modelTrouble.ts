@@ -34,8 +34,8 @@ export function troubleOfUpdate(update: SessionUpdate): ModelTrouble | undefined
 
 /**
  * Recognizes errors and other notes from Copilot's own program, which it sends as if the model had written
- * them, each in one piece. An error only counts as the last message of a turn, because the model's own text
- * may begin in the same way.
+ * them. Each note arrives as one update. An error only counts if it's the last message of a turn, because an
+ * answer of the model may also begin with "Error:".
  */
 function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined
@@ -47,8 +47,9 @@ function remarkOfCopilot(update: SessionUpdate): ModelTrouble | undefined {
 }
 
 /**
- * Recognizes notes from Pi's own program, such as retries, which arrive as if the model had written them,
- * each in one piece. The first one lists what Pi has loaded. It begins with Pi's version, if that is known.
+ * Recognizes notes from Pi's own program, such as retries, which it sends as if the model had written them.
+ * Each note arrives as one update. The first one lists what Pi has loaded, and begins with Pi's version if
+ * that is known.
  */
 function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   if (update.sessionUpdate !== 'agent_message_chunk' || update.content.type !== 'text') return undefined

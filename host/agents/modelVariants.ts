@@ -33,8 +33,8 @@ export function effortsInBrackets(models: readonly { modelId: string }[]): Recor
 }
 
 /**
- * Groups models that only differ in effort or speed. A single "-max" is part of a name: only models
- * with several efforts count as variants.
+ * Groups models that only differ in effort or speed. A group needs at least two efforts: if "-max" is the
+ * only one, it's a part of the model's name.
  */
 export function findModelFamilies(models: readonly Listed[]): ModelFamily[] {
   const bases = new Set(models.map(({ value }) => readModelVariant(value).base))

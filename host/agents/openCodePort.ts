@@ -4,9 +4,9 @@ import * as z from 'zod'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
 
 /**
- * The credentials for OpenCode's port. Whoever can use the port can run commands as the user: other users of
- * the machine, and web pages that send it a plain form or use DNS rebinding. OpenCode always listens there,
- * and by default it needs no password.
+ * The credentials for the port that OpenCode always opens, by default without a password. Anyone who can use
+ * the port can run commands as the user. That includes other users of this machine, and web pages that send a
+ * plain form or use DNS rebinding.
  */
 const [USER, PASSWORD] = ['quorvane', randomBytes(24).toString('base64url')]
 export const PORT_ACCESS = {

@@ -13,8 +13,9 @@ const PROBE_LENGTH = 200
 const END_OF_PI = /\n*Command exited with code (\d+)$/
 
 /**
- * Turns `terminal_output` into `terminal_output_delta`. Most agents send only the new part of a command's
- * output in `terminal_output`, but agents that know both fields send the whole output there.
+ * Turns `terminal_output` into `terminal_output_delta`, which has only the new part of a command's output. In
+ * `terminal_output`, most agents also send only the new part, but agents that know both fields send the whole
+ * output.
  */
 export function trackPrinted(): (update: SessionUpdate) => SessionUpdate {
   const shown = new Map<string, string>()

@@ -14,8 +14,9 @@ import { describeSignIn } from './signInMethods.ts'
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
 
 /**
- * Begins the names of the folders in which agents are started only to find out what they offer. Some agents
- * store even such an empty session, but users shouldn't see it in the list of earlier sessions.
+ * The prefix of the folders in which agents are started only to find out what they offer. Some agents store
+ * even such an empty session. The host recognizes it by its folder, and hides it from the list of earlier
+ * sessions.
  */
 export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
 
@@ -102,8 +103,8 @@ export function agentWithoutAdapter(definition: AgentDefinition, program: string
 }
 
 /**
- * The status of an agent that isn't installed. It has no `update` command, which clients would offer to the
- * user, because the host itself updates the agents that it installs.
+ * The status of an agent that isn't installed. Clients would show its `update` command to the user, so it has
+ * none: the host installs and updates agents itself.
  */
 export function absentAgent({ kind, label }: AgentDefinition): AgentStatus {
   return {

@@ -35,8 +35,8 @@ export function describeSignIn(
   const terminal = authMethods.find((method) => method.type === 'terminal')
   if (!terminal) return { authMethods }
   const args = terminal.args ?? []
-  // An adapter, which connects an agent to the host, isn't on the terminal's PATH. It would only pass the
-  // arguments after `--cli` on to the agent's own program, so show the command for that program.
+  // Show the command for the agent's own program. The adapter, which connects the agent to the host, isn't on
+  // the terminal's PATH, and would only pass the arguments after `--cli` on to that program.
   const shown = adapts && args[0] === '--cli' ? [adapts.program, ...args.slice(1)] : [name, ...args]
   return {
     authMethods,

@@ -6,8 +6,8 @@ import type { SessionUpdate } from '@agentclientprotocol/sdk/unstable'
  */
 export type SteeredMessages = {
   /**
-   * Call when a turn begins. Some agents also report what has happened to the message that began the turn.
-   * That report mustn't be taken for one about a message sent later in the turn.
+   * Call when a turn begins. Some agents also report what has happened to the message that began the turn,
+   * and that report mustn't be taken for one about a later message.
    */
   begin(): void
   hand(onRead?: () => void): Handed

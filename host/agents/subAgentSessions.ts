@@ -104,8 +104,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
         const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
         return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
-      // Each message between agents is reported twice: by the sender and by the recipient. So this may be a
-      // task that is already shown, and not a result.
+      // A message to a sub-agent that the sender has started is a task, and not the sender's result. It is
+      // already shown, because each message is reported twice: by the sender and by the recipient.
       const isTask = sender && recipient?.parentItemId === sender.itemId
       return sender && !isTask ? [updated(sender, { result: text.replace(TOOLS_USED, '') })] : []
     },

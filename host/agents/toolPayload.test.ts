@@ -10,7 +10,7 @@ const diff = (oldText: string | null, newText: string) => ({ type: 'diff' as con
 const unified = `--- a\n+++ b\n@@ -40,2 +40,2 @@\n same\n-old\n+new\n`
 const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\n')
 
-/* Tool calls as agents report them. Each agent has the same fact in another field. */
+/* Tool calls as agents report them. Each agent reports the same facts in different fields. */
 it.each<[string, ToolCallState, Record<string, unknown>]>([
   [
     'why a change was not made',

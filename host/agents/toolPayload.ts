@@ -76,8 +76,9 @@ function unwrapMcpCall(rawInput: unknown): ToolCallState {
 }
 
 /**
- * Returns the answer of an MCP tool, or why it failed. Codex sends both, with null for the one that doesn't
- * apply, and for empty fields of the answer.
+ * Returns the answer of an MCP tool, or why the tool failed. Codex always sends both `result` and `error`,
+ * and sets the one that doesn't apply to null. It does the same with empty fields of the result, so those are
+ * left out.
  */
 function mcpResult(rawOutput: unknown): unknown {
   if (!isRecord(rawOutput) || !('result' in rawOutput && 'error' in rawOutput)) return rawOutput
@@ -126,8 +127,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   if (type === 'web_search') return defined({ ...payload, query: valueAtPath(call.rawInput, ['query']) })
   if (!isSubAgentCall(call)) return payload
   const title = valueAtPath(call.rawInput, ['description']) ?? call.title
-  // Until a sub-agent has answered, Claude reports its task as the result. Leave that out: a sub-agent that
-  // was stopped never answers, so the task would remain as its result.
+  // Until a sub-agent has answered, Claude reports the sub-agent's task as the result of the call. Leave that
+  // out, because it would stay there if the sub-agent is stopped and never answers.
   const isTask = result !== undefined && result === valueAtPath(call.rawInput, ['prompt'])
   return {
     ...(isTask ? withoutKey(payload, 'result') : payload),

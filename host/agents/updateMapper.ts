@@ -38,8 +38,8 @@ export type UpdateMapper = {
   /** Adds details to a tool call from the question that the agent asks the user about it. */
   mapQuestion(call: ToolCallUpdate, sessionId?: string): RuntimeEvent[]
   /**
-   * Completes a tool call with everything known about it. Some agents only send its id when they ask for
-   * permission.
+   * Returns a tool call with everything known about it. When some agents ask for permission, they only send
+   * the call's id.
    */
   withKnown(call: ToolCallUpdate): ToolCallUpdate
   /** Returns the id of the timeline item that shows a tool call. */
@@ -104,8 +104,8 @@ type OpenCall = {
    */
   isHandedOver?: boolean
   /**
-   * Whether the turn of this call has ended. If the agent had to stop the call, it may still report the
-   * result.
+   * Whether the turn of this call has ended. If the agent stopped the call at the end of the turn, it may
+   * still report the call's result later.
    */
   isPast: boolean
 }
@@ -128,7 +128,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   const plans = new Map<Speaker, string>()
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
-  /** Keyed by terminal: the item that shows it, or its output until there is one. */
+  /**
+   * For each terminal, the timeline item that shows its output. Until there is an item, `early` collects the
+   * output.
+   */
   const terminals = new Map<string, { itemId?: string; early: string }>()
 
   function closeText(speaker: Speaker): RuntimeEvent[] {
@@ -177,9 +180,9 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Finds the tool call that has started a sub-agent, so that the call and the sub-agent share one timeline
-   * item. Claude usually hides this call, but not if it had to ask the user about it. Then only the name of
-   * the sub-agent connects the two.
+   * Finds the tool call that has started a sub-agent, so that both share one timeline item. Usually, Claude
+   * doesn't report this call, but it does if it had to ask the user about it. The sub-agent's name is then
+   * the only link between the two.
    */
   function handOver(title: string | null | undefined, speaker: Speaker): string | undefined {
     const isItsCall = (call: OpenCall) =>
@@ -201,7 +204,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (content.type === 'image') return appendImage(content, messageId ?? undefined, speaker)
     let text = texts.get(speaker)
     const delta = plainText(content)
-    // Agents that give their messages no ids end each one with an empty text.
+    // Some agents give their messages no ids, and end each message with an empty text.
     if (!delta) return text?.stream === stream ? closeText(speaker) : []
     const events: RuntimeEvent[] = []
     if (text?.stream !== stream || text.messageId !== (messageId ?? undefined)) {
@@ -218,8 +221,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   }
 
   /**
-   * Removes a message that only repeats the failure, or asks for a login. Some agents send these as if they
-   * were an answer. If the login was lost in the middle of an answer, the answer stays.
+   * Removes the agent's message if it only repeats the failure, or asks for a login. Some agents send such a
+   * message as if it were an answer. A real answer stays, even if the login was lost in the middle of it.
    */
   function takeBack({ told = '', isSignedOut }: Failure): RuntimeEvent[] {
     const { itemId, stream, said = '' } = texts.get(undefined) ?? {}
@@ -533,8 +536,9 @@ export function errorItem(
 }
 
 /**
- * Whether Codex reports that it couldn't start an MCP server. It does so as a failed call, often long after
- * the turn. Shown as a call, this would make the thread look busy again, and a failed thread look finished.
+ * Whether this is the failed call with which Codex reports that it couldn't start an MCP server. It often
+ * arrives long after the turn. If it were shown as a call, the thread would look busy again, and a failed
+ * thread would look finished.
  */
 const isServerStart = ({ toolCallId, status }: ToolCallUpdate): boolean =>
   status === 'failed' && toolCallId.startsWith('mcp_startup.')
@@ -553,9 +557,9 @@ function endOfRefused({ toolCallId, status }: ToolCallUpdate): ToolCallUpdate {
 }
 
 /**
- * Whether the update has the whole output of a command, which replaces what came before. Claude sends such an
- * update at the end, because it sends the last lines in no other way, and whenever it has missed a part of
- * the output.
+ * Whether the update has the whole output of a command, and not only the new part. Claude sends such an
+ * update when it has missed a part of the output, and at the end of each command, because it sends the last
+ * lines in no other way.
  */
 const tellsWholeOutput = ({ _meta }: ToolCallUpdate): boolean =>
   typeof valueAtPath(_meta, ['terminal_output', 'data']) === 'string'

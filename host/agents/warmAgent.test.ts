@@ -64,8 +64,8 @@ it.each<[string, Partial<SessionStart>]>([
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   await take(change)
-  // The second `prepare` already opens the session with the changed settings, so that the thread needn't wait
-  // for it.
+  // The second of these calls already opens the session with the changed settings, so that the thread needn't
+  // wait for it.
   warm.prepare(IN_SHOP)
   warm.prepare({ ...IN_SHOP, ...change })
   await new Promise((resolve) => setImmediate(resolve))

@@ -146,9 +146,9 @@ const processKeyOf = ({ definition, cwd, userMcpServers }: WarmStart) =>
   ])
 
 /**
- * Whether the process of an agent that was started in advance can be used for `start`. Some agents share MCP
- * servers among the sessions of a folder, so the new session would also get the servers of the waiting agent.
- * The process is therefore only suitable if `start` includes all of them.
+ * Whether `start` can use the process of an agent that was started in advance. Some agents share MCP servers
+ * among all sessions of a folder. The new session would then also get the waiting agent's servers, so `start`
+ * must include all of them.
  */
 function canChangeTo(waiting: WarmStart, start: WarmStart): boolean {
   const names = serverNames(start)

@@ -4,8 +4,8 @@ import type { SessionListener } from './agentSession.ts'
 const ORDER: PermissionOption['kind'][] = ['allow_once', 'allow_always', 'reject_once', 'reject_always']
 
 /**
- * Sorts the options of each question. Users answer by number and by habit, but the same agent may change the
- * order: Claude begins with No in one mode, and with Yes in another.
+ * Sorts the options of permission requests, so that their order is always the same. Users answer by number
+ * and by habit, but Claude begins with No in one mode, and with Yes in another.
  */
 export function withSortedOptions<Listener extends Pick<SessionListener, 'onPermission'>>(
   listener: Listener,

@@ -86,9 +86,9 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
       for (const name of [branch, baseBranch]) {
         if (name.startsWith('-')) throw new HostError(400, 'invalid_branch', `"${name}" is no branch.`)
       }
-      // Compare with the base branch of the remotes. The user's own copy of it, or the one in their fork, may
-      // be missing or weeks old. What others have merged in those weeks would then seem to be part of the
-      // change.
+      // Compare with the base branch on the remotes. The user's local copy of that branch, or the one in
+      // their fork, may be missing or weeks old. Everything that others have merged since then would seem to
+      // be part of the change.
       const remoteBases = await findPullRequestBases(folder, baseBranch, branch)
       const bases = remoteBases.length > 0 ? remoteBases : [baseBranch]
       const commits = await git(folder, ['log', '--format=%s%n%b', branch, '--not', ...bases, '--'])

@@ -5,7 +5,10 @@ type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
 
 const MAX_REDIRECTS = 5
 
-/** Downloads a file. Its content decides which programs run, so every redirect must be secure as well. */
+/**
+ * Downloads a file. Only uses HTTPS, also for redirects, because the file may decide which programs the host
+ * runs.
+ */
 export async function download(address: string, { maxBytes, timeoutMs, signal }: Limits): Promise<Buffer> {
   const { host } = new URL(address)
   try {

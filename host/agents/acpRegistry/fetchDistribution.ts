@@ -16,8 +16,8 @@ type Place = { folder: string; signal: AbortSignal }
 type Distribution = Required<ListedAgent['distribution']>
 
 /**
- * Names of packages, and no URLs, folders or options, so that the package manager downloads from the user's
- * own registry, and verifies the result.
+ * Matches plain package names, but no URLs, folders or options. This way, the package manager always
+ * downloads from the user's own registry, and verifies the download.
  */
 const NPM_PACKAGE = /^((?:@[a-z\d][\w.-]*\/)?[a-z\d][\w.-]*)(?:@(\d+\.\d+\.\d+[\w.+-]*))?$/i
 const PYTHON_PACKAGE = /^[a-z\d][\w.-]*(?:\[[\w,-]+\])?(?:(?:==|@)[\w.+-]+)?$/i

@@ -71,7 +71,8 @@ it('rests once the user stops the agent, which would go on after the next messag
     goal = { ...goal!, status: 'paused' }
   })
   expect(await goals.isActive()).toBe(true)
-  // Imitate the end of the turn: the host then reads the goal, too, perhaps before the agent has paused it.
+  // At the end of a turn, the host reads the goal, too, perhaps before the agent has paused it. Imitate that
+  // here.
   void goals.refresh()
   await goals.rest()
   expect([told, shown()?.payload.status]).toEqual([[{ action: 'pause' }], 'paused'])

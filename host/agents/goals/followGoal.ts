@@ -67,7 +67,7 @@ export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Op
       record([{ type: 'item.updated', threadId, itemId, payload }])
   }
 
-  /** Runs after any refresh in progress, which may have read the goal too early. */
+  /** Reads the goal after any refresh in progress has ended, because that one may have read it too early. */
   const refresh = () => (looking = looking.then(look).catch(() => undefined))
   const isActive = () =>
     read().then(

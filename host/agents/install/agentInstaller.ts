@@ -125,7 +125,7 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
 
 /**
  * Installs an agent into a new folder beside the copy in use, and deletes unused older copies. `fill`
- * installs the files, and switches to the new copy only once it works.
+ * installs the files into the new folder, tries the agent out, and then makes the host use the new copy.
  */
 async function addCopy(
   copies: string,

@@ -65,8 +65,8 @@ export function createAdapters(
 }
 
 /**
- * Stores the list of installed agents in the settings, where windows on this machine read it, also after
- * another client has installed or removed an agent.
+ * Stores the list of installed agents in the settings, from which the windows on this machine read it. The
+ * host does this itself, because another client may have installed or removed the agent.
  */
 export async function noteInstalled(host: HostContext, agents: AgentRegistry, kind: string) {
   const installed = listInstalled(host)

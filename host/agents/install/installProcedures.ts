@@ -94,8 +94,8 @@ export function createInstallProcedures(
           source: 'npm' as const,
         }
       } catch (error) {
-        // Clients check many agents for updates in the background, so don't report that the network is
-        // missing: there is just no update to offer.
+        // Don't report the error, for instance a missing network. Clients check many agents for updates in
+        // the background, and just have no update to offer then.
         if (error instanceof HostError) return { source: 'unknown' as const }
         throw error
       }

@@ -19,8 +19,8 @@ const RETRIES = ['--fetch-retries=3', '--fetch-retry-mintimeout=1000', '--fetch-
 const VERSION = /^\d+\.\d+\.\d+(?:[-+][\w.+-]+)?$/
 
 /**
- * The user's settings for where packages come from. They are always passed on, though `userEnvironment`
- * removes all settings that `npm start` may have added.
+ * Matches the user's settings for where npm finds packages. `userEnvironment` removes all npm settings,
+ * because `npm start` may have added some. But npm needs these, so the host adds them again.
  */
 const SOURCE_SETTING = /^npm_config_(registry|userconfig|cache)$/i
 

@@ -32,7 +32,8 @@ it('goes on with the session that a terminal is in once it has left the known on
   expect(await follow(since + 8000)).toBe(current)
   expect(await follow(since + 10_000)).toBe(known)
 
-  // The user has resumed a session that began long ago, and not in a terminal. It must be found as well.
+  // The user has resumed a session that began long ago, and outside of a terminal. The host must find it as
+  // well.
   const longAgo = Date.parse('2026-01-05T12:00:00Z')
   const old = written(record(home, longAgo, '/bakery', 'an-adapter'), since + 11_000, longAgo)
   const history = [old, current].map((session_id) => JSON.stringify({ session_id, ts: 1, text: 'Go on' }))

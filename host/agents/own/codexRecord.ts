@@ -73,8 +73,7 @@ async function headOfRecord(
 
 /**
  * Returns the sessions to which the user wrote last in any interface of Codex, the newest first. They include
- * resumed ones, which may have begun years ago or in another interface. Empty if the user has switched this
- * history off.
+ * resumed sessions, which may have begun years ago. Empty if the user has disabled Codex's history.
  */
 async function lastSpokenTo(home: string): Promise<string[]> {
   const lines = await readLastLines(join(home, 'history.jsonl')).catch(() => [])

@@ -8,8 +8,9 @@ import { type InterfaceNote, SESSION_FILE_VARIABLE } from '../../../renderer/con
 import { ownProgram } from '../../ownProgram.ts'
 
 /**
- * Makes Claude write down the session to which it switches, but not the one with which it starts: Claude's
- * helper processes have the same settings, and start with other sessions.
+ * Makes Claude write down its session when it switches to another one, but not when it starts. At the start,
+ * Claude's helper processes would do so as well, because they have the same settings, and overwrite the
+ * session's id with their own.
  */
 const CLAUDE_SETTINGS = {
   hooks: {
@@ -33,8 +34,8 @@ type Follower = { args: string[]; env: Record<string, string> }
  */
 const FOLLOWERS = {
   /**
-   * Reads Claude's current session through a hook. After `/clear`, `/resume` and some plans, Claude
-   * continues in another session, and only reports that to hooks.
+   * Reads Claude's current session through a hook. Claude continues in another session after `/clear` and
+   * `/resume`, and after some plans, and only reports that to hooks.
    */
   hook(folder: string): Follower {
     const settings = join(folder, 'settings.json')
@@ -99,8 +100,8 @@ export function createInterfaceFollower(dataDir: string) {
             watcher.on('error', () => watcher.close())
             return () => watcher.close()
           } catch {
-            // Linux limits how many files a user can watch, and large projects may reach that limit. So
-            // regularly read the file in which the agent writes down its state.
+            // The file can't be watched, because Linux limits how many files a user can watch, and large
+            // projects may reach that limit. So read the agent's state from the file at regular intervals.
             const looking = setInterval(tell, LOOK_MS).unref()
             return () => clearInterval(looking)
           }

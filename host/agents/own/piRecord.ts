@@ -19,8 +19,8 @@ export async function readFailureOfPi(sessionId: string, since: number): Promise
   const [at, end, reason] = ['timestamp', 'stopReason', 'errorMessage'].map((name) =>
     valueAtPath(last, [name]),
   )
-  // The last entry may be from an earlier turn, because commands that Pi's adapter handles itself don't reach
-  // the model and add no entry. The error of an earlier turn doesn't concern this one.
+  // Ignore the error of an earlier turn. It may be the last entry, because a command that Pi's adapter
+  // handles without the model adds no entry for its own turn.
   if (end !== 'error' || !(Number(at) >= since)) return undefined
   return typeof reason === 'string' && reason ? plainReason(reason) : 'Pi failed without saying why.'
 }

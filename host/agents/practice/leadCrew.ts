@@ -31,7 +31,7 @@ export function callCrossagents<Result>(
   return turn.call(call, async (toolCallId) => {
     const server = findCrossagents(turn)
     if (!server) throw new Error('I was given no crossagents.')
-    // Ask for permission like Claude, which does so whatever the server says about its tool.
+    // Ask for permission, as Claude does even for tools that are marked as read-only.
     if (name === 'wait_for_agent') await turn.ask(toolCallId, name, call.kind, input)
     const { Client, StreamableHTTPClientTransport } = await import('@modelcontextprotocol/client')
     const client = new Client({ name: 'practice', version: '1.0.0' })

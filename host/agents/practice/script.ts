@@ -23,7 +23,10 @@ export type ScriptStep =
   | { updates: SessionUpdate[] }
   /** The agent sends this many chunks of text as fast as possible. */
   | { flood: number; text?: string }
-  /** The agent says this many words. Each is the time at which it was said, such as `t1700000000000.0`. */
+  /**
+   * The agent says this many words. Each word contains the time at which the agent said it, such as
+   * `t1700000000000.0`, so that a test can measure delays.
+   */
   | { clock: number; everyMs: number }
   /** The agent repeats everything in the prompt. */
   | { echo: true }
@@ -34,7 +37,8 @@ export type ScriptStep =
   | { listen: number }
   /**
    * After the end of the turn, the agent says this text, if it isn't empty, and takes the steps. Then it
-   * exits with the code `crash`, or reports the end of its work, unless `goesOn` is set.
+   * exits with the code `crash`, if that is set. Otherwise, it reports the end of its work, unless `goesOn`
+   * is set.
    */
   | { afterwards: string; steps?: ScriptStep[]; crash?: number; goesOn?: true }
   /** The agent starts a sub-agent, which takes these steps. */
@@ -67,7 +71,10 @@ export function readScript(prompt: string): ScriptStep[] | undefined {
   return steps === undefined ? preparedScripts()[prompt.trim()] : (JSON.parse(steps) as ScriptStep[])
 }
 
-/** Scripts by prompt, for conversations in which the prompts must look like those of a user. */
+/**
+ * Returns prepared steps, keyed by prompt. For conversations in which the prompts must look like those of a
+ * user, and so can't contain the steps.
+ */
 function preparedScripts(): Record<string, ScriptStep[] | undefined> {
   const file = process.env.PRACTICE_SCRIPTS
   return file ? (JSON.parse(readFileSync(file, 'utf8')) as Record<string, ScriptStep[]>) : {}

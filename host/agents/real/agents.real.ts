@@ -50,7 +50,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       answering,
       finish,
       questions: () => questions,
-      /** Sends a message like a client does when the thread's agent may have ended. */
+      /** Sends a message like a client that can't tell whether the thread's agent is still running. */
       goOn: (text: string) =>
         client.call('startThread', {
           threadId: thread.threadId,

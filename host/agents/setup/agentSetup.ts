@@ -63,7 +63,10 @@ export function chosenContextTokens({ config }: Chosen, rules: ContextWindowRule
   return parseContextWindow(config?.contextSize ?? '', rules)?.tokens
 }
 
-/** Offers only this model, for a server that runs no other. The agent's own list has more. */
+/**
+ * Offers only this model. Used if the agent works with a server that runs no other, because the agent's own
+ * list has more models.
+ */
 export function offerOnly(told: ProviderCapabilities, id: string, label = id): ProviderCapabilities {
   return { ...told, models: [{ id, label }] }
 }

@@ -16,10 +16,11 @@ export type ReplacedServers = { env: Record<string, string>; aliases: ReadonlyMa
 /**
  * Makes a Codex process use the MCP servers that the user has set up in the host, even if Codex's own
  * settings have servers of the same names. Codex would prefer its own, which may be outdated, and report the
- * host's as failed. So Codex's own are disabled for this process. Codex would still merge two servers of one
- * name, so the host's server gets another name: its first letter changes between upper and lower case. The
- * host's built-in servers are also renamed, but disable none of Codex's, because the user hasn't replaced
- * those.
+ * host's as failed.
+ *
+ * So Codex's own servers are disabled for this process. Codex would still merge two servers of one name, so
+ * the host's server also gets another name: its first letter changes between upper and lower case. The host's
+ * built-in servers are renamed, too, but disable none of Codex's, because the user hasn't replaced those.
  */
 export async function replaceCodexServers(
   definition: AgentDefinition,
@@ -40,8 +41,8 @@ export async function replaceCodexServers(
     if (!(isRecord(entry) || hasTwin) || alias === name || own[alias]) continue
     aliases.set(name, alias)
     if (!isRecord(entry) || index >= wanted.length) continue
-    // Disable Codex's own server of this name. Codex rejects entries without a command or URL, so include one
-    // here: the user may remove the server from Codex's own file before Codex reads that file.
+    // Disable Codex's own server of this name. Codex rejects entries without a command or URL. Its own file
+    // has one for this server, but the user may remove it before Codex reads the file, so add a dummy here.
     off[name] = {
       ...(entry.url === undefined ? { command: 'none' } : { url: 'http://localhost' }),
       enabled: false,

@@ -24,8 +24,8 @@ export function prepareHome({ home }: Pick<AgentDefinition, 'home'>): void {
 }
 
 /**
- * Sets these values in a config file, and keeps everything else. The agent stores there which folders the
- * user trusts, and the user may add servers.
+ * Sets these values in a config file, and keeps everything else: the agent stores there which folders the
+ * user trusts, and the user may have added MCP servers.
  */
 function setConfig(path: string, config: Readonly<Record<string, unknown>>): void {
   const before = readConfig(path)

@@ -281,8 +281,8 @@ describe('while the key store is locked', () => {
     expect((await refused.history()).thread.errorMessage).toContain('Unlock it')
 
     isLocked = false
-    // The host doesn't notice that the key store was unlocked, so this start still fails. But it makes the
-    // host ask the key store again, so the next one succeeds.
+    // This start still fails, because the host doesn't notice by itself that the key store was unlocked. But
+    // the failure makes the host ask the key store again, so the next start succeeds.
     await (await begin()).until('error')
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })

@@ -118,8 +118,8 @@ export function setUpAgent(
 }
 
 /**
- * Returns the status for clients, with the user's settings applied. The stored status is without them, so
- * that the agent needn't be started again to update it when a setting changes.
+ * Returns the agent's status for clients, with the user's settings applied. The stored status doesn't include
+ * them, because the host would then have to start the agent again whenever a setting changes.
  */
 export function offerAgent(host: Host, definition: AgentDefinition, status: AgentStatus): AgentStatus {
   const { offer, unusedSettings, hasLocalModel } = readSetup(host, definition) ?? {}

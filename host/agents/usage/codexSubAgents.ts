@@ -24,10 +24,12 @@ type Sum = Record<
 >
 
 /**
- * Returns a function that counts what a sub-agent of Codex has used. Call it when the sub-agent starts and
- * each time that it stops working. Codex itself only reports the size of the context, and records the rest in
- * the sub-agent's session. The first count found there isn't included: it is from the conversation that
- * started the sub-agent, or from long ago.
+ * Returns a function that counts what a sub-agent of Codex has used. It reads this from the record of the
+ * sub-agent's session, because Codex itself only reports the size of the context. Call it when the sub-agent
+ * starts, and each time that it stops working.
+ *
+ * The first call returns nothing. The usage recorded by then is from the conversation that started the
+ * sub-agent, or from long ago, so only what follows is counted.
  */
 export function countCodexSubAgents(definition: Pick<AgentDefinition, 'home' | 'env'>) {
   const counted = new Map<string, Promise<Sum>>()

@@ -45,7 +45,10 @@ const WHOLE_PLAN = ['session-5h', 'weekly', 'monthly']
 const REFUSAL =
   /\b(usage|session|weekly|plan|rate)[ -]limit|\bhit your (\w+ )?limit|\bquota exceeded|\bout of (extra )?usage/i
 
-/** Whether the error means that the account has reached a limit, which passes by itself. */
+/**
+ * Whether the error means that the account has reached a limit of its plan. The user then only has to wait
+ * until the limit is reset.
+ */
 export const isPlanUsedUp = (store: Store, provider: string, error: string): boolean =>
   REFUSAL.test(error) ||
   readPlanLimits(store, provider).some(
@@ -120,8 +123,8 @@ const CodexLineSchema = z.object({
 
 /**
  * Reads the plan's limits from the record of a Codex session, since Codex doesn't report them. Ignores limits
- * from before `since`, the start of the turn: if a turn ends before the model answers, it records none, and
- * the last recorded ones may be days old.
+ * from before `since`, the start of the turn, because they may be days old. A turn that ends before the model
+ * answers records no new ones.
  */
 export async function readCodexLimits(
   definition: AgentDefinition,

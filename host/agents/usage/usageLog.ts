@@ -24,8 +24,8 @@ export type SpentInTurn = Spent & {
   provider: string
   model: string | undefined
   /**
-   * Agents only report what the whole session has cost so far. A turn's cost is the difference from the
-   * session's previous turn.
+   * The session that the cost belongs to. Agents only report what the whole session has cost so far, so a
+   * turn's cost is the difference from the session's previous turn.
    */
   sessionId: string
   /** Whether the session has earlier turns, whose cost may not be recorded here. */

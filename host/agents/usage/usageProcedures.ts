@@ -9,7 +9,7 @@ export function createUsageProcedures(
   { store, settings }: Pick<HostContext, 'store' | 'settings'>,
   usage: UsageLog,
 ): Procedure[] {
-  // The host stores the usage itself, so `fromCache` is always false. If the user has just enabled a
+  // `fromCache` is always false, because the host records the usage itself. If the user has just enabled a
   // provider, the request names that provider, because the changed setting may arrive after the request.
   const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
     snapshots: readProviderUsage(store).filter(({ providerId }) =>

@@ -128,7 +128,8 @@ function toUpdates({ content, role }: TranscriptLine, line: number): SessionUpda
         toolCallId: String(block.tool_use_id),
         status: isFailed ? 'failed' : 'completed',
         rawOutput: output,
-        // The output only confirms a file's change, so keep showing the change.
+        // After changing a file, Claude only confirms that. Leave this output out, so that the call keeps
+        // showing the change.
         ...((isFailed || !output.startsWith('The file ')) && {
           content: [{ type: 'content', content: text(output) }],
         }),

@@ -10,8 +10,8 @@ import { resolveFromHome } from '../setup/homeFolder.ts'
 
 /**
  * Resolves a path that a client has named. Throws if it leads outside of Claude's records, unless the client
- * may open any folder. Network paths are refused without a look at them, since that alone would sign in to
- * the other machine.
+ * may open any folder. Network paths are refused without accessing them, because any access would already
+ * sign in to the other machine.
  */
 export async function requireClaudesFile(host: HostContext, session: Session, path: string): Promise<string> {
   const place = resolve(path)

@@ -20,8 +20,8 @@ const FOLDER = /[/\\]projects[/\\][^/\\]+[/\\][0-9a-f-]{36}[/\\]subagents[/\\]wo
 const PREVIEW_LENGTH = 2000
 
 /**
- * `livesSince` returns when the session that has started the run became active, or undefined if that session
- * has ended.
+ * Returns a workflow run from Claude's records, or null if none of its agents has begun yet. `livesSince`
+ * returns when the session that started the run became active, or undefined if that session has ended.
  */
 export async function readWorkflowRun(
   manifestPath: string,
@@ -117,9 +117,9 @@ async function runOfFolder(
   )
   const startTime = Math.min(...agents.flatMap(({ startedAt }) => startedAt ?? []))
   const last = Math.max(0, ...agents.flatMap(({ lastProgressAt }) => lastProgressAt ?? []))
-  // A workflow run ends when its session ends, but nothing records that, and resuming the session doesn't
-  // continue the run. So the run is only live if its session has been active since before the run's latest
-  // progress.
+  // A workflow run ends with its session, but Claude doesn't record that. Resuming the session doesn't
+  // continue the run. So the run is only live if its session became active before the run's latest progress,
+  // and hasn't ended since.
   const isLive = livesSince !== undefined && livesSince <= Math.max(last, startTime)
   const stopped = agents.map((agent) => (agent.state === 'done' ? agent : { ...agent, state: 'cancelled' }))
   return {
