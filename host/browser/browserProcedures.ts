@@ -14,7 +14,10 @@ export function browserProcedures(browser: EmbeddedBrowser, passwords: SavedPass
   const send = async (tabId: string, method: string): Promise<void> => {
     await (await page(tabId)).target.send(method)
   }
-  /** Bookmarks aren't part of the tabs' state, so their changes have to be announced separately. */
+  /**
+   * Wraps a function that changes the bookmarks or the history, so that windows are notified. This doesn't
+   * happen by itself, because neither is a part of the tabs' state.
+   */
   const changing =
     <Args extends unknown[]>(change: (...args: Args) => void) =>
     (...args: Args) => {

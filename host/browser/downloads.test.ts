@@ -70,7 +70,7 @@ it('lays aside what a page hands out unasked, until the user takes it', async ()
     'f completed',
     'g cancelled',
   ])
-  // Simulate that the browser quits, as it does after its last page, and starts again later.
+  // Simulate that the browser quits, as it does when its last page has closed, and starts again later.
   downloads.interrupt()
   await downloads.serve(browser)
   await downloads.resume('d')

@@ -32,8 +32,8 @@ import { createSharedTabs, emptyTab } from './sharedTabs.ts'
 import { insertAgentTab, insertTab, moveTab, removeTab, ungroup } from './tabOrder.ts'
 
 /**
- * Who opens an address. `mirror` is a remote client. Only `user`, who sits at this machine, may open its
- * files.
+ * Who opens an address. `user` sits at this machine, and is the only one who may open local files. `mirror`
+ * is a remote client.
  */
 type Opener = 'user' | 'mirror' | 'agent'
 
@@ -141,7 +141,10 @@ export function createEmbeddedBrowser({
     if (pages.size === 0) browser.stop()
   }
 
-  /** Points the user, who may be looking at another tab, to one in which an agent can't continue alone. */
+  /**
+   * Draws the user's attention to a tab in which an agent can't continue alone. The user may be looking at
+   * another tab.
+   */
   function callUser(tabId: string, isNeeded: boolean) {
     if (isNeeded === (calledTo === tabId)) return
     calledTo = isNeeded ? tabId : undefined
@@ -190,8 +193,9 @@ export function createEmbeddedBrowser({
         // such a dialog.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
-        // A dialog that nobody can see would block the page forever, so answer it. Only confirm messages and
-        // the question whether to leave the page, because that grants the page nothing. Cancel all others.
+        // A dialog that nobody can see would block the page forever, so answer it. Accept plain messages and
+        // the question whether to leave the page, because that grants the page nothing. Cancel all other
+        // dialogs.
         const isShown = views.viewersOf(tabId).length > 0 || isMirrored || closing
         if (question && !isShown && !attended.has(tabId))
           page.answer({ isAccepted: question.kind === 'alert' || question.kind === 'leave' })
@@ -305,8 +309,8 @@ export function createEmbeddedBrowser({
     // This command stops the browser from sending small pictures of a zoomed page, which look blurred. The
     // protocol has deprecated it, so ignore the error of browsers that no longer have it.
     await page.target.send('Emulation.setVisibleSize', drawn).catch(() => undefined)
-    // Request another picture. If the browser began to send pictures while the page's size was changing, it
-    // may have sent none, or only one from before `density` was set.
+    // Request another picture. While the page's size was changing, the browser may have sent none, or only
+    // one from before `density` was set.
     page.stream.drawAnew()
     await page.target.send('Emulation.setTouchEmulationEnabled', { enabled: deviceEmulation?.touch ?? false })
   }
@@ -387,7 +391,8 @@ export function createEmbeddedBrowser({
   async function navigate(tabId: string, url: string, by: Opener = 'user') {
     const address = allowedAddress(url, by)
     const { internalPage } = tabs.require(tabId)
-    // A tab that shows an internal page, such as the list of downloads, now shows the web page instead.
+    // The tab shows an internal page, such as the list of downloads, or its page hasn't started yet. In both
+    // cases, the page loads the tab's address once it has started.
     if (internalPage || !pages.has(tabId) || starting.has(tabId)) {
       tabs.update(tabId, { internalPage: undefined, url: address, loading: true })
       await livePage(tabId)
@@ -400,8 +405,8 @@ export function createEmbeddedBrowser({
   }
 
   /**
-   * Finds an open tab with this address of a local server. Developers follow the same link all day, and would
-   * end up with a row of equal tabs.
+   * Returns an open tab that already shows this address of a local server. Developers follow the same link
+   * all day, and would otherwise end up with a row of equal tabs.
    */
   const findOwnPage = (address: string, { activate, groupId, by }: OpenOptions) =>
     activate === false || groupId || by === 'agent' || !OWN_SERVER.test(address)
@@ -606,7 +611,8 @@ export function createEmbeddedBrowser({
     async close() {
       picker.cancel()
       tabs.close()
-      // `tabs.close` has saved the tabs first, because they would disappear with their pages.
+      // End the browser only after `tabs.close` has saved the tabs. When the browser ends, its pages close,
+      // and their tabs are removed.
       await browser.end()
     },
   }

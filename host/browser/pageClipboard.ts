@@ -6,16 +6,17 @@ const COPIED = 'quorvane-copied'
 const MOST_LETTERS = 5_000_000
 
 /**
- * Replaces the page's clipboard functions, so that copied text also reaches the user's own clipboard: a
- * page's buttons can copy without any event. Must run in the page's own JavaScript context.
+ * Replaces the page's clipboard functions, so that copied text also reaches the user's own clipboard.
+ * Listening to copy events isn't enough, because buttons in a page can copy text without one. Must run in the
+ * page's own JavaScript context.
  */
 export const CLIPBOARD_SCRIPT = `(() => {
   const { clipboard, userActivation } = navigator
   if (!clipboard) return
   const tell = (text) => dispatchEvent(new CustomEvent('${COPIED}', { detail: String(text) }))
   const [writeText, write] = [clipboard.writeText.bind(clipboard), clipboard.write.bind(clipboard)]
-  // The text also goes to the user's own clipboard. So if this browser refuses to store it, hide that from
-  // the page.
+  // After a click or key press, the text also reaches the user's own clipboard. So if only this browser
+  // refuses to store it, don't report that to the page.
   const orDone = (writing, wasActive) => (wasActive ? writing.catch(() => undefined) : writing)
   clipboard.writeText = (text) => (tell(text), orDone(writeText(text), userActivation.isActive))
   clipboard.write = (items) => {

@@ -198,7 +198,10 @@ export async function sendMirrorInput(
     ])
   }
 
-  /** Sends all input at once. If it waited in between, the user's next input would overtake the rest. */
+  /**
+   * Sends all input at once, without waiting for the answers in between. Otherwise, the user's next input
+   * could arrive before the rest of this one.
+   */
   async function sendInOrder(inputs: PageInput[]) {
     await Promise.all(inputs.map((each) => sendPageInput(page, each)))
   }

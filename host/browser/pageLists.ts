@@ -1,7 +1,7 @@
 /**
- * Runs in every frame, in our own context. The browser opens the list of a `<select>` in a window of its own,
- * which isn't in the page's pictures, so the user wouldn't see the options. While the list is open, the
- * `<select>` gets the appearance whose list is part of the page. Keys, events and the available options stay
+ * Runs in every frame, in our own context, and shows the user the options of an open `<select>`. The browser
+ * would list them in a separate window, which isn't in the page's pictures. So while the list is open, the
+ * `<select>` gets an appearance whose list is a part of the page. Keys, events and the available options stay
  * the browser's own.
  */
 export const LISTS_SCRIPT = `(() => {

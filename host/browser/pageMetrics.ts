@@ -23,9 +23,9 @@ type Look = {
 }
 
 /**
- * Returns the size that is reported to the page, and the size at which it is drawn. On dense screens, each
- * pixel of the window gets `density` pixels of the picture, as far as that is fast enough. A page that is
- * zoomed in has less room.
+ * Returns the size that is reported to the page, and the size of its picture. On dense screens, the picture
+ * has `density` pixels for each pixel of the window, as far as that is fast enough. If the page is zoomed in,
+ * the reported size is smaller.
  */
 export function pageMetrics(size: PageSize, { zoom = 1, emulated, isMirrored = false }: Look) {
   const { width, height } = emulated ?? size

@@ -37,8 +37,8 @@ export const PAGE_SCRIPT = `(() => {
       subtree: true, childList: true, characterData: true, attributes: true, attributeFilter: ['href'],
     })
   }
-  // In a window that a site has opened, this script runs only for the initial empty document. This event then
-  // reports the real one.
+  // A window that a site has opened begins with an empty document, and this script only runs for that one.
+  // This event then reports the real document.
   addEventListener('DOMContentLoaded', watch)
   if (document.readyState !== 'loading') watch()
   addEventListener('mousemove', (event) => {

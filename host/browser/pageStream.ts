@@ -45,9 +45,8 @@ export function streamPage(page: PageTarget): PageStream {
   let drawing: Promise<unknown> = Promise.resolve()
 
   /**
-   * Stops the pictures, runs `work`, and starts them again if the page still has viewers. Calls run one after
-   * another: starting takes a while if the page is between two documents, and a late start must not undo the
-   * stop after the last viewer has left.
+   * Stops the pictures, runs `work`, and starts them again if the page still has viewers. Each call waits for
+   * the previous one. Otherwise, a slow start could finish after the last viewer has left, and undo the stop.
    */
   function draw<Result>(work: () => Promise<Result>): Promise<Result> {
     const done = drawing.then(() => page.send('Page.stopScreencast')).then(work)
@@ -55,7 +54,8 @@ export function streamPage(page: PageTarget): PageStream {
       .catch(() => undefined)
       .then(async () => {
         if (viewers.size === 0) return
-        // A page that another one opened shares its window, and the browser draws only the one in front.
+        // The browser draws only the page in front of each window, and a page that another one opened shares
+        // that one's window.
         await page.send('Page.bringToFront')
         await page.send('Page.startScreencast', { format: 'jpeg', quality: 80 })
       })

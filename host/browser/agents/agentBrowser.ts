@@ -201,9 +201,9 @@ export class AgentBrowser {
   async arrive({ tab, page }: UsedPage): Promise<void> {
     await wait(REACT_MS)
     const limit = Date.now() + ARRIVE_LIMIT_MS
-    // A busy machine may take a while to start loading a page, which still looks idle then. So also run a
-    // script in the page: it ends when the page has finished its pending work, or fails when another page
-    // replaces it.
+    // Also wait for a script in the page, because a busy machine may take a while to start loading, and
+    // `loading` isn't set yet then. The script ends when the page has finished its pending work, or fails
+    // when another page replaces it.
     let isBusy = true
     const isDone = () => (isBusy = false)
     void page.call('() => new Promise((done) => setTimeout(done))').then(isDone, isDone)

@@ -26,8 +26,8 @@ export async function findElement(used: UsedPage, name: string): Promise<number>
 }
 
 /**
- * Sends input, but not as the user's own, which would allow the page to start downloads and to write to the
- * user's clipboard.
+ * Sends input that doesn't count as the user's own. After input by the user, the page could start downloads
+ * and write to the user's clipboard.
  */
 async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Promise<void> {
   const { target, stream, drag, call } = page
