@@ -17,7 +17,7 @@ export type ThreadName = { id: string; title: string }
 export type NewThread = Partial<Omit<ThreadCommandOf<'start'>, 'kind' | 'prompt'>> & {
   title: string
   prompt: string
-  /** `bakery` by default. */
+  /** The project that the thread belongs to, `bakery` by default. */
   project?: ProjectName
   /** Lets the agent edit files and run commands without asking. */
   trusted?: boolean
@@ -40,14 +40,14 @@ const THREADS = {
   archived: named(7, 'Tidy the release notes'),
   rough: named(12, 'Why does <Button> want an Array<string>?'),
   long: named(13, 'Move src/**/*.js to TypeScript, module by module'),
-  // The following threads exist only with the option `live`.
+  // The following threads only exist if the test's world has the option `live`.
   idle: named(8, 'List the chapters'),
   working: named(9, 'Speed up the checkout'),
   needsApproval: named(10, 'Update the opening hours'),
   needsReply: named(11, 'Store the measurements'),
 }
 
-/** A prompt that makes the practice agent take these steps. */
+/** Returns a prompt that makes the practice agent, which needs no model, take these steps. */
 export const scripted = (text: string, ...steps: ScriptStep[]) => `${text}\nscript ${JSON.stringify(steps)}`
 
 export type World = ReturnType<typeof worldOn>
@@ -121,13 +121,14 @@ export function worldOn(place: Place, client: TestClient) {
       await client.post(`/api/threads/${name.id}/send`, { prompt, config: before.config })
       await waitForThread(name, ({ status, lastTurnEndedAt }) => {
         if (until !== 'finished') return status === until
-        // A window that shows the thread may have marked its end as seen, which makes it `idle`.
+        // A window that shows the thread may already have marked the finished turn as seen, which changes the
+        // status to `idle`.
         const isAtRest = status === 'finished' || status === 'idle'
         return isAtRest && lastTurnEndedAt !== before.lastTurnEndedAt
       })
     },
 
-    /** Sends a command such as `{ kind: 'archive' }`. */
+    /** Sends a command to the thread, such as `{ kind: 'archive' }`. */
     command: ({ id }: ThreadName, command: { kind: string; [member: string]: unknown }) =>
       client.post(`/api/threads/${id}/command`, command),
   }

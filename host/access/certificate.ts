@@ -5,7 +5,7 @@ import { openHostKey, readAccessFile, writeAccessFile } from './hostKey.ts'
 export type Certificate = {
   key: string
   cert: string
-  /** SHA-256 in lower-case hexadecimal, as used in pairing links. */
+  /** The certificate's SHA-256 fingerprint in lower-case hexadecimal, the format that pairing links use. */
   fingerprint: string
 }
 

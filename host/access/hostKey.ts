@@ -24,8 +24,8 @@ export function openHostKey(dataDir: string): string {
 }
 
 /**
- * Returns the host's private key and, if other devices were ever let in, its certificate. Empty if there is
- * no file yet.
+ * Returns the text of the file with the host's private key, or an empty string if there is no such file yet.
+ * The file also contains the host's certificate if other devices were ever allowed to connect.
  */
 export function readAccessFile(dataDir: string): string {
   try {
@@ -54,8 +54,9 @@ export const proveIdentity = (privateKey: string, desktopId: string, challenge: 
   }).toString('base64')
 
 /**
- * Returns an id that differs between a data folder and its copies, which contain the same key. It is made of
- * the file's inode and the machine's id.
+ * Returns an id that differs between a data folder and its copies. Clients need it to tell a host from a copy
+ * on another machine, because both have the same key. The id is made of the file's inode and the machine's
+ * id.
  */
 export function placeOf(dataFile: string, desktopId: string): string {
   const { ino } = statSync(dataFile, { bigint: true })

@@ -12,8 +12,8 @@ import type { Certificate } from './certificate.ts'
 const MAX_PER_ADDRESS = 128
 
 /**
- * The answer to plain HTTP, which browsers use when the user types the address without `https://`. Without an
- * answer, they would show an empty page.
+ * The answer to plain HTTP, which makes the browser switch to HTTPS. Browsers use plain HTTP if the user
+ * types the address without `https://`, and would show an empty page without this answer.
  */
 const SENDS_TO_TLS = [
   'HTTP/1.1 400 Bad Request',
@@ -46,7 +46,10 @@ export async function openNetworkServer(options: {
     maxHeaderSize: MAX_HEADER_SIZE,
   })
   serve(server)
-  /** All connections. The server itself stops tracking those that become WebSockets. */
+  /**
+   * All open connections, so that `close` can end them. The server itself stops tracking those that become
+   * WebSockets.
+   */
   const connections = new Set<Socket>()
   const perAddress = createTally()
   server.on('connection', (connection: Socket) => {

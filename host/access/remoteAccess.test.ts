@@ -34,7 +34,7 @@ type Answer = {
   body: { accessToken: string; scopes: string[] }
 }
 
-/** Sends a request as another device does, using the name under which it reaches the host. */
+/** Sends a request as another device does. `name` is the host name in the address that the device uses. */
 function ask(
   path: string,
   { name = 'lan.test', token = '', body }: { name?: string; token?: string; body?: object } = {},

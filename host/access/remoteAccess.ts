@@ -49,7 +49,10 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   /** Why the last attempt to open the host to other devices failed. */
   let failure: (Error & { code?: string }) | undefined
   let invitation: Invitation | undefined
-  /** Changes run one after the other, because two servers can't listen on the same port. */
+  /**
+   * The last change that opens or closes remote access. Changes run one after the other, because two servers
+   * can't listen on the same port.
+   */
   let switching = Promise.resolve()
   const tailscale = createTailscale(host.agentPath, () => Number(loopback.port))
   let tailscaleUrl: string | undefined
@@ -163,8 +166,8 @@ export function createRemoteAccess(host: HostContext, { port, names, serve }: Op
   }
 
   /**
-   * Adds the fingerprint only to links that lead to the host's own server: a proxy in front of it has another
-   * certificate.
+   * Returns a pairing link. It only contains the certificate's fingerprint if it leads to the host's own
+   * server, because a proxy in front of the host has another certificate.
    */
   function pairingLink(base: string, credential: string): string {
     const isOwn = open?.server !== undefined && new URL(base).port === String(open.server.port)

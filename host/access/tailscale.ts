@@ -15,7 +15,7 @@ export type Tailscale = {
 }
 
 const MAX_RUN_MS = 20_000
-/** Most Macs only have the app, whose executable takes the same commands. */
+/** Most Macs only have Tailscale's app. Its executable takes the same commands as the `tailscale` program. */
 const MAC_APP = '/Applications/Tailscale.app/Contents/MacOS/Tailscale'
 
 const StatusSchema = z.object({

@@ -4,7 +4,7 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 const TOGGLES = { browser: 'browserMcp', crossagents: 'crossagentMcp' } as const
 
 /**
- * Whether an agent starts with this built-in MCP server: by its thread's own setting, or else by the user's
+ * Whether an agent starts with this built-in MCP server. The thread's own setting decides, or else the user's
  * default.
  */
 export function isAttached(

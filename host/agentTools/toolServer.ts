@@ -16,13 +16,14 @@ import type { AgentTool, ToolOwners, ToolServerId } from './agentTool.ts'
  */
 export type ToolServer = {
   /**
-   * Returns the servers for an agent that is started before it has a thread. Until `admit` is called, the
-   * agent can list the tools, but not call them.
+   * Returns the MCP servers for an agent that is started before it has a thread. Until `admit` is called, the
+   * agent can list the servers' tools, but not call them.
    */
   entriesAhead(ids: readonly ToolServerId[]): Promise<McpServer[]>
   /**
-   * Lets a thread's agent call its tools until `owners` are closed, and returns the servers to connect to. An
-   * agent that was started before it had a thread keeps the access token from its start.
+   * Lets a thread's agent call its tools until `owners` are closed, and returns the MCP servers to connect
+   * to. An agent that was started before it had a thread keeps the access token that it got from
+   * `entriesAhead`.
    */
   admit(owners: ToolOwners, wasStartedAhead?: boolean): Promise<McpServer[]>
   close(): Promise<void>
@@ -57,7 +58,8 @@ export function createToolServer(host: HostContext): ToolServer {
     const id = request.url?.slice(1) as ToolServerId
     const isAllowed = owners ? Boolean(Object.hasOwn(owners, id) && owners[id]) : authorization === next
     if (!isAllowed || !Object.hasOwn(TOOLS, id)) return void response.writeHead(401).end()
-    // There is no event stream to open and no session to delete, so accept only plain calls.
+    // Accept only POST. MCP clients use GET to open an event stream and DELETE to end a session, but these
+    // servers have neither.
     if (request.method !== 'POST') return void response.writeHead(405, { allow: 'POST' }).end()
     const gone = new AbortController()
     response.once('close', () => gone.abort())
@@ -103,8 +105,7 @@ export function createToolServer(host: HostContext): ToolServer {
       const authorization = wasStartedAhead ? next : newAuthorization()
       if (wasStartedAhead) next = newAuthorization()
       const ids = serversOf(owners)
-      // The end of a session closes all of its tools at once. If that has already happened, don't admit the
-      // agent.
+      // If the thread's session has already ended, its tools are closed. Then don't admit the agent.
       const closed = ids.map((id) => owners[id]!.closed)
       if (!closed.some(({ aborted }) => aborted)) admitted.set(authorization, owners)
       for (const signal of closed) signal.addEventListener('abort', () => admitted.delete(authorization))
