@@ -20,7 +20,7 @@ import { endGroup, OWN_GROUP } from '../host/processGroup.ts'
 
 const WORDS = 500
 const WORD_EVERY_MS = 10
-/** How long the user takes to write a short message. Agents may be started during this time. */
+/** How long the user takes to write a short message. The agent may already be started during this time. */
 const WRITING_MS = 4000
 
 /**
@@ -29,13 +29,16 @@ const WRITING_MS = 4000
 const NAME_HELPER = 'globalThis.__name = (value) => value'
 
 type Side = {
-  /** Returns an address that a browser without any stored data can open. */
+  /** Returns an address that also works in a browser without stored data, such as a pairing link. */
   link(): Promise<string>
   /** Opens an empty conversation. */
   open(): Promise<Page>
   field(page: Page): Locator
   conversation: string
-  /** `NAME=value` of an environment variable that identifies the server and all programs that it starts. */
+  /**
+   * `NAME=value` of an environment variable that only this product's processes have, so that their memory can
+   * be measured.
+   */
   mark: string
 }
 

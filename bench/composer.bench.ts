@@ -80,8 +80,8 @@ async function timeKey(
       let start = 0
       addEventListener('keydown', () => (start = performance.now()), { capture: true, once: true })
       if (goal === 'layout') {
-        // Send a message to this page during the event, and measure when it arrives. React has
-        // handled the event by then.
+        // Post a message to this page during the event. It arrives once React has handled the event, and ends
+        // the measurement.
         const channel = new MessageChannel()
         channel.port1.onmessage = () => resolve(document.body.offsetHeight && performance.now() - start)
         addEventListener('input', () => channel.port2.postMessage(0), { once: true })

@@ -7,7 +7,10 @@ import { emptyPlace } from '../e2e/world/place.ts'
 import type { ShellHost } from '../renderer/contracts/shell/shellHost.ts'
 import { fillCatalog } from '../host/testing/fillCatalog.ts'
 
-/* Measures a desktop window: a start with nothing to build, and the window's calls to the desktop shell. */
+/*
+ * Measures a desktop window: a start when everything is built already, and the window's calls to the desktop
+ * shell.
+ */
 
 declare const quorvaneHost: ShellHost
 

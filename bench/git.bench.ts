@@ -54,8 +54,8 @@ function fill(): void {
     appendFileSync(join(folder, 'src', String(index), `${index * 100}.ts`), 'changed\n')
     writeFileSync(join(folder, 'src', String(index), 'new.ts'), 'new\n')
   }
-  // Update the index. Otherwise, Git would read files again that are as new as the index, unlike in real
-  // checkouts.
+  // Let Git update its index first. Git reads all files again that are as new as the index, such as these new
+  // ones. In real checkouts, files are older.
   git('status')
 }
 

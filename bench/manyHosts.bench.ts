@@ -49,7 +49,7 @@ await withApp('browser', { prepare: ({ dataDir }) => fillCatalog(dataDir, CATALO
   await page.waitForTimeout(15_000)
   const session = await page.context().newCDPSession(page)
   await session.send('Performance.enable')
-  // The processor time of this page, regardless of what else the machine does.
+  // Returns the processor time that this page has used. Other programs don't affect it.
   const busySeconds = async () =>
     (await session.send('Performance.getMetrics')).metrics.find(({ name }) => name === 'ThreadTime')!.value
   const before = await busySeconds()

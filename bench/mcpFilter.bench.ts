@@ -4,7 +4,10 @@ import { getDefaultEnvironment, StdioClientTransport } from '@modelcontextprotoc
 import { testBuild } from '../e2e/harness/testBuild.ts'
 import type { McpToolFilterConfig } from '../renderer/contracts/wire/mcpLaunch.ts'
 
-/* Measures MCP calls to a server with disabled tools, which go through a program that filters them. */
+/*
+ * Measures calls to an MCP server of which the user has disabled some tools. Such calls go through a program
+ * that filters the tools.
+ */
 
 const LIMIT_MS = 5
 const CALLS = 300

@@ -1,6 +1,6 @@
 /*
- * Measures the model menu with 2,000 models of 20 agents in a real browser, and what
- * the agents' modules add to the start.
+ * Measures the model menu with 2,000 models of 20 agents in a real browser, and how much code the modules for
+ * these agents add to the client's start.
  */
 import { gzipSync } from 'node:zlib'
 import { fileURLToPath } from 'node:url'

@@ -11,7 +11,7 @@ await withApp(
   'browser',
   { prepare: ({ dataDir }) => fillCatalog(dataDir, { projects: 30, threads: THREADS }) },
   async ({ page }) => {
-    // This group only contains half of the 2,000 threads, because the others are archived.
+    // The group lists about 1,000 of the 2,000 threads, because the others are archived.
     const everyThread = page.getByRole('group', { name: /^Threads 10\d\d/ })
     const takeTimings = await watchKeys(page)
     const timings = { opening: [] as number[], letter: [] as number[] }

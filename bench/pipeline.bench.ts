@@ -106,7 +106,7 @@ function measureMemory(threadCount: number, hours: number): void {
   }
   const state = useAppStore.getState()
   const bytes = ids.reduce((sum, id) => sum + estimateThreadRuntimeBytes(state, id), 0)
-  // The memory budget doesn't include the visible threads, so add their own budget.
+  // The memory limit only covers hidden threads, so add the limit for the visible one.
   const isWithinBudget = bytes <= RUNTIME_MEMORY.maxBytes + TAIL_BUDGET_BYTES
   report(`estimate for ${threadCount} threads after ${hours} hours`, bytes / 2 ** 20, 'MB', isWithinBudget)
   report('  what the heap grew by', heapMegabytes() - before, 'MB', true)
@@ -148,7 +148,7 @@ function runFrame(): void {
   for (const callback of due) callback()
 }
 
-/** Reads the state that a window reads for its visible threads after each change. */
+/** Calculates what a window shows of these threads, as it does after each change. */
 function look(ids: readonly string[]): void {
   const state = useAppStore.getState()
   for (const id of ids) {

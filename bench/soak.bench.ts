@@ -86,9 +86,8 @@ await withApp(
       }
       await ledger.settle()
       await leaveScreens(app)
-      // Both halves of the run must end in the same state, so that their memory can be compared. Open all
-      // conversations in the same order, because they stay in the window, and end with two visible ones that
-      // haven't changed.
+      // Both halves of the run must end with the same conversations in memory, so that they can be compared.
+      // So open all of them in the same order, and end with two that haven't changed.
       const { long, rough } = world.threads
       for (const thread of [...threads, long, rough]) await app.openThread(thread)
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
@@ -254,14 +253,14 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
     async 'tokens renewed'() {
       const renewed = page.waitForResponse('**/oauth/token')
       await expireAccessToken(app)
-      // The token is only renewed by a request. Opening panels always sends some, but a thread that was
-      // open before may send none.
+      // Open panels, because the page only renews its token when it sends a request. Opening a thread may
+      // send none, if the thread was open before.
       await Promise.all([renewed, openPanels()]).finally(() => page.unroute('**/api/**'))
     },
   }
 }
 
-/** Closes everything that was open when a task failed. */
+/** Closes the screens that a failed task has left open. */
 async function leaveScreens({ page, press }: App): Promise<void> {
   const back = page.getByRole('button', { name: 'Back to app' })
   // Ignore a failed press, because the settings may be closing already.

@@ -13,9 +13,7 @@ export type Crew = {
   settleIn?: (world: World) => Promise<void>
   leave?: () => unknown
   choose(number: number): Partial<NewThread>
-  /**
-   * Returns a prompt that makes the thread's agent run a command, answer at length, and end with the word.
-   */
+  /** Returns a prompt that makes the thread's agent run a command, answer at length, and end with `word`. */
   task(number: number, word: string): string
 }
 
@@ -66,7 +64,8 @@ export async function hireRealAgents(kinds: readonly string[]): Promise<Crew> {
       return { agentKind: kind, config: { model: models.get(kind)!, approvalPolicy } }
     },
     task(number, word) {
-      // Replace digits: the fake model finds its answer by a cue, which may only contain letters.
+      // The fake model finds its answer by a cue in the prompt. The cue may only contain letters, so replace
+      // the digits.
       const name = word.replaceAll('-', '').replace(/\d/g, (digit) => 'ghijklmnop'[Number(digit)]!)
       const moves = [agentOf(number).run('git status --short'), { text: `${answer}\n\n${word}` }]
       return `${word} ${model.cue(name, ...moves)}`

@@ -55,7 +55,7 @@ function residentMegabytes(): number {
   return Math.round(Number(execFileSync('ps', ['-o', 'rss=', '-p', String(host.pid)])) / 1000)
 }
 
-/** Follows the terminal like a client, which requests the whole screen again after a gap. */
+/** Follows the terminal's output like a client: if a part is missing, requests the whole screen again. */
 function watchScreen(socket: TestSocket) {
   let watchId = 0
   let cursor = 0

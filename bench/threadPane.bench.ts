@@ -30,7 +30,7 @@ await withApp('browser', { seed }, async ({ page, world, openThread, enterCompos
   await page.addInitScript(`var __name = (value) => value; (${countRedraws.toString()})()`)
   await reload()
   await openThread(LONG)
-  // Create the items while the thread is open, so that they pass through the window, too.
+  // Create the items while the thread is open, so that the window has to process them, too.
   await world.prompt(LONG, `many ${ITEMS}`)
   // Use the `steady` model, because the quick one would finish its answer before all keys are typed.
   const config = { ...(await world.readThread(LONG)).config, model: 'steady' }

@@ -101,7 +101,10 @@ async function measureStart() {
   return { ms, beforePaint: scriptBefore(paintAt), beforeRows: scriptBefore(ms) }
 }
 
-/** Collects the elements that got new props, by taking the place of React's developer tools. */
+/**
+ * Collects the elements that were rendered again with new props, by taking the place of React's developer
+ * tools.
+ */
 function watchRedraws(): void {
   const redrawn = new Set<Element>()
   function visit(first: Fiber | undefined): void {

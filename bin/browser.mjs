@@ -29,7 +29,9 @@ function findBrowser() {
   return [...onPath, ...APPS].find((path) => path.length > 2 && runnable(path) && answers(path))
 }
 
-/** Whether this browser really starts. Ubuntu's package only explains how to install it in another way. */
+/**
+ * Whether this browser really starts. On Ubuntu, the installed command may only print how to get the browser.
+ */
 const answers = (path) =>
   process.platform !== 'linux' || spawnSync(path, ['--version'], { stdio: 'ignore' }).status === 0
 

@@ -15,8 +15,8 @@ const parts = {
   host: { sources: ['host', 'desktop', 'main', 'renderer/contracts', ...shared], build: buildHost },
 }
 /**
- * The file that names the sources from which a part was built. Written last, so that a build which was
- * interrupted by Ctrl+C or a full disk is never started.
+ * The file that says from which version of the sources a part was built. It is written last. So if a build
+ * was interrupted by Ctrl+C or a full disk, the file is missing, and the part is built again.
  */
 const seal = (name) => join(root, 'dist', name, '.built')
 
@@ -67,8 +67,8 @@ const workers = [
 ]
 
 /**
- * Bundles a worker and all its dependencies into a single file, since agents load some workers from folders
- * of their own.
+ * Bundles a worker and all its dependencies into a single file. Agents load some workers from other folders,
+ * where our packages can't be found.
  */
 const buildWorker = (build, name) =>
   build({
@@ -115,8 +115,8 @@ export async function buildHost(build) {
       outDir: 'dist/host',
       emptyOutDir: true,
       rollupOptions: {
-        // The host looks for the programs that it starts in the folder of its own code, so don't put shared
-        // chunks into a subfolder.
+        // The host looks for the programs that it starts next to its own code. Part of that code is in shared
+        // chunks, so don't put these into a subfolder.
         output: { chunkFileNames: '[name]-[hash].js' },
         input: {
           main: join(root, 'desktop/main.ts'),
@@ -142,7 +142,7 @@ export const ensureBuilt = () => buildParts(partsToBuild())
 
 async function buildParts(wanted) {
   if (wanted.length === 0) return
-  // The bundler can't handle `#` or `?` in a folder's path, and its errors don't name this reason.
+  // The bundler fails if the folder's path contains `#` or `?`, but its errors don't say so.
   const misread = /[#?]/.exec(root)?.[0]
   if (misread)
     fail(`Quorvane can't be built in a folder with "${misread}" in its path. Move or rename it: ${root}`)

@@ -8,8 +8,8 @@ const MEASURING =
   /const cb = \(\) => \{(\s*ele1\.style\.height = "auto";\s*ele2\.style\.height = "auto";)([^]*?)(const maxHeight = )/
 
 /**
- * Code that skips measuring a pair of lines if their height only changed because the diff view has just set
- * it.
+ * Code that skips measuring a pair of lines if they still have the height that the diff view has just set.
+ * Setting the height would otherwise trigger another measurement.
  */
 const UNLESS_SET = `
   const now = () => Math.max(...[ele1, ele2].map((element) => element.getBoundingClientRect().height));

@@ -8,8 +8,8 @@ import { root } from './tools.mjs'
 const read = (name) => JSON.parse(readFileSync(join(root, name), 'utf8'))
 const packageOf = (specifier) => specifier.split('/', specifier.startsWith('@') ? 2 : 1).join('/')
 /**
- * Removes the fields of our lock file that describe this project's own dependencies, and are wrong in the
- * host's package.
+ * Removes the fields of a lock file's entry that say how this project uses the package. They would be wrong
+ * in the host's package.
  */
 const NOT_HERE = { dev: undefined, devOptional: undefined, peer: undefined }
 const START = `#!/usr/bin/env node
@@ -17,8 +17,8 @@ ${readFileSync(join(root, 'bin/moreThreads.cjs'), 'utf8')}
 void import('./dist/host/main.js')
 `
 /**
- * The content of `quorvane.js`, the command's file in earlier versions. On Windows, their autostart entries
- * still run this file.
+ * The content of `quorvane.js`, which was the command's file in earlier versions. On Windows, autostart
+ * entries from that time still run it.
  */
 const EARLIER_START = `import './quorvane.cjs'\n`
 
@@ -62,8 +62,8 @@ function lockedFor(about) {
       folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))
     const path = `${folder && `${folder}/`}node_modules/${name}`
     const found = packages[path]
-    // Skip missing packages, which are optional ones for other systems. Visit a package again if it was
-    // optional so far, but is required here.
+    // Skip packages that aren't in the lock file: they are optional, and for other systems. Skip packages
+    // that were visited before, unless they were optional then and are required here.
     if (!found || (needed.has(path) && (isOptional || !needed.get(path)))) return
     needed.set(path, isOptional)
     const optionalPeers = found.peerDependenciesMeta ?? {}

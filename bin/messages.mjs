@@ -1,8 +1,10 @@
 #!/usr/bin/env node
 // npm run messages: writes the texts for translators, and counts the missing translations of each language.
-// `open <language> [folder…]` lists the texts without a translation, `tidy <language>` merges a language's
-// files and drops translations whose English is gone, `check [folder…]` only looks for mistakes in texts, and
-// `reword <id> "<new English>" …` keeps translations and given ids when the English in the code is reworded.
+//
+// - `open <language> [folder…]` lists the texts without a translation.
+// - `tidy <language>` merges a language's files, and drops translations whose English text was removed.
+// - `check [folder…]` only looks for mistakes in texts.
+// - `reword <id> "<new English>" …` keeps the translations of texts whose English has changed in the code.
 import { existsSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { register } from 'tsx/esm/api'

@@ -3,7 +3,10 @@ import { fileURLToPath } from 'node:url'
 import { build, normalizePath, type Plugin, type Rolldown } from 'vite'
 import { addWithImports, chunkOf } from './pagePreloads.ts'
 
-/** Modules that load after the page's own files, but are needed at the start and while the host is away. */
+/**
+ * Modules that load after the page's first files. They must be available offline, too, because the client
+ * needs them at the start and while the host can't be reached.
+ */
 const STARTUP_MODULES = [
   'composer/providerModules.ts',
   'boot/draftRecovery.ts',

@@ -9,8 +9,8 @@ const MAX_SOCKET_PATH = 100
 const WAITING_SHOWS_AFTER_MS = 1000
 
 /**
- * Runs `prepare`, unless a process that has done so is still running. Returns whether it ran. Waits for a
- * process that is still preparing, and takes over if that one fails.
+ * Runs `prepare`, unless another process has done so and is still running. Returns whether it ran. While
+ * another process is preparing, waits for it, and takes over if it fails.
  */
 export async function prepareOnce(address, prepare, onWaiting = () => {}) {
   if (address.length > MAX_SOCKET_PATH) return prepareAnyway(prepare)
@@ -25,7 +25,8 @@ export async function prepareOnce(address, prepare, onWaiting = () => {}) {
     const made = madeAt(address)
     const outcome = await askHolder(address, onWaiting)
     if (outcome === 'prepared') return false
-    // A killed process leaves its socket behind. Keep the socket if another start has replaced it since.
+    // If nobody answers, a killed process has left its socket behind, so delete it. Keep it if another start
+    // has replaced it in the meantime.
     if (outcome === 'nobody' && made !== undefined && madeAt(address) === made)
       rmSync(address, { force: true })
   }

@@ -1,6 +1,9 @@
 import type { Plugin } from 'vite'
 
-/** Leaves the page's styles to `boot/page/loadStyles.ts`, so that they don't delay the first paint. */
+/**
+ * Turns the page's style sheets into preloads, so that they don't delay the first paint.
+ * `boot/page/loadStyles.ts` applies them.
+ */
 export function pageStyles(): Plugin {
   return {
     name: 'quorvane-page-styles',

@@ -36,7 +36,8 @@ function writeOut(selector: Selector): Selector[] | undefined {
   if (list?.type !== 'pseudo-class' || (list.kind !== 'is' && list.kind !== 'where')) return undefined
   if (subject.slice(0, at).some(({ type }) => type === 'pseudo-element')) return undefined
   const { kind, selectors } = list
-  // Leave `.a :is(.b .c)` as it is: there, the `.b` may also be outside of the `.a`, but not in `.a .b .c`.
+  // Leave `.a :is(.b .c)` as it is, because `.a .b .c` would match fewer elements: only those whose `.b` is
+  // inside the `.a`.
   if (start > 0 && selectors.some((one) => one.some(isCombinator))) return undefined
   const rest = subject.toSpliced(at, 1)
   if (kind === 'where') return rest.length > 0 || start > 0 ? undefined : selectors.map(withoutWeight)
@@ -80,13 +81,15 @@ const WEIGHTS: Partial<Record<SelectorComponent['type'], number>> = {
   combinator: 0,
 }
 /**
- * Pseudo-classes that all browsers support. `:is()` ignores an unknown selector, but a
- * written-out one would disable the whole rule.
+ * Pseudo-classes that all browsers support. Others must stay inside `:is()`, which ignores unknown ones.
+ * Outside, an unknown one would disable the whole rule.
  */
 const KNOWN_EVERYWHERE =
   /^(hover|active|focus|focus-visible|focus-within|first-child|last-child|only-child|empty|disabled|checked|root)$/
 
-/** Returns the selector's specificity, or NaN if this plugin must leave the selector as it is. */
+/**
+ * Returns the selector's specificity, or NaN if it contains something that this plugin can't safely rewrite.
+ */
 function weightOf(selector: Selector): number {
   return selector.reduce((sum, part) => {
     if (part.type !== 'pseudo-class') return sum + (WEIGHTS[part.type] ?? NaN)

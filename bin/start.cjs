@@ -1,3 +1,3 @@
-// What `npm start` runs.
+// The entry point of `npm start`.
 require('./moreThreads.cjs')
 void import('./start.mjs')

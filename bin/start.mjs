@@ -9,8 +9,8 @@ import { ensureInstalled, isInstalled, requireNode, root } from './tools.mjs'
 
 requireNode()
 /**
- * Contains the process id of the host that runs this build. Shows that the host is running even if it is too
- * busy to answer.
+ * Contains the process id of the host that runs this build. With it, another start can see that the host is
+ * running, even if the host is too busy to answer.
  */
 const runningFile = join(root, 'dist', '.running')
 const hasPrepared = await prepareOnce(

@@ -2,14 +2,14 @@ import { fileURLToPath } from 'node:url'
 import { normalizePath, type Rolldown } from 'vite'
 
 /**
- * The modules that start the client, in the order in which a window loads them. Each gets one file with the
- * code that it needs and earlier files don't contain.
+ * The modules that start the client, in the order in which a window loads them. For each, the build creates a
+ * file with the code that it needs, except for code that is in an earlier file.
  */
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
-  // This module installs the access to the host, which stores read when they load. So it must not import any
-  // store.
+  // This module gives stores their access to the host, which they use as soon as they load. So it must not
+  // import any store.
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',
@@ -22,9 +22,11 @@ const STEPS = {
 
 /**
  * Creates one file for each module in STEPS, with the code that this module imports. By default, the bundler
- * would split the code that the start shares with later screens into some hundred files, and fetching those
- * takes longer than running them. The module itself stays outside of its file, because its side effects must
- * not happen when another module of the file is imported.
+ * would split the code that later screens also use into about a hundred files, which take longer to fetch
+ * than to run.
+ *
+ * The module itself isn't in this file. Otherwise, its side effects would happen whenever another module of
+ * the file is imported.
  */
 export function startChunks(): Rolldown.CodeSplittingGroup[] {
   return Object.entries(STEPS).map(([name, path]) => {

@@ -8,7 +8,7 @@ export default class StrayErrors {
 }
 
 function describe({ type, stack, message, cause, VITEST_TEST_PATH: file, VITEST_TEST_NAME: test }) {
-  // After the crash of a test worker, only `cause` contains the reason.
+  // If a test worker has crashed, only `cause` says why.
   const reason = cause ? `\nCause: ${cause.message ?? cause}` : ''
   return `${file ?? 'no file'}: near ${test ?? 'no test'}\n${type ?? 'Error'}: ${stack ?? message}${reason}`
 }

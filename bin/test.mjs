@@ -87,7 +87,10 @@ function failuresOfFile({ name, status, message, assertionResults }) {
   return isWholeFile ? [`${file}\n${message}`] : describeTests({ name, assertionResults }, 'failed')
 }
 
-/** Describes the tests with this status. Passed tests are only included if they failed at first. */
+/**
+ * Describes the tests with this status. Of the passed tests, only includes those that failed at the first
+ * try.
+ */
 function describeTests({ name, assertionResults }, status) {
   return assertionResults
     .filter((test) => test.status === status && (status === 'failed' || test.failureMessages.length > 0))
@@ -99,7 +102,8 @@ function describeTests({ name, assertionResults }, status) {
 
 /** Runs all kinds of tests, several at once, because no kind keeps all cores busy. */
 async function all() {
-  // Install the browser before the tests start: no installation may run beside them or beside another one.
+  // Install the browser first, because an installation must not run at the same time as tests or another
+  // installation.
   await ensureBrowser()
   const areGood = []
   /** Starts `work`, and returns a function that waits for its end and prints its output in one piece. */
@@ -116,7 +120,7 @@ async function all() {
   }
   const checked = inBackground('check', check)
   const components = inBackground('ui', (output) => tests('ui', output))
-  // Ignore a failed build here, because the end-to-end tests report it.
+  // Report success even if this build fails, because the end-to-end tests then report the failure.
   const prepared = inBackground('prepare', (output) =>
     runTool('tsx', ['e2e/harness/prepare.ts'], {}, output).then(() => true),
   )
@@ -130,8 +134,8 @@ async function all() {
 }
 
 /**
- * Checks that the client shows every word of a message. The messages are the documents of all installed
- * packages, of which the logic tests only take a few.
+ * Checks that the client shows every word of a message. Uses the documents of all installed packages as
+ * messages. The logic tests only use a few of them.
  */
 function texts() {
   process.env.QUORVANE_ALL_TEXTS = '1'

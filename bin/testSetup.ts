@@ -15,7 +15,7 @@ aroundAll(async (runFile) => {
   }
 })
 
-/** Makes unhandled rejections fail the tests, as the page shows its crash screen for them. */
+/** Makes unhandled rejections fail the tests, because in the product they cause a crash screen. */
 function fail(reason: unknown) {
   throw reason
 }

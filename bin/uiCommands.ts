@@ -4,7 +4,8 @@ import { realTexts } from './realTexts.ts'
 /** Functions that tests in the browser can call in Node. */
 export const uiCommands = {
   realTexts(_context: unknown, count: number) {
-    // Build machines always use the same seed, so that a failure comes from the change that is tested.
+    // Build machines always use the same seed, and thus the same texts. So if a test fails there, the cause
+    // is the tested change.
     const seed = Number(process.env.QUORVANE_SEED ?? (process.env.CI ? 7 : Date.now() % 100_000))
     return { seed, texts: realTexts(seed, count) }
   },

@@ -7,5 +7,5 @@ keepFocusInDialogs()
 // All test files run in the same browser, so remove what the previous file has stored.
 localStorage.clear()
 sessionStorage.clear()
-// Don't wait for the deletion: opening a database waits until its deletion is complete.
+// Don't wait until the databases are deleted: a test that opens one of them waits for that anyway.
 for (const { name } of await indexedDB.databases()) if (name) indexedDB.deleteDatabase(name)

@@ -3,7 +3,10 @@ import type { Plugin } from 'vite'
 import { type EnglishCatalog, englishCatalog } from './englishCatalog.ts'
 import { findTexts, IMPORTS_TEXTS } from './findTexts.ts'
 
-/** Replaces English texts in the code with their id and compiled form, which saves the page a parser. */
+/**
+ * Replaces the English texts in the code with their ids and compiled messages, so that the page needs no
+ * message parser.
+ */
 export function compileTexts(): Plugin {
   let catalog: EnglishCatalog | undefined
   return {

@@ -32,9 +32,9 @@ export function englishCatalog(
 }
 
 /**
- * Derives a text's id like the localisation library, but in an alphabet that is safe in URLs and file
- * names. Translations are only stored under these ids. So a text whose English has changed has no
- * translation, rather than a wrong one.
+ * Derives a text's id from its English, like the localisation library, but with characters that are safe in
+ * URLs and file names. Translations are stored under this id. When the English changes, so does the id, and
+ * the text has no translation rather than a wrong one.
  */
 export const deriveId = (english: string, context = '') =>
   createHash('sha256').update(`${english}\u001F${context}`).digest('base64url').slice(0, 6)

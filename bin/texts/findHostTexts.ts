@@ -6,7 +6,8 @@ import { type ESTree, parseSync, Visitor } from 'vite'
 const ROOT = fileURLToPath(new URL('../..', import.meta.url))
 
 /**
- * Matches files without texts for clients: tests, fakes, output for the host's terminal, texts for agents.
+ * Matches the host's files whose texts no client shows: tests, fakes, output for the terminal, texts for
+ * agents.
  */
 const NOT_FOR_CLIENTS = new RegExp(
   [
@@ -37,7 +38,10 @@ export function readHostTexts(): Map<string, string> {
   )
 }
 
-/** Returns the complete sentences in a module of the host, with placeholders for inserted values. */
+/**
+ * Returns the texts for users in a module of the host: all complete sentences, with placeholders for inserted
+ * values.
+ */
 export function findHostTexts(path: string, code: string): string[] {
   const texts = new Set<string>()
   const collect = (text: string | undefined) => {
@@ -77,14 +81,14 @@ function nameOf(expression: ESTree.Expression): string | undefined {
 }
 
 /**
- * Matches a value at the start of a text. The value must not span sentences. Otherwise the pattern would
- * match every text with the same end, such as an agent's own report.
+ * Matches the value of a placeholder at the start of a text. The value must not span sentences. Otherwise,
+ * the pattern would match every text with the same end, such as an agent's own report.
  */
 const FIRST_VALUE = String.raw`((?:(?![.!?]\s)[^\n])+)`
 
 /**
- * Returns a pattern that recognizes this text in the host's answers, and the
- * names of the values that it captures.
+ * Returns a pattern that recognizes this text in the host's answers and captures the values of its
+ * placeholders. Also returns the names of these placeholders.
  */
 export function hostTextPattern(text: string): { pattern: RegExp; names: string[] } {
   const [first = '', ...rest] = text.split(/\{(\w+)\}/)

@@ -13,12 +13,15 @@ import {
 /** A virtual module that loads the catalogs of all languages except English. Each is a file of its own. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
-/** A virtual module with the host's texts. Clients look up their translations by the English. */
+/**
+ * A virtual module with the host's English texts. Clients recognize them in the host's answers, and show
+ * their translations.
+ */
 const HOST_TEXTS = 'virtual:host-texts'
 
 /**
- * Compiles the catalogs in `locales/`. Uncompiled ones would leave placeholders unfilled in production
- * builds, which don't contain the message compiler.
+ * Compiles the translations in `locales/` during the build. Production builds don't contain the message
+ * compiler, and without it, placeholders would stay unfilled.
  */
 export function messageCatalogs(): Plugin {
   return {

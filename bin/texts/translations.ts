@@ -24,7 +24,7 @@ export function readTranslations(language: string): Catalog {
 export function compileTranslations(translations: Catalog, { given, keys, idOf }: EnglishCatalog) {
   const messages: Record<string, unknown> = {}
   const lookUpIds = new Map(Object.values(given).map((english) => [deriveId(english), idOf(english)]))
-  // An empty text is still to be translated. It is left out, so that the page shows English.
+  // An empty text hasn't been translated yet. Leave it out, so that the page shows the English one.
   for (const [id, text] of Object.entries(translations)) {
     if (text) messages[lookUpIds.get(id) ?? id] = compileMessage(text)
   }
