@@ -29,14 +29,20 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
   /** Allows other devices to connect until the host stops. */
   opensToNetwork: boolean
   view: 'window' | 'quick' | 'browser' | 'none'
-  /** Starts in the background, as when the computer has just started. */
+  /** Starts without showing a window, as when the computer has just started. */
   isMinimized: boolean
-  /** Called when the user quits, and when the last window has closed and the host shouldn't keep running. */
+  /**
+   * Called when Quorvane should end: when the user quits, or closes the last window and hasn't set the host
+   * to keep running.
+   */
   onDone(): void
 }
 
 const PANEL_TRIES = 20
-/** The command that the user has typed, for an installed package or a checkout. */
+/**
+ * The command that the user has typed to start Quorvane: that of the installed package, or `npm start` in a
+ * checkout.
+ */
 const START = basename(process.argv[1] ?? '').startsWith('quorvane') ? 'quorvane' : 'npm start'
 
 export type Running = { pairingLink?: () => string; close(): Promise<void> }
@@ -102,8 +108,8 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
   const showing = wantsWindow
     ? showDesktop({ ...options, host, origin: host.address, onWindowsClosed, onWindowsLost }).catch(explain)
     : undefined
-  // Answer later starts even before the window is open. Otherwise, an impatient second start would find the
-  // folder locked, and no process to ask.
+  // Answer later starts of Quorvane even before the window is open. Otherwise, a second start in the meantime
+  // would find the data folder locked, and get no answer.
   const close = await serve(dataDir, host, showing)
   const desktop = await showing
   if (!desktop) await offerToBrowser(host.pairingLink, { openBrowser: view !== 'none', dataDir })
@@ -133,8 +139,8 @@ async function runOwnHost(options: RunOptions): Promise<Running> {
 }
 
 /**
- * Waits for the tray icon, and returns whether it is visible. When the computer starts, the desktop's panel
- * may appear later than Quorvane.
+ * Waits until the desktop's panel shows the tray icon, and returns whether it does. After the start of the
+ * computer, the panel may appear later than Quorvane.
  */
 async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
   for (let tries = 0; tray && !tray.isShown() && tries < PANEL_TRIES; tries += 1) await wait(500)
@@ -142,9 +148,11 @@ async function waitForPanel(tray: TrayIcon | undefined): Promise<boolean> {
 }
 
 /**
- * Opens windows for a host that runs without any. These windows pair with it as a remote host, and a second
- * host, which has its own data folder and no agents, stores the pairing. Otherwise, the running host would
- * later appear in its own list of paired hosts.
+ * Opens windows for a host that is already running in another process, without windows. They pair with it as
+ * a remote host.
+ *
+ * A second host stores the pairing. It has its own data folder and no agents. Otherwise, the running host
+ * would appear in its own list of paired hosts.
  */
 async function runAttached(options: RunOptions, origin: string): Promise<Running | undefined> {
   const dataDir = join(options.dataDir, 'attached')
@@ -169,7 +177,7 @@ async function runAttached(options: RunOptions, origin: string): Promise<Running
 
 /**
  * Lets other devices connect to the running host, without restarting it. Returns false if no host is running.
- * A running host of an earlier version doesn't support this, and returns a link for this machine instead.
+ * A host of an earlier version can't do this, so the user is then told to use its settings.
  */
 async function openRunningToNetwork(dataDir: string): Promise<boolean> {
   const reply = await askRunning(dataDir, 'network')
@@ -224,8 +232,8 @@ async function showDesktop(
 }
 
 /**
- * Answers the requests of later starts of Quorvane. Returns a function that stops this, the windows and the
- * host.
+ * Answers the requests of later starts of Quorvane. Returns a function that stops answering, and then closes
+ * the windows and the host.
  */
 async function serve(
   dataDir: string,

@@ -41,7 +41,10 @@ export type Reply =
   | { kind: 'failed'; reason: string }
 
 const REPLY_LIMIT_MS = 90_000
-/** How long to wait for another host that is stopping. It has ended by then, even if something delays it. */
+/**
+ * How long to wait for another host that is stopping. Every host ends within this time, even if something
+ * delays it.
+ */
 const END_LIMIT_MS = CLOSE_LIMIT_MS + 5000
 /** The longest socket path that all systems allow. */
 const MAX_SOCKET_PATH = 100
@@ -55,8 +58,8 @@ const addressFile = (dataDir: string) => join(dataDir, 'run', 'address')
 export const isDataFolderInUse = (dataDir: string) => existsSync(addressFile(dataDir))
 
 /**
- * Calls `start` until the data folder is no longer locked. A host that is starting or stopping locks it, but
- * doesn't answer.
+ * Repeats `start` until the data folder is no longer locked. A host that is just starting or stopping locks
+ * the folder, but can't answer requests.
  */
 export async function startWhenFree<T>(start: () => Promise<T>, isHopeless: () => boolean): Promise<T> {
   const giveUpAt = Date.now() + END_LIMIT_MS
@@ -94,7 +97,7 @@ export async function askRunning(
   return reply
 }
 
-/** Whether the process that uses this data folder started before `file` was written. */
+/** Whether the process that uses this data folder started before `file` was written, as before an update. */
 export function runsSinceBefore(file: string, dataDir: string): boolean {
   const began = statSync(addressFile(dataDir), { throwIfNoEntry: false })
   return began !== undefined && began.mtimeMs < statSync(file).mtimeMs

@@ -31,7 +31,7 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
   /** The code of the built preload script. */
   preload: string
   runner: CommandRunner
-  /** Whether the shortcut of the quick composer works in every program. */
+  /** Whether the shortcut of the quick composer should also work in other programs. */
   hasGlobalKeys?: boolean
   /** Called when the user has closed the main window, and the browser that shows the windows has quit. */
   onWindowsClosed(): void
@@ -67,7 +67,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // There are always windows here, because only their requests lead to this call.
+  // `current` is always set here, because only requests from windows lead to this call.
   const windows = () => current!
   const shell: Shell = {
     ...options,
@@ -119,8 +119,8 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
       if (hasCrashed) crashedAt = Date.now()
       if (hasCrashed && !isRepeated && !isClosed && (await reopen(lost))) return
       shell.sideChats.allWindowsClosed()
-      // Move the browser panel back to the main window. The host may keep running, and the next main window
-      // would look for the panel's own window.
+      // Move the browser panel back to the main window. If the host keeps running, the next main window would
+      // otherwise assume that the panel still has its own window.
       host.context.browser.setExtracted(false)
       if (isClosed) return
       if (hasCrashed) options.onWindowsLost()

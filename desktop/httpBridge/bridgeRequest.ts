@@ -18,9 +18,11 @@ export type Answer = WithoutAddress<HttpBridgeFrame>
 const OWN_HEADERS = /^(?:host|connection|content-length|transfer-encoding|upgrade|accept-encoding)$/i
 
 /**
- * Makes one request for a window. Returns a function that takes the window's further messages about this
- * request, such as parts of its body. The last answer is `end` or `error`. Redirects aren't followed, because
- * they would send the token to another server.
+ * Sends an HTTP request for a window, and passes on the answer in several messages, of which the last is
+ * `end` or `error`. Returns a function for the window's further messages, such as parts of the request's
+ * body.
+ *
+ * Redirects aren't followed, because they would send the token to another server.
  */
 export function bridgeRequest(
   { url, method, headers, hasBody, bodyBytes }: HttpBridgeOpenRequest,
@@ -45,7 +47,8 @@ export function bridgeRequest(
   function finish(last: Answer) {
     if (isOver) return
     isOver = true
-    // If the host answered before it had read the whole body, the connection can't be used again.
+    // If the host answered before it had read the whole body, close the connection, which can't be used for
+    // other requests.
     if (last.kind === 'error' || !request.writableEnded) request.destroy()
     onCredit()
     answer(last)

@@ -11,7 +11,10 @@ import {
 import { bridgeRequest, type Answer } from './bridgeRequest.ts'
 import { KEEP_ALIVE, PinnedAgent } from './pinnedAgent.ts'
 
-/** The requests of one page. They are aborted when the page's connection to the desktop shell closes. */
+/**
+ * The HTTP requests that the desktop shell sends for one page. They are aborted when the page's connection to
+ * the shell closes.
+ */
 export type HttpBridge = {
   open(request: HttpBridgeOpenRequest): { generation: number }
   take(frame: HttpBridgeWindowFrame & { requestId: string }): void
@@ -39,8 +42,8 @@ export function createHttpBridge(send: (frame: HttpBridgeFrame) => void): HttpBr
   const agents = new Map<string, Agent>()
 
   /**
-   * Returns the connection pool for a request. Each certificate fingerprint has its own, so that a connection
-   * that passed one check never serves a request with another fingerprint.
+   * Returns the connection pool for a request. There is one pool for each certificate fingerprint, because
+   * the fingerprint is only checked when a connection is opened.
    */
   function agentFor({ url, certFingerprint: pin }: HttpBridgeOpenRequest): Agent {
     const isPlain = new URL(url).protocol === 'http:'

@@ -41,7 +41,7 @@ export class PinnedAgent extends Agent {
   }
 }
 
-/** Returns the fingerprint of the certificate at an address, even if it isn't trusted. */
+/** Returns the fingerprint of the certificate at an address, even if the certificate isn't trusted. */
 export async function probeCertificate(address: string): Promise<string | null> {
   const url = URL.canParse(address) ? new URL(address) : undefined
   if (url?.protocol !== 'https:') return null

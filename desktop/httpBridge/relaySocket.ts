@@ -11,8 +11,9 @@ const PATIENCE_MS = 10_000
 export const RelayRequestSchema = z.object({ url: z.url({ protocol: /^wss$/ }), certFingerprint: nonEmpty })
 
 /**
- * Connects a page to a host that signs its own certificate, which browsers don't accept. The page connects to
- * the desktop shell's own server, with a secret for this one socket, and the shell to the host.
+ * Connects a page to a host that signs its own certificate. Browsers don't accept such certificates, so the
+ * page connects to the desktop shell, which passes on all messages. The returned secret is only valid for one
+ * connection.
  */
 export async function relaySocket(
   links: LinkServer,
@@ -42,7 +43,8 @@ export async function relaySocket(
 function handOn(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, binary) => to.send(data, { binary }))
   from.once('close', (code, reason) => {
-    // Hosts and pages use only these close codes. Most others, such as for a lost connection, can't be sent.
+    // Pass on the close codes that hosts and pages use. Most others, such as the one for a lost connection,
+    // can't be sent.
     if (code === 1000 || code === 1008 || code >= 3000) to.close(code, reason)
     else to.terminate()
   })

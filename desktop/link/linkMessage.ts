@@ -17,8 +17,8 @@ export type ShellMessage =
 type Place = { path: string[]; length: number }
 
 /**
- * Encodes a message as the header's length, the header as JSON, and then each byte array of the message. The
- * header says where these belong.
+ * Encodes a message: first the length of a header, then the header as JSON, then the message's byte arrays.
+ * The header contains the rest of the message, and says where the byte arrays belong.
  */
 export function encodeLinkMessage(message: WindowMessage | ShellMessage): Uint8Array<ArrayBuffer> {
   const found: { path: string[]; bytes: Uint8Array }[] = []
@@ -46,8 +46,8 @@ export function decodeLinkMessage<Message extends WindowMessage | ShellMessage>(
     for (const [index, key] of path.entries()) {
       if (!Object.hasOwn(holder, key)) throw new Error('The message has no place for its bytes.')
       if (index < path.length - 1) holder = holder[key] as Record<string, unknown>
-      // Copy the bytes, because callers pass on the array's whole buffer, which would otherwise contain the
-      // entire message.
+      // Copy the bytes into a buffer of their own. Callers use the array's whole buffer, which would
+      // otherwise contain the entire message.
       else holder[key] = new Uint8Array(encoded.subarray(offset, offset + length))
     }
     offset += length

@@ -7,8 +7,8 @@ import { hashSecret, newSecret } from '../../host/http/secrets.ts'
 export type LinkServer = {
   address: string
   /**
-   * Creates a secret for one window. Every connection with this secret counts as that window, until the
-   * secret is revoked.
+   * Creates a secret for one window. `onLink` gets every connection that uses this secret, until it is
+   * revoked.
    */
   admit(onLink: (socket: WebSocket) => void, who?: 'client' | 'developer-tools'): Pass
   close(): Promise<void>
@@ -20,8 +20,8 @@ type Pass = { secret: string; revoke(): void }
 const DEVELOPER_TOOLS = 'devtools://devtools'
 
 /**
- * Starts the server to which windows connect. It has its own port, so that remote access to the host never
- * includes these connections.
+ * Starts the server to which windows connect. It has its own port, because the host's port may be open to
+ * other devices.
  */
 export async function listenForLinks(origin: string): Promise<LinkServer> {
   const windows = new Map<string, (socket: WebSocket) => void>()

@@ -93,8 +93,8 @@ export const NATIVE_EVENTS = [
   'onQuickComposerSubmit',
   'onQuickComposerDismissRequested',
   'onPageView',
-  // The desktop shell never sends these: events arrive through the host's socket, and the
-  // host never restarts alone.
+  // The desktop shell never sends these two: pages get the host's events from the host itself, and the host
+  // never restarts without the desktop shell.
   'onSupervisorEvent',
   'onBackendSupervisorReset',
 ] as const satisfies readonly EventName[]

@@ -4,8 +4,8 @@ import type { Shell } from '../shell.ts'
 /** Opens a web page where the user wants to see links: next to the threads, or in the system's browser. */
 export async function openLink(address: string, shell: Shell): Promise<void> {
   const { host, system, attachInfo } = shell
-  // The windows belong to a host in another process if `attachInfo` is set. Its browser panel can't be
-  // reached from here, so open links in the system's browser.
+  // If `attachInfo` is set, the windows show a host in another process. That host's browser panel can't be
+  // controlled from here, so open links in the system's browser.
   const isSystems = attachInfo || host.context.settings.read().browser.linkOpenTarget === 'system'
   if (isSystems || !parseHttpUrl(address)) return system.openExternal(address)
   await openBesideThreads(address, shell)

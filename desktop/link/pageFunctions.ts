@@ -14,8 +14,8 @@ import type { Link } from './serveLink.ts'
 type Call = { shell: Shell; link: Link }
 
 /**
- * The desktop shell sends web pages to a window as pictures. The next one waits while more data than this is
- * unsent.
+ * The desktop shell sends web pages to a window as pictures. While more than this is waiting to be sent, no
+ * further picture follows.
  */
 const BUSY_BYTES = 64 * 1024
 
@@ -28,8 +28,7 @@ export const pageFunctions = {
     const { browser } = shell.host.context
     if (!viewsOfLink.has(link)) {
       viewsOfLink.set(link, new Set())
-      // Stop showing web pages in a window when its connection closes, because a window that reloads can't
-      // request that.
+      // A window that reloads can't ask to hide its web pages, so hide them when its connection closes.
       void link.closed.then(() => {
         for (const viewId of viewsOfLink.get(link) ?? []) browser.views.hide(viewId)
       })
@@ -57,7 +56,7 @@ export const pageFunctions = {
     const page = await shell.host.context.browser.pageOfView(viewId)
     page.answer(given)
   },
-  /** Returns the selected text, for the window's clipboard. */
+  /** Returns the text that is selected in the web page, so that the window can copy it. */
   async readPageSelection(viewId: number, { shell }: Call): Promise<string> {
     const page = await shell.host.context.browser.pageOfView(viewId)
     return page.call(READ_SELECTION)

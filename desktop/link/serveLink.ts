@@ -59,8 +59,8 @@ export function serveLink(socket: WebSocket, handlers: LinkHandlers): Link {
     try {
       take(decodeLinkMessage(data))
     } catch {
-      // The message can't be read, so it can't be answered. Closing the link makes the page's open calls
-      // fail, and the page connects again.
+      // A message that can't be read can't be answered either. Close the connection, so that the page's
+      // waiting calls fail and the page connects again.
       socket.terminate()
     }
   })

@@ -104,7 +104,8 @@ export const shellProcedures: Rows = {
   },
   setGlobalShortcutsSuspended: ({ suspended }, { quickComposer }) => quickComposer.suspendChords(suspended),
 
-  // Agents could only use a locked computer through a signed helper in the system, which we don't have.
+  // Agents can't use a locked computer. The system only allows that with a signed helper program, which we
+  // don't have.
   getLockedComputerUseStatus: () => NOT_INSTALLED,
   installLockedComputerUse: unsupported,
   uninstallLockedComputerUse: unsupported,

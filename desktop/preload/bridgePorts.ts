@@ -4,8 +4,8 @@ import type { WindowLink } from './openLink.ts'
 type PortListener = Parameters<HttpBridgeFacade['onRemoteHttpBridgePort']>[0]
 
 /**
- * Gives the client a message port for each HTTP request, and passes its messages on to the desktop shell,
- * which sends the request.
+ * Gives the client a message port for each HTTP request. The port's messages are passed on to the desktop
+ * shell, which sends the request.
  */
 export function bridgePorts(link: WindowLink): Omit<HttpBridgeFacade, 'remoteHttpBridgeVersion'> {
   const ports = new Map<string, (event: Event) => void>()

@@ -37,8 +37,8 @@ export function createHostObject({ linkAddress, secret, values, functions, event
 }
 
 function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Promise<unknown> {
-  // Derive the procedure's name from its channel. The catalogue of all procedures also contains the name, but
-  // is too large to load twice in every page.
+  // Derive the procedure's name from its channel. The catalogue of procedures also contains the name, but the
+  // client already loads it, and it is too large for this script as well.
   const name = invocation.channel
     .replace('quorvane:', '')
     .replace(/-(.)/g, (_, letter: string) => letter.toUpperCase())
@@ -47,12 +47,15 @@ function invokeProcedure(link: WindowLink, invocation: ProcedureInvocation): Pro
     : link.call('invokeProcedure', invocation)
 }
 
-/** Handles the desktop shell's requests to a page, independently of the client. */
+/**
+ * Handles what the desktop shell needs from every page, such as notifications. This works without the
+ * client's help.
+ */
 function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['values']): void {
   const tell = (name: string, argument?: unknown) => ignoreFailure(link.call(name, argument))
 
-  // Let the desktop shell close the window. The browser lets a page do that only while its history has one
-  // entry, but the client adds one for each screen if the window is narrow.
+  // Let the desktop shell close the window. Browsers only let a page do that while its history has a single
+  // entry, but in narrow windows, the client adds an entry for each screen.
   window.close = () => tell('closeWindow')
 
   const notifications = new Map<string, Notification>()
@@ -83,8 +86,8 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
     return true
   })
 
-  // Save the window's position when it is resized, and when the user leaves or closes it: there is no event
-  // for a moved window.
+  // Save the window's position. Browsers don't report that a window was moved, so do this when it is resized,
+  // and when the user leaves or closes it.
   let resizing: number | undefined
   addEventListener('resize', () => {
     clearTimeout(resizing)

@@ -1,8 +1,8 @@
 type Keys = Pick<KeyboardEvent, 'key' | 'code' | 'ctrlKey' | 'metaKey' | 'altKey' | 'shiftKey'>
 
 /**
- * New tab, new window, close, reload, print, save, open file, view source, downloads: the browser's own
- * shortcuts are never wanted here.
+ * The keys of the browser's own shortcuts that are never wanted here: new tab, new window, close, reload,
+ * print, save, open file, view source, downloads.
  */
 const BROWSER_KEYS = /^[tnwrpsouj]$/i
 
@@ -30,8 +30,8 @@ export function guardKeys(isMac: boolean, takesKey: (event: KeyboardEvent) => bo
       const isBrowsers = (isMac ? event.metaKey : event.ctrlKey) && !event.altKey && BROWSER_KEYS.test(letter)
       if (!isBrowsers && event.key !== 'F5') return
       // Block the browser's shortcut only after the client has handled the key, because the client ignores
-      // events whose default action was prevented. Controls may stop the event from bubbling, so listen at
-      // each target.
+      // events whose default action was prevented. An element may stop the event from reaching the window, so
+      // listen at each element on its way.
       const done = new AbortController()
       for (const target of event.composedPath()) {
         target.addEventListener(
@@ -55,7 +55,8 @@ export function matchesChord(chord: string, keys: Keys): boolean {
   const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
-    // Shift and Alt change `key`, so the character without Shift and the key's position count as well.
+    // With Shift or Alt, `key` differs from the character in the shortcut. So also compare the character
+    // without Shift, and the name of the physical key.
     [
       keys.key,
       UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),

@@ -21,7 +21,8 @@ export type WindowLink = {
 const RECONNECT_MS = 250
 
 export function openLink(address: string, secret: string): WindowLink {
-  // Keep a reference: a script of the page could replace `WebSocket` later, and get the secret.
+  // Keep a reference to the browser's `WebSocket`: a script in the page could replace it later, and get the
+  // secret.
   const Socket = WebSocket
   const calls = new Map<number, { resolve(value: never): void; reject(error: Error): void }>()
   const listeners = new Set<{ name: string; listener(value: never): void }>()

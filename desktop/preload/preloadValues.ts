@@ -23,12 +23,12 @@ export type PreloadValues = {
   events: readonly string[]
 }
 
-/** The key under which the window stores files, so that the desktop shell can find their paths. */
+/** The name under which a page keeps files in `window` while the desktop shell looks up their paths. */
 export const HELD_FILES = 'quorvane.heldFiles'
 
 /**
- * Returns the preload script with its values. They are passed as an argument instead of a global variable, so
- * that the page's scripts can't read the secret among them.
+ * Returns the preload script with its values. They are passed as an argument, because the page's scripts
+ * could read a global variable, and one of the values is a secret.
  */
 export function preloadScript(bundle: string, values: PreloadValues): string {
   return `((preloadValues) => {'use strict';\n${bundle}\n})(${JSON.stringify(values)})`

@@ -23,7 +23,10 @@ export function dumpAddress(receiver: string): string | undefined {
 type Watched = { settings: Pick<HostContext['settings'], 'read'> }
 
 export type CrashDumps = {
-  /** Returns environment variables for the windows' browser, which writes dumps only if it gets a folder. */
+  /**
+   * Returns environment variables for the browser that shows the windows. They name a folder for crash dumps,
+   * without which the browser writes none.
+   */
   environment(): Record<string, string>
   /** Sends the dumps if the user still allows it, and deletes them. */
   send(): Promise<void>

@@ -24,9 +24,9 @@ export function createSystem(runner: CommandRunner, platform = process.platform)
   let opened = { address: '', at: 0 }
   return {
     /**
-     * Whether the system has returned a link that was just opened. macOS opens links in the browser that is
-     * already running, which may be the one that draws our windows. Opening the link again would repeat this
-     * forever.
+     * Whether this link was opened just now, and the system has passed it back to us. macOS opens links in
+     * the browser that is already running, which may be the one that shows our windows. Opening the link
+     * again would repeat this forever.
      */
     isReturned: (address: string) =>
       platform === 'darwin' && address === opened.address && Date.now() - opened.at < RETURN_MS,

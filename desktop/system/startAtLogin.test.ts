@@ -13,8 +13,8 @@ it('names a program to a Linux desktop so that it gets each argument as it is', 
   const { path, content } = loginFile('linux', login)
   expect(path).toBe('/home/grace/.config/autostart/quorvane.desktop')
   expect(loginFile('linux', { ...login, configHome: '/conf' }).path).toBe('/conf/autostart/quorvane.desktop')
-  // Read the line like a desktop: first unescape the value, then the field codes. The rest is quoted as in a
-  // shell.
+  // Read the command as a Linux desktop does: first undo the escapes of backslashes, then those of percent
+  // signs. The rest is quoted as in a shell.
   const value = /^Exec=(.*)$/m.exec(content)![1]!
   const line = value.replaceAll('\\\\', '\\').replaceAll('%%', '%')
   const { stdout } = spawnSync('sh', ['-c', `printf '%s\\n' ${line}`], { encoding: 'utf8' })

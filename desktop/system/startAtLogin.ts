@@ -18,8 +18,8 @@ type Login = {
   home: string
   configHome?: string | undefined
   /**
-   * Environment variables for Quorvane. Programs that the desktop starts lack those from the shell's startup
-   * files, and without them, Quorvane wouldn't find agents and the browser.
+   * Environment variables for Quorvane. The desktop starts programs without the variables from the shell's
+   * startup files, but Quorvane needs them to find agents and the browser.
    */
   variables: Record<string, string>
   command: readonly string[]
@@ -63,13 +63,17 @@ const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
 /**
- * Variables for the language. On macOS, programs that start at login have none, and shells then break letters
- * with accents. On other systems, they are left out, because the user may choose another language later.
+ * Variables for the language, which are stored for the start at login. On macOS, programs that start at login
+ * have none, and shells then break letters with accents. On other systems, don't store them, because the user
+ * may choose another language later.
  */
 const LANGUAGE = process.platform === 'darwin' ? ['LANG', 'LC_ALL', 'LC_CTYPE'] : []
 const KEPT = ['PATH', 'CHROMIUM_PATH', ...LANGUAGE]
 
-/** Returns the command that started this process, without switches that were meant for one start. */
+/**
+ * Returns the command that started this process, without options that only apply to one start, such as
+ * `--quick`.
+ */
 function ownCommand(more: readonly string[]): string[] {
   const once = new Set(['--autostart', '--no-autostart', '--minimized', '--quick'])
   const args = process.argv.slice(2).filter((arg) => !once.has(arg))
@@ -116,8 +120,8 @@ export function runKeyCommand(
 type Watched = Pick<HostContext, 'signals'> & { settings: { read(): LoginSettings } }
 
 /**
- * Applies the settings to the system's list of programs that start at login. Returns a function that stops
- * this.
+ * Makes Windows start Quorvane at login if the user's settings say so. Returns a function that stops
+ * following the settings.
  */
 export function followLoginSettings(
   { settings, signals }: Watched,

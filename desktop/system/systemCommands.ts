@@ -27,7 +27,10 @@ export type SystemCommands = {
    */
   pickFolder(start: string): Command[]
   microphoneSettings?: Command
-  /** Returns a command that runs until its input closes, so that it always ends with Quorvane. */
+  /**
+   * Returns a command that keeps the computer or its display awake while it runs. It ends when its input
+   * closes, so it never outlives Quorvane.
+   */
   keepAwake(what: 'system' | 'display'): Command
 }
 
@@ -113,7 +116,10 @@ const windows: SystemCommands = {
   }),
 }
 
-/** Paths must be absolute and addresses validated, so that none can be taken for an option. */
+/**
+ * Returns the commands for this system. Only pass absolute paths and validated addresses to them, because a
+ * program could take other texts for an option.
+ */
 export function systemCommands(platform: NodeJS.Platform): SystemCommands {
   return platform === 'darwin' ? mac : platform === 'win32' ? windows : linux
 }

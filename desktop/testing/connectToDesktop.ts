@@ -3,15 +3,15 @@ import { join } from 'node:path'
 import { chromium, type BrowserContext, type Page } from 'playwright-core'
 
 /**
- * Connects a test to the windows of the headless desktop with this data folder. Uses the browser's debugging
- * port, because the desktop shell itself uses the browser's pipe.
+ * Connects a test to the windows of the headless desktop that uses this data folder. The connection uses the
+ * browser's debugging port, because the desktop shell occupies the browser's pipe.
  */
 export async function connectToDesktop(dataDir: string): Promise<{ page: Page; context: BrowserContext }> {
   const [port] = (await readFile(join(dataDir, 'window', 'DevToolsActivePort'), 'utf8')).split('\n')
   const browser = await chromium.connectOverCDP(`http://127.0.0.1:${port}`)
   const context = browser.contexts()[0]!
-  // Playwright would let a page with unsaved changes close. Leave its dialog open, because the desktop shell
-  // must answer it.
+  // When a page with unsaved changes asks whether to close, leave the dialog open, because the desktop shell
+  // must answer it. Without this listener, Playwright would let the page close.
   context.on('dialog', (dialog) => {
     if (dialog.type() !== 'beforeunload') dialog.dismiss().catch(() => undefined)
   })

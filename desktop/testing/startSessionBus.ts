@@ -6,7 +6,7 @@ import { join } from 'node:path'
 import { onTestFinished, vi } from 'vitest'
 import { findProgram } from '../../bin/programs.mjs'
 
-/** Undefined on machines without a Linux desktop. */
+/** The program that runs a session bus. Undefined on machines without a Linux desktop. */
 export const sessionBusDaemon = findProgram('dbus-daemon')
 
 /** Starts a session bus for this test. Programs that the test starts use it instead of the user's. */

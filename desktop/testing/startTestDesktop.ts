@@ -33,8 +33,8 @@ const STAND_IN = `<!doctype html>
 let preload: Promise<string> | undefined
 
 /**
- * Starts a real host, shell and browser with a page that does nothing. The system's programs aren't run, only
- * recorded.
+ * Starts a real host, desktop shell and browser. By default, an empty page replaces the client. The commands
+ * that the shell would run on the system are only recorded.
  */
 export async function startTestDesktop({
   clientDir,
@@ -100,7 +100,7 @@ export async function listen(page: Page, event: EventName): Promise<void> {
     const values: unknown[] = []
     Reflect.set(window, name, values)
     shell[name]((value?: unknown) => values.push(value))
-    // Wait for any answer from the desktop shell, which has received the new listener by then.
+    // Call any function of the desktop shell. When it answers, it has also received the new listener.
     await shell.getThreadWindowIds()
   }, event)
 }

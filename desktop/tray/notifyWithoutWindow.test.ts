@@ -61,7 +61,8 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   settings.notificationsEnabled = true
   tell('Bake')
   await expect.poll(() => told.mock.calls).toEqual([[0, 'Bake', 'Needs your approval · Cakes &amp; co']])
-  // The desktop shell has to get the notification's id before it can react to the click.
+  // Repeat the click until it has an effect: the desktop shell can't react to it before it has received the
+  // notification's id.
   await expect
     .poll(() => {
       desktop.sendSignal(PATH, SERVICE, 'ActionInvoked', 'us', [7, 'default'])
@@ -72,7 +73,8 @@ it.skipIf(!sessionBusDaemon)('has the desktop tell what no window can, and opens
   await expect.poll(() => closed.mock.calls).toEqual([[7]])
 
   tell('Bread', 'error')
-  // The desktop shell has to get the notification's id before it can withdraw the notification.
+  // Repeat this until it has an effect: the desktop shell can't withdraw the notification before it has
+  // received the notification's id.
   await expect
     .poll(() => {
       signals.threadSeen('t')

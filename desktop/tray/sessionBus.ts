@@ -12,8 +12,8 @@ export type Bus = {
 export type BusLibrary = { default: { sessionBus(): Bus } }
 
 /**
- * Connects to the bus that the programs of a Linux desktop use. Undefined if there is none, as on a machine
- * without a desktop.
+ * Connects to the session bus, through which the programs of a Linux desktop communicate. Returns undefined
+ * if there is none, as on a machine without a desktop.
  */
 export async function openSessionBus(): Promise<Bus | undefined> {
   if (!process.env.DBUS_SESSION_BUS_ADDRESS) return undefined

@@ -1,6 +1,7 @@
 /*
  * An icon in the panel of a Linux desktop. It uses the protocols that panels have in common:
- * "StatusNotifierItem" for the icon and "dbusmenu" for its menu. They define the names and signatures here.
+ * "StatusNotifierItem" for the icon and "dbusmenu" for its menu. The names and signatures in this file come
+ * from these protocols.
  */
 
 import { type Bus, openSessionBus } from './sessionBus.ts'

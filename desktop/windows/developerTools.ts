@@ -6,8 +6,9 @@ import type { BrowserPage, Windows } from './openWindows.ts'
 export type DeveloperTools = ReturnType<typeof createDeveloperTools>
 
 /**
- * Opens the browser's own developer tools in a separate window. The inspected pages run in another browser
- * without a debugging port, so messages go through that browser's pipe.
+ * Opens the browser's own developer tools in a separate window. The inspected pages run in another browser,
+ * which has no debugging port. So the messages between the tools and these pages go through that browser's
+ * pipe.
  */
 export function createDeveloperTools(windows: () => Windows, links: LinkServer, browser: EmbeddedBrowser) {
   const shown = new Map<string, Promise<BrowserPage>>()

@@ -20,8 +20,8 @@ const START_AFTER_MS = 3000
 const TRIES = 300
 
 /**
- * A shortcut that works in every program. The browser offers these only to extensions, and lets only its own
- * page for extensions change them.
+ * A shortcut that works in every program. Browsers only offer such shortcuts to extensions, and only the
+ * browser's own page for extensions can change them.
  */
 export function createGlobalShortcut(engine: PipeClient, options: Options): GlobalShortcut {
   let starting: Promise<{ extension: Extension; page: Target }> | undefined

@@ -16,7 +16,10 @@ const LOCAL_FILES = 'quorvane-local://local/'
 /** The largest local image that a window can show. It is sent as text in a single message. */
 const MAX_IMAGE_BYTES = 50 * 1024 * 1024
 
-/** Keeps a window on the client's page. The window has no address bar that would reveal another page. */
+/**
+ * Keeps a window on the client's page. The window has no address bar, so the user would not notice that
+ * another page has replaced the client.
+ */
 export async function guardWindow(target: Target, origin: string): Promise<void> {
   async function decide({ requestId, frameId, resourceType, request }: PausedRequest) {
     const isTop = frameId === target.id
@@ -59,7 +62,8 @@ export async function guardWindow(target: Target, origin: string): Promise<void>
 async function readImage(address: string) {
   const { pathname, searchParams } = new URL(address)
   const path = expandHomeBelowRoot(fileURLToPath(`file://${pathname}`))
-  // These paths may come from an agent's text, so don't contact other machines.
+  // Ignore paths on other machines: they may come from an agent's text, and reading them would already
+  // contact the machine.
   if (isOnNetwork(path)) return undefined
   const type = mediaType(path)
   const file = await stat(path)

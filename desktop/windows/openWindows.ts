@@ -46,8 +46,8 @@ export type Windows = {
   showBrowserPage(address: string): Promise<BrowserPage>
   shortcut: GlobalShortcut
   /**
-   * Resolves to the windows that were lost in a crash of the browser. Empty if the user has closed the main
-   * window.
+   * Resolves when the browser has ended. If it has crashed, the result contains the windows that were lost.
+   * If the user has closed the main window, it is empty.
    */
   ended: Promise<ShellWindow[]>
   close(): Promise<void>
@@ -78,7 +78,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
   const windows = new Map<ShellWindow, Promise<void>>()
   let placed: Promise<void> = Promise.resolve()
   let closing: Promise<void> | undefined
-  // Read the list before the windows react to the end of the browser and remove themselves.
+  // When the browser ends, read the list of windows before they remove themselves from it.
   const ended = engine.ended.then(() => (engine.hasCrashed() && !closing ? all() : []))
 
   function adopt(kind: WindowKind, key: string, found: Promise<string>): ShellWindow {
@@ -188,7 +188,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     onPress: options.onGlobalPress,
   })
 
-  /** Closes the pages first, because they save their last changes when they are hidden. */
+  /** Closes the pages before the browser, so that they can still save their last changes. */
   function close() {
     return (closing ??= (async () => {
       for (const window of windows.keys()) ignoreFailure(window.close())

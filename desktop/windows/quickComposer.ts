@@ -47,8 +47,8 @@ export function createQuickComposer(windows: () => Windows, hasGlobalKeys: boole
     async toggle(pressedIn?: ShellWindow) {
       const press = (presses += 1)
       const window = windows().find('quickComposer')
-      // Whether the user is in another window. The quick composer may then be behind that, so bring it to the
-      // front.
+      // Whether the user is in another window. The quick composer may then be behind that window, so bring it
+      // to the front instead of hiding it.
       const isInBack = pressedIn ? pressedIn !== window : window && !(await window.hasFocus())
       if (!window || isInBack || (await window.isMinimized())) {
         await windows().show('quickComposer')

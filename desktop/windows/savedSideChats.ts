@@ -16,8 +16,8 @@ const SavedSchema = z.object({
 })
 
 /**
- * Reads the side chats that Quorvane had when it last ran. Otherwise, their threads would appear in the list
- * of threads. All side chats are moved to the panel, and unsent messages become drafts.
+ * Reads the side chats of Quorvane's last run. Without this, their threads would appear as ordinary ones. All
+ * side chats are moved to the panel, and unsent messages become drafts.
  */
 export function readSideChats(file: string): SideChatTable {
   try {
@@ -34,7 +34,7 @@ export function saveSideChats(file: string, { entries, shownId, disposing }: Sid
     writeFileSync(`${file}.new`, JSON.stringify({ entries, shownId, disposing }), { mode: 0o600 })
     renameSync(`${file}.new`, file)
   } catch {
-    // Ignore errors, as from a full disk: after the next start, the side chats then only appear as ordinary
-    // threads.
+    // Ignore errors, as from a full disk: they only cause the side chats to appear as ordinary threads after
+    // the next start.
   }
 }

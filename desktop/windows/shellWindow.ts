@@ -76,8 +76,9 @@ export class ShellWindow {
   }
 
   /**
-   * Returns the position for the next window of this kind. Leaves out the offset that kept this window from
-   * covering another, unless the user has moved it.
+   * Returns the position to save for the next window of this kind. If this window was moved aside when it
+   * opened, so that it didn't cover another one, that offset is subtracted, unless the user has moved the
+   * window since.
    */
   async boundsToKeep(): Promise<LiveBounds> {
     const bounds = await this.bounds()
@@ -89,8 +90,8 @@ export class ShellWindow {
 
   /** Moves the window. `aside` is an offset to the right and down, if another window has the same place. */
   async place({ isMaximized, left, top, ...size }: Bounds, aside = 0): Promise<void> {
-    // First make the window normal, neither maximized nor minimized: the browser changes the size only then,
-    // and may have opened it in another state.
+    // First make the window neither maximized nor minimized, because the browser only changes the size of a
+    // normal window. It may have opened this one in another state.
     if ((await this.bounds()).windowState !== 'normal') await this.#setBounds({ windowState: 'normal' })
     await this.#setBounds({
       ...size,

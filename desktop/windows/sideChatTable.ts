@@ -20,7 +20,8 @@ export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disp
 
 /**
  * The maximum number of closed side chats in `disposing`. The main window deletes their threads, but doesn't
- * report that, and may miss the request while it reloads. So the newest ones always stay in the list.
+ * report that. So the newest ones always stay in the list, in case the window has missed the request during a
+ * reload.
  */
 const MAX_DISPOSING = 50
 
@@ -35,8 +36,8 @@ export function placeSideChat(
   const { id } = entry
   const old = table.entries.find(({ source }) => source.id === entry.source.id)
   const rest = old && old.id !== id ? closeSideChat(table, old.id) : table
-  // Keep the thread that is already known. The caller's copy may be from before the first message, which
-  // would then be sent again, to a new thread.
+  // Keep the id of the side chat's thread if it is already known. The caller may not know the thread yet, and
+  // would then send the first message again, to a new thread.
   const existingThreadId = entry.existingThreadId ?? (old?.id === id ? old.existingThreadId : undefined)
   const kept = existingThreadId ? { ...entry, existingThreadId, autoStart: false } : entry
   const others = rest.detachedIds.filter((each) => each !== id)

@@ -9,7 +9,7 @@ export const EXTENSIONS_PAGE = 'chrome://extensions'
 type TargetInfo = { targetId: string; type: string; subtype?: string; url: string }
 
 export type Targets = {
-  /** Resolves to the id of the window with this blank page. */
+  /** Waits for the window with this blank page, and resolves to the window's id. */
   expect(address: string): Promise<string>
   closed(targetId: string): Promise<void>
 }
@@ -18,19 +18,22 @@ export type Targets = {
 const UNDECIDED_LIMIT_MS = 5000
 const OPEN_LIMIT_MS = 30_000
 
-/** Creates a unique address, by which the desktop shell recognizes its own window. */
+/**
+ * Creates a unique address for a blank page. By this address, the desktop shell recognizes the window that it
+ * has just requested.
+ */
 export const newBlankAddress = (origin: string): string => `${origin}/desktop/blank.html?${randomUUID()}`
 
 /**
- * Finds the windows that the desktop shell has opened, and closes all others of its browser. Starts with the
- * first call of `expect`.
+ * Finds the windows that the desktop shell has opened, and closes all others that appear in the same browser.
+ * Starts with the first call of `expect`.
  */
 export function watchTargets(engine: PipeClient, onForeign: (address: string) => void): Targets {
   const expected = new Map<string, (targetId: string) => void>()
   const decided = new Map<string, { closed: Promise<void>; onClosed(): void }>()
   /**
-   * Ids of windows that one of our pages has opened and fills itself. They stay open until they load another
-   * page.
+   * Ids of windows that one of our pages has opened, and whose content that page writes itself. They stay
+   * open until they load another page.
    */
   const filled = new Set<string>()
   let watching: Promise<unknown> | undefined
