@@ -41,8 +41,8 @@ journey(
     await app.openDraft('bakery')
     await press(picker(page, 'Model'))
     await page.getByRole('combobox', { name: 'Search models' }).fill('claude')
-    // Match the agent, too: before the search has filtered the list, another agent also has a model of this
-    // name.
+    // Match the agent's name, too: until the search has filtered the list, it also contains another agent's
+    // model of the same name.
     await press(page.getByRole('option', { name: /^Quick.*Claude/ }).first())
     await app.send('files')
     await page.getByText('package.json').first().waitFor()

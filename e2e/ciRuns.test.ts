@@ -31,7 +31,7 @@ if (hasGh) {
     await detail.getByText('In progress').first().waitFor()
     expect(run.jobs.map(({ status }) => status)).toEqual(['completed', 'in_progress'])
 
-    // While the forge is failing, the page must keep what it has loaded, and keep trying.
+    // While GitHub is failing, the page must keep what it has loaded, and keep trying.
     forge.failWhen(outOfOrder)
     await page.getByRole('alert').first().waitFor()
     await detail.getByText('Run browser').waitFor()

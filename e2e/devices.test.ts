@@ -9,8 +9,8 @@ import { installStandInAdb } from './world/installStandInAdb.ts'
 import { scripted } from './world/world.ts'
 
 /**
- * Returns what the devices have received, without requests for a new picture: whether a viewer sends those
- * depends on how busy it is.
+ * Returns the messages that the devices have received, except for requests for a new picture: how many of
+ * those a window sends depends on how busy it is.
  */
 const logOf = ({ world }: App): unknown[] =>
   readFileSync(join(world.folder, 'devices', 'devices.log'), 'utf8')

@@ -55,7 +55,10 @@ journey(
       await press(page.getByRole('button', { name: 'Start dictation' }))
     }
 
-    /** Waits until at least one second is recorded. A busy page may skip the display of the first. */
+    /**
+     * Waits until at least one second is recorded. A busy page may skip "0:01", so this accepts any later
+     * time.
+     */
     const hasHeard = () => page.getByText(/Recording (?!0:00)\d/).waitFor()
 
     await openDraft('bakery')

@@ -61,7 +61,7 @@ journey(
     await page.getByText('Saved flour prices.bin.').waitFor()
     expect(statSync(`${world.home}/Downloads/flour prices.bin`).size).toBe(SIZE)
 
-    // This page starts two downloads. Pressing Enter must permit only one of them.
+    // This page starts two downloads. The key press that opened the page must permit only one of them.
     await visit('/shop')
     await expect.poll(() => readdirSync(`${world.home}/Downloads`).length).toBe(2)
     const question = page.getByRole('alertdialog').filter({ hasText: 'A page wants to save a file' })

@@ -355,8 +355,8 @@ journey(
     // Text that the user typed after sending must stay in the quick composer. Once the user has removed it,
     // the quick composer must switch to the project that the main window shows.
     await app.openDraft('tides')
-    // The main window may have moved the new text to the other project. It only stores this a moment later,
-    // and until then, the text is in both windows.
+    // The main window may have moved the new text to the other project's draft. It stores this a moment
+    // later, and until then, both windows show the text. So wait until only one of them does.
     await expect
       .poll(async () => `${await editorOf(quick).innerText()}${await editorOf(app).innerText()}`.trim())
       .toBe('!')

@@ -86,7 +86,8 @@ journey(
       const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')
       return projects.map(({ lastDraftConfig }) => lastDraftConfig?.crew?.name)
     }
-    // The host has to store the crew (a lead agent with helpers), so that it is still chosen after a reload.
+    // Wait until the host has stored the chosen crew (a lead agent with helpers), because a reloaded page
+    // gets it from the host.
     await expect.poll(crews).toContain('Bakers')
     await app.reload()
     await app.openDraft('tides')

@@ -71,8 +71,8 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
   await press(fileRow(app, 'Changes', 'src/pages/[id].tsx'))
   const line = page.locator('.diff-line').last()
   const addComment = line.getByRole('button')
-  // Repeat the taps until the form opens: the diff forgets the touched line when it is rendered again, for
-  // example with its colours.
+  // Repeat the taps until the form opens: the diff forgets the touched line when it is rendered again, as
+  // when its syntax colours are ready.
   await repeatUntil(
     async () => {
       await line.tap({ position: { x: 150, y: 8 } })
@@ -335,7 +335,7 @@ journey(
       await press(page.getByRole('button', { name: 'Back to the files' }))
       await press(page.getByRole('button', { name: 'Close editor' }))
     }
-    // On the desktop, saving the file has staged it. In a browser, the commit does that.
+    // On the desktop, saving the file has also staged it. In a browser, it is only staged by the commit.
     if (app.windowKind === 'desktop') await page.getByText('Commit to finish the merge.').waitFor()
     await button(app, 'Abort merge').waitFor()
     await press(button(app, 'Commit and push'))

@@ -22,7 +22,7 @@ journey(
     await field('Arguments').fill(EVERYTHING.map((argument) => `"${argument}"`).join(' '))
     await press(page.getByRole('dialog').getByRole('button', { name: 'Add', exact: true }))
     const row = mcpServer(app, 'everything')
-    // MCP servers run on another machine than the browser, so they only start when the user asks.
+    // In a browser, the page only starts MCP servers when the user asks, because they run on another machine.
     if (app.windowKind !== 'desktop') await press(row.getByRole('button', { name: 'Check everything' }))
     await row.getByText('Connected').waitFor()
     await press(row.getByRole('button', { name: '13 tools' }))

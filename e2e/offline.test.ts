@@ -178,7 +178,7 @@ journey(
     await press(page.getByRole('button', { name: 'Send', exact: true }))
     await page.getByText('I am the practice agent').waitFor()
 
-    // The message must not get lost either if the user has switched to another thread before leaving.
+    // The message must also survive if the user has switched to another thread before leaving the page.
     await sendAndLoseHost('And this?')
     await openThread(world.threads.finished)
     await keepsView(page, world.threads.finished)
@@ -213,7 +213,8 @@ journey(
   { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
-    // Let the requests fail first: once the window knows that the host is gone, it sends nothing.
+    // Let the requests fail before the phone goes offline: once the window knows that it can't reach the
+    // host, it sends nothing.
     await page.route('**/api/threads/**', (route) => route.abort())
     await send('Did you get this?')
     await page.getByText(/^Working for|Sending your message/).waitFor()
@@ -409,7 +410,8 @@ const readStore = <Stored>(page: Page, place: readonly [database: string, store:
         request.onerror = () => reject(request.error!)
       })
     const opening = indexedDB.open(name)
-    // If the client hasn't created the database yet, an empty one would later keep it from doing so.
+    // Opening a database that doesn't exist creates an empty one, which would later keep the client from
+    // creating its own. Prevent that.
     opening.onupgradeneeded = () => opening.transaction!.abort()
     const database = await answerOf(opening)
     try {

@@ -179,7 +179,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     await conversation.and(page.locator(':not([inert] *, [data-covered] *)')).waitFor()
     if (app.windowKind !== 'phone') return
 
-    // Views that are opened from a pull request must not appear below the page with the list.
+    // Views that are opened from a pull request must not be hidden behind the list of pull requests.
     const more = page.getByRole('button', { name: 'More actions' }).last()
     await press(more)
     await press(page.getByText('Check out in a new worktree'))

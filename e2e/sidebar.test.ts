@@ -89,7 +89,8 @@ journey(
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
     await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
 
-    // Sort by keyboard while a thread is open: its pane is another place where the row could be dropped.
+    // Sort by keyboard while a thread is open. The thread's pane also accepts dropped rows, but the row must
+    // stay in the list.
     await app.openThread(finished)
     await page.getByRole('textbox', { name: 'Message' }).and(page.locator(':focus')).waitFor()
     await pickUpByKeys(page, threadRow(app, upper))

@@ -38,7 +38,7 @@ journey(
     await run('echo dropped $KEPT')
     await shows('dropped 42')
 
-    // Desktop windows have no access token that can expire, because the desktop program has it.
+    // Only browsers have an access token that can expire. For desktop windows, the desktop program keeps it.
     if (app.windowKind === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])

@@ -157,7 +157,7 @@ journey(
     }
     expect(await copiedTurns()).toEqual(Array.from({ length: 36 }, (_, index) => index + 5))
 
-    // Move the focus by a click on a message, then as a click between two messages would.
+    // Put the focus on a message by a click, then on the pane, as a click between two messages does.
     for (const enter of [() => answer(40).click(), () => page.locator('[data-pane-id]').focus()]) {
       await enter()
       await page.evaluate(() => navigator.clipboard.writeText(''))

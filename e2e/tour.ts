@@ -30,7 +30,7 @@ const { values: flags, positionals: names } = parseArgs({
 /** The languages to show. The tour opens each screen in English, and then switches its language. */
 const languages = typeof flags.lang === 'string' ? flags.lang.split(',') : []
 if (flags['last-build']) process.env.QUORVANE_LAST_BUILD = 'true'
-// Fail sooner than the tests do, since a mistyped label is the most likely cause.
+// Give up on a step sooner than the tests do, because here it usually hangs due to a mistyped label.
 process.env.QUORVANE_PATIENCE_MS ??= '15000'
 
 // End the whole tour on these signals, on which Playwright only closes its browser.

@@ -131,7 +131,7 @@ journey(
     await reload()
     await home.waitFor()
 
-    // Taps faster than the browser goes back. None of the taps may leave the app.
+    // Tap the back button faster than the browser can go back. None of the taps may leave the app.
     await openNotes()
     await page.evaluate(() => {
       const back = document.querySelector<HTMLElement>('.m-back')!
@@ -244,7 +244,7 @@ journey(
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
   const { page, press, world } = app
   // Wait until the threads are shown. They arrive over the same connection as the host's events, so from then
-  // on, the window gets those, too.
+  // on, the window also gets the events that cause notifications.
   await page.getByText(world.threads.finished.title).first().waitFor()
   // Replace the system's notifications, because a test can neither read nor click them.
   await page.evaluate(() => {

@@ -151,8 +151,8 @@ async function reviewAndShip(day: Day) {
   const [addComment, position] = [line.getByRole('button'), { x: 150, y: 8 }]
   const comment = page.getByRole('textbox', { name: 'Comment on line 9' })
   /**
-   * Repeat the tap until it works: the diff forgets the touched line when it is rendered again, for example
-   * with its colours.
+   * Repeat the tap until it works: the diff forgets the touched line when it is rendered again, as when its
+   * syntax colours are ready.
    */
   const beginsByFinger = async () => {
     await line.tap({ position })
@@ -192,7 +192,8 @@ async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEn
   const away = page.getByText(/^(The host is out of reach|Connecting to the host)/).or(button('Reconnect'))
   await restartHost(() => away.first().waitFor(), 'SIGKILL')
   await away.first().waitFor({ state: 'detached' })
-  // A message sent over the old connection would come back to the composer, so wait for the new one.
+  // Wait for this text, which shows that the window is connected again. A message sent over the old
+  // connection would come back to the composer.
   await said('Quorvane ended before the agent was done.')
   await turnEnded()
   await send(scripted('Go on', { say: 'The dough has risen.' }))

@@ -9,7 +9,10 @@ export type Appearance = 'light' | 'dark'
 /** The timeout for opening a window, which on a busy machine takes far longer than any later step. */
 export const SLOWEST_START_MS = 90_000
 
-/** A window of the product, with the steps that many tests share. A changed screen only needs a fix here. */
+/**
+ * A window of the product, with the steps that many tests share. When a screen changes, only these steps have
+ * to be adapted.
+ */
 export type AppWindow = ReturnType<typeof appWindow>
 
 export function appWindow(page: Page, windowKind: WindowKind) {
@@ -59,7 +62,7 @@ export function appWindow(page: Page, windowKind: WindowKind) {
     press,
 
     async reload() {
-      // The desktop's client may prevent its window from closing, which would block this reload, too. Setting
+      // The client may prevent a desktop window from closing, which would block this reload, too. Setting
       // `letsGo` overrides that (see `obeyReload`).
       if (windowKind === 'desktop') await page.evaluate('letsGo = true')
       await page.reload()

@@ -8,8 +8,8 @@ import { fail, root } from '../../bin/tools.mjs'
 const [part, outDir] = process.argv.slice(2)
 
 /**
- * Shortens the code, but keeps its names, so that stack traces are readable. Loading the longer code would be
- * a tenth of what it costs to open a window or to start a host.
+ * Shortens the code, but keeps its names, so that stack traces are readable. Without this, loading the code
+ * would be a tenth of the work of opening a window or starting a host.
  */
 const SHORT = { minify: { compress: true, mangle: false, codegen: { removeWhitespace: true } } }
 

@@ -6,7 +6,10 @@ import type { Page } from 'playwright-core'
  */
 export const SCROLLER = '[data-quorvane-chat-scroller]:not([data-resting] *)'
 
-/** What one frame showed of a conversation. `top` is the watched row's distance from the top of the view. */
+/**
+ * What one painted frame showed of a conversation. `top` is the distance of the watched row from the top of
+ * the view.
+ */
 export type Frame = { fromEnd: number; height: number; top: number | null }
 
 declare const window: Window & { conversationFrames: Frame[]; stopWatching?: () => void }
@@ -19,7 +22,8 @@ export function conversationShown(page: Page): Promise<void> {
 }
 
 /**
- * Records each painted frame until the returned function is called. `row`: an item's id or part of its text.
+ * Records each painted frame until the returned function is called. `row` selects the row to watch, by its
+ * item's id or a part of its text.
  */
 export async function watchFrames(page: Page, row = ''): Promise<() => Promise<Frame[]>> {
   await page.evaluate(

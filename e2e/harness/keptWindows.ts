@@ -27,8 +27,8 @@ const MOST_ESCAPES = 6
 type Opening = AppOptions & { failurePicture: string }
 
 /**
- * Numbers functions by identity. Screens of the tour only share a window if their options use the same
- * functions.
+ * Gives each function in the options of windows a number, so that options can be compared as text. Screens of
+ * the tour only share a window if their options use the same functions.
  */
 const functionNames = new Map<unknown, string>()
 function nameOf(_key: string, value: unknown): unknown {
@@ -39,8 +39,8 @@ function nameOf(_key: string, value: unknown): unknown {
 }
 
 /**
- * Describes a window's options as text. Screens of the tour with the same text can share a window. The text
- * leaves out options that can still be applied when the window is open.
+ * Describes a window's options as text. If two screens of the tour have the same text, they can share a
+ * window. Options that can still be applied to an open window are left out.
  */
 export function windowKey(
   windowKind: WindowKind,
@@ -77,7 +77,7 @@ export async function openWindow(
 }
 
 /**
- * Keeps windows open, so that later screens of the tour with the same options can reuse them. Starting a host
+ * Keeps windows open, so that the tour can show later screens with the same options in them. Starting a host
  * and opening a window takes many times as long as visiting a screen. Of the unused windows, only the `most`
  * that were used last stay open.
  */
@@ -111,7 +111,7 @@ type Beginning = { isNew: boolean; viewport?: typeof WIDE | undefined }
 
 export type KeptWindows = ReturnType<typeof keepWindows>
 
-/** Returns a used window to its first screen, or replaces it with a newly opened one. */
+/** Brings a used window back to its first screen, or opens a new one in its place. */
 export async function beginAnew(window: OpenWindow, { isNew, viewport = WIDE }: Beginning): Promise<void> {
   const { app } = window
   if (isNew || app.windowKind === 'phone') {

@@ -18,7 +18,10 @@ export async function openTerminal(app: Pick<AppWindow, 'page' | 'openDraft'>) {
   return terminal
 }
 
-/** Returns functions that read the first visible terminal and type into it. Call this before it appears. */
+/**
+ * Returns functions that read the first visible terminal and type into it. Call this before the terminal
+ * appears, because it disables the GPU renderer, whose text can't be read back.
+ */
 export async function watchTerminalScreen({ page }: Pick<AppWindow, 'page'>) {
   await page.addInitScript(WITHOUT_GPU)
   await page.evaluate(WITHOUT_GPU)

@@ -25,8 +25,8 @@ export async function sharedFolder({ shelf, version, make }: FolderRecipe): Prom
     try {
       const [newest] = finished(shelf)
       const [begunAt, madeFrom] = newest?.split('-') ?? []
-      // Accept a folder that was begun after this call, even if its version differs: it was made from sources
-      // at least as new as the caller's.
+      // Accept a folder that another process began to make after this call, even if its version differs: its
+      // sources are at least as new as the caller's.
       if (newest && (madeFrom === wanted || Number(begunAt) > askedAt)) return markAsUsed(shelf, newest)
       if (unlock) {
         prune(shelf)

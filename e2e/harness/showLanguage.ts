@@ -13,7 +13,7 @@ export const englishView = async (page: Page): Promise<EnglishView> => ({
 const placeOf = ({ problem, place }: CrowdedText) => `${problem} ${place}`
 
 /**
- * Switches the open window to another language, after the tour has reached its screen in English. Returns the
+ * Switches a window to another language, while it shows a screen of the tour in English. Returns the
  * problems: texts that are still English, and texts that don't fit although they did in English.
  */
 export async function showLanguage(page: Page, language: string, before: EnglishView) {
@@ -49,8 +49,8 @@ type I18n = {
 }
 
 /**
- * Runs in the page. Finds the i18n instance that all texts come from in the page's
- * own modules, and switches its language.
+ * Runs in the page. Switches the language of the i18n instance from which the page gets all texts. Finds this
+ * instance in the page's own modules.
  */
 async function activate({ language, messages }: { language: string; messages: Record<string, unknown> }) {
   // Some packages export a proxy that has a function for every name, so also check that `locale` is a text.
@@ -110,7 +110,7 @@ function textsWithoutRoom(): CrowdedText[] {
     const ownTexts = [...element.childNodes].filter(
       (node) => node.nodeType === Node.TEXT_NODE && node.textContent?.trim(),
     )
-    // Texts that are only for screen readers are a pixel wide.
+    // Skip texts that are only for screen readers. These are a pixel wide.
     if (ownTexts.length === 0 || (style.display !== 'inline' && element.clientWidth < 2)) continue
     const text = element.innerText ?? element.textContent
     const lines = ownTexts.flatMap((node) => {

@@ -17,13 +17,16 @@ import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import type { App, AppOptions } from './withApp.ts'
 
-/** A stop of the tour: a screen or state of the product, and the steps that lead to it from a new window. */
+/**
+ * A stop of the tour, which visits every screen of the product: the screen or state, and the steps that lead
+ * to it from a new window.
+ */
 export type TourStop = AppOptions & {
   /** The kinds of windows in which this screen exists, by default all. */
   on?: WindowKind[]
   /**
-   * Gives this screen its own test data and window. Needed if it changes what other screens of the tour
-   * expect, such as a project's files, or if they change what it expects.
+   * Gives this screen its own test data and window. Needed if it changes data that other screens of the tour
+   * show, such as a project's files, or if those change its data.
    */
   alone?: boolean
   /** Opens the screen. Must end by waiting for something that only this screen shows. */

@@ -43,8 +43,9 @@ export type AppOptions = {
   /** Called before the window opens, to add threads, projects and changes. */
   seed?: (world: World) => unknown
   /**
-   * Lets the browser store the client for use without a connection. `page.route` then sees no requests. The
-   * host serves the client from the folder `client` in the test data, where a test may put another build.
+   * Lets the browser store the client for use without a connection. `page.route` then sees no requests,
+   * because the service worker sends them. The host serves the client from the folder `client` in the test
+   * data, where a test may put another build.
    */
   offline?: boolean
   /** Uses the complete browser, because a headless one can't show notifications. */
@@ -159,7 +160,8 @@ const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
 async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED
   const settings: Partial<SharedSettings> = { themeMode: 'system', ...passed?.settings, ...options.settings }
-  // Web storage is the only place where a browser keeps settings that the host doesn't store.
+  // Put the settings into web storage, too, because browsers keep those settings there that the host doesn't
+  // store.
   const storage = {
     'quorvane-shared-settings': JSON.stringify(settings),
     ...passed?.storage,

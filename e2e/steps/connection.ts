@@ -34,8 +34,8 @@ export async function expireAccessToken({ page }: Pick<AppWindow, 'page'>): Prom
 }
 
 /**
- * Lets the host handle the next request with this text, but drops its answer. Doesn't work in a desktop
- * window.
+ * Lets the host handle the next request that contains this text, but drops the host's answer. Doesn't work in
+ * a desktop window.
  */
 export async function loseAnswerTo({ page }: Pick<AppWindow, 'page'>, text: string): Promise<void> {
   let isLost = false

@@ -17,8 +17,8 @@ const VERDICT = {
 }
 
 /**
- * Adds a judge, which is an agent that compares the solutions of an experiment, and a forge that accepts pull
- * requests. The judge always chooses the second solution.
+ * Adds a judge, which is an agent that compares the solutions of an experiment, and a fake GitHub that
+ * accepts pull requests. The judge always chooses the second solution.
  */
 export const withJudge = {
   settings: { titleGenProvider: 'disabled' },
@@ -51,7 +51,7 @@ export async function composeExperiment(app: App): Promise<void> {
   await app.openDraft('tides')
   await pick(app, 'Model', /Quick/)
   await switchOn(app)
-  // The permissions also apply to the first agent, which every new experiment already has.
+  // Every new experiment already has a first agent, to which these permissions also apply.
   await pick(app, 'Permissions', /Full access/)
   for (const effort of [/High/, /Low/]) {
     await pick(app, 'Effort', effort)

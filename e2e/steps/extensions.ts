@@ -20,7 +20,7 @@ export const openSkills = (app: AppWindow) => goToSetting(app, 'Skills', 'skills
 export const openPlugins = (app: AppWindow) => goToSetting(app, 'Plugins', 'plugins.marketplace')
 export const openCrews = (app: AppWindow) => goToSetting(app, 'Crews', 'crews.list')
 
-/** The part of a switch that can be pressed. Its input lies below the track. */
+/** The part of a switch that can be pressed. The input element itself is covered. */
 export const switchOf = ({ page }: AppWindow, name: string | RegExp) =>
   page.locator('label', { has: page.getByRole('switch', { name }) })
 

@@ -35,7 +35,7 @@ export async function actOnFile(app: App, section: Section, path: string, action
   if (app.byFinger) await app.openContextMenu(row)
   else await hoverUntil(row, button)
   await app.press(button)
-  // A sheet that is still closing would catch the next touch.
+  // Wait until the sheet with this button has closed, because it would catch the next touch.
   if (app.byFinger) await button.waitFor({ state: 'detached' })
 }
 

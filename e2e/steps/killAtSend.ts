@@ -53,7 +53,7 @@ export type Fate =
   | 'no thread'
   | `wrong: ${string}`
 
-/** Waits until the message's thread is at rest, and returns what became of the message. */
+/** Waits until the message's thread is idle, and returns what became of the message. */
 export async function fateOf({ world }: App, word: string): Promise<Fate> {
   const { client, home } = world
   const deadline = Date.now() + 90_000
@@ -185,9 +185,9 @@ export async function prepareLater(
 }
 
 /**
- * Waits until the thread is at rest, and returns what became of the message. If the message is still queued
- * or was not sent, this then sends it like the thread's button for that, and checks that it arrives exactly
- * once.
+ * Waits until the thread is idle, and returns what became of the message. If the message is still queued or
+ * was not sent, this then sends it, with the same request as the thread's button, and checks that it arrives
+ * exactly once.
  */
 export async function laterFateOf(app: App, { id, title: word }: ThreadName): Promise<Fate | 'waiting'> {
   const { client, home } = app.world

@@ -6,9 +6,9 @@ import { goToSetting } from './settings.ts'
 
 const { resolve } = createRequire(import.meta.url)
 
-/** The reference server of the MCP project, as a command. */
+/** The arguments with which Node.js starts the MCP project's reference server. */
 export const EVERYTHING = [resolve('@modelcontextprotocol/server-everything/dist/index.js'), 'stdio']
-/** A server whose tool shows an MCP app. */
+/** The arguments with which Node.js starts an MCP server whose tool shows an MCP app. */
 export const DOUGH = [fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))]
 
 export const openMcpServers = (app: AppWindow) => goToSetting(app, 'MCP servers', 'mcpServers.manage')

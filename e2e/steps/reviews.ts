@@ -26,7 +26,7 @@ const GUIDE = {
 }
 
 /**
- * Adds a fake code forge, and an agent that answers every prompt with a guide to the first pull request of
+ * Adds a fake GitHub, and an agent that answers every prompt with a guide to the first pull request of
  * bakery.
  */
 export const installForgeWithGuide = {

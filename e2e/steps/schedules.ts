@@ -47,7 +47,7 @@ export async function openNewSchedule({ page, press, windowKind }: App): Promise
   return page.getByRole('dialog', { name: 'New schedule' }).filter({ hasText: 'Prompt' })
 }
 
-/** Chooses an option in one of the editor's selects. */
+/** Chooses an option in one of the schedule editor's select boxes. */
 export async function choose(
   { page, press, windowKind }: App,
   field: string,

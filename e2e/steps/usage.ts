@@ -41,7 +41,10 @@ const accounts = (): ProviderUsageSnapshot[] => {
   ]
 }
 
-/** Replaces the host's answer with accounts that report their limits. Doesn't work in a desktop window. */
+/**
+ * Replaces the host's answers about usage with accounts that report their limits. Doesn't work in a desktop
+ * window.
+ */
 export async function showAccountLimits({ page, reload }: Pick<AppWindow, 'page' | 'reload'>): Promise<void> {
   await page.route('**/api/git/call', async (route) => {
     const { procedure } = (route.request().postDataJSON() ?? {}) as { procedure?: string }

@@ -123,7 +123,10 @@ async function copyRepositories(source: string, place: Place): Promise<void> {
   )
 }
 
-/** Replaces the original folder in the database, where many tables and agents' messages contain paths. */
+/**
+ * Replaces the path of the original folder in the database, where many tables and agents' messages contain
+ * it.
+ */
 function relocateStore(place: Place, madeAt: string): void {
   withStore(place, (store) => {
     const columns = store

@@ -10,7 +10,7 @@ export type WorldForge = Forge & { bakery: ForgeRepository; tides: ForgeReposito
 
 const forges = new Map<string, WorldForge>()
 
-/** The fake code forge that `installForge` has added to the test data. */
+/** The fake GitHub that `installForge` has added to the test data. */
 export function forgeOf({ folder }: Pick<Place, 'folder'>): WorldForge {
   const forge = forges.get(folder)
   if (!forge) throw new Error('Give installForge as the option `prepare`.')
@@ -18,8 +18,8 @@ export function forgeOf({ folder }: Pick<Place, 'folder'>): WorldForge {
 }
 
 /**
- * Puts the remotes of bakery and tides on a fake forge, as `team/bakery` and `team/tides`, with pull requests
- * in many states and `gh` signed in as robin. Use it as the option `prepare`.
+ * Puts the remotes of bakery and tides on a fake GitHub, as `team/bakery` and `team/tides`, with pull
+ * requests in many states and `gh` signed in as robin. Use it as the option `prepare`.
  */
 export async function installForge(place: Place): Promise<WorldForge> {
   const forge = await startForge({ folder: place.folder, bin: place.bin })
