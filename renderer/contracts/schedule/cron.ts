@@ -22,8 +22,8 @@ export function isFiveFieldNumericCron(expression: string): boolean {
 }
 
 /**
- * Writes out every list and removes duplicates, because parsers reject a list that has a value twice, such as
- * "1-5,3".
+ * Replaces each list in a cron expression by its single values, without duplicates. Parsers reject a list
+ * that contains a value twice, such as "1-5,3".
  */
 export function withoutRepeatedValues(expression: string): string {
   const fields = expression.split(' ')

@@ -43,8 +43,8 @@ export function computeNextRunAt(recurrence: ScheduleRecurrence, now: number): s
 }
 
 /**
- * Returns the first time after `now` that is a whole number of periods after `anchor`, and at least one
- * period after it.
+ * Returns the next run of a schedule that repeats at a fixed interval. The intervals are counted from
+ * `anchor`, and the first run is one interval after it.
  */
 export function nextIntervalRunAfter(
   { every, unit }: Recurrence<'interval'>,
@@ -73,8 +73,9 @@ export function nextCronOccurrence(expression: string, timeZone: string, start: 
 }
 
 /**
- * Yields the matching wall-clock times. The parser doesn't get the time zone, because it then misses runs, or
- * finds none at all, if the clocks change at midnight or by half an hour.
+ * Yields the times at which the cron expression matches, without regard to the time zone. If the parser knew
+ * the time zone, it would miss runs, or find none at all, when the clocks change at midnight or by half an
+ * hour.
  */
 function* cronMatches(expression: string, after: number): Generator<number> {
   const endDate = new Date(after)

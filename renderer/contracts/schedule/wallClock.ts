@@ -1,10 +1,10 @@
-/* Wall-clock times are represented here by the instant at which clocks in UTC show the same time. */
+/* Here, a wall-clock time is a number: the timestamp at which a clock in UTC shows that time. */
 
 type WallClockParts = Record<'year' | 'month' | 'day' | 'hour' | 'minute' | 'second', number>
 
 /**
- * How far before and after a time to look for the offset of its time zone. This is more than any offset from
- * UTC, and less than the time between two clock changes.
+ * How far before and after a time the offset of its time zone is read, in case the clocks change near that
+ * time. This is more than any offset from UTC, and less than the time between two clock changes.
  */
 const AROUND_MS = 36 * 3_600_000
 

@@ -72,7 +72,7 @@ export function mapMachines(
   return mapValues(settings.machineSettings, change)
 }
 
-/** Whether any of the user's choices names the agent. Being listed as disabled doesn't count. */
+/** Whether the settings contain any choice for this agent. The list of disabled agents doesn't count. */
 export function usesAgentKind(settings: SharedSettings, kind: string): boolean {
   const isKind = (entry: { agentKind: string }) => entry.agentKind === kind
   return (

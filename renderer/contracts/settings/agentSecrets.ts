@@ -7,8 +7,8 @@ import type { AgentSettings } from './machineSettings.ts'
 export const SECRET_AGENT_SETTING_KEYS: readonly string[] = ['sdkApiKey']
 
 /**
- * Replaces a secret, and only shows that there is one. If a client sends the mask back, the host keeps the
- * stored secret.
+ * Sent to clients in place of a secret, so that they know that there is one but not what it is. If a client
+ * sends this mask back, the host keeps the stored secret.
  */
 export const SECRET_MASK = '***********'
 

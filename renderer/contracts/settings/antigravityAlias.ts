@@ -128,7 +128,7 @@ const newMembersWin = <T extends object>(moved: T, inPlace: T) => ({ ...moved, .
 const withoutAlias = (kinds: readonly string[]) => kinds.filter((kind) => kind !== ALIAS)
 
 /**
- * The user had disabled Antigravity when it was a generic agent. Keeps it disabled through its profile, and
+ * Keeps Antigravity disabled for users who disabled it when it was a generic agent. Disables its profile, and
  * prevents its automatic installation.
  */
 function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
@@ -181,7 +181,10 @@ function moveConfigAndPreferences(
   }
 }
 
-/** Preferences under a model's current id take precedence over those from an old id. */
+/**
+ * Converts preferences for old model ids to the current ids. If a model has preferences under both, those
+ * under the current id take precedence.
+ */
 function foldPreferences(
   preferences: Readonly<Record<string, ModelPreference>>,
   generic: boolean,

@@ -21,8 +21,8 @@ export function parseCrewList(value: unknown): Crew[] {
 }
 
 /**
- * Replaces the crew (team of agents) with this id, or adds it if there is room. Keeps members that the new
- * record lacks.
+ * Replaces the crew (team of agents) that has the same id, or adds the crew if the list isn't full. Fields of
+ * the replaced crew that the new one lacks are kept.
  */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])

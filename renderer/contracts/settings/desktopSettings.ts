@@ -41,8 +41,8 @@ export const DesktopSettingsSchema = z.object({
 export type DesktopSettings = z.infer<typeof DesktopSettingsSchema>
 
 /**
- * A change to the settings of a paired host. Settings that it doesn't include stay as they are, so there are
- * no defaults here.
+ * A change to the settings of a paired host. Absent settings stay as they are, so this schema has no
+ * defaults.
  */
 export const DesktopSettingsPatchSchema = z.object({
   ...optionalSchemasOf(keysOf('shared', 'optional')),
@@ -51,8 +51,8 @@ export const DesktopSettingsPatchSchema = z.object({
 export type DesktopSettingsPatch = z.infer<typeof DesktopSettingsPatchSchema>
 
 /**
- * A change to a paired host's settings, as clients send it. `changedFrom` has the values before the change.
- * Older hosts ignore it.
+ * A change to a paired host's settings, as clients send it. `changedFrom` has the previous values, from which
+ * the host can tell what this client has changed and what others have. Older hosts ignore it.
  */
 export const DesktopSettingsWriteSchema = DesktopSettingsPatchSchema.extend({
   changedFrom: DesktopSettingsPatchSchema.optional(),

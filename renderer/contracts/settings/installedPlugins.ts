@@ -26,7 +26,10 @@ export type InstalledPlugins = Record<string, InstalledPlugin>
 
 type PlacedPlugin = Pick<PluginEntry, 'name'> & Partial<Pick<PluginEntry, 'source' | 'root'>>
 
-/** Returns the plugin's state in a project, which may override whether the plugin is enabled. */
+/**
+ * Returns the user's choices for a plugin. If the project overrides whether the plugin is enabled, `enabled`
+ * has the project's value.
+ */
 export function findInstalledPlugin(
   plugin: PlacedPlugin,
   installed: InstalledPlugins,
@@ -54,8 +57,8 @@ export function isPluginAvailableOn(
 }
 
 /**
- * Whether a project can't override the plugin, because it is defined in the project itself or has no
- * contents.
+ * Whether the plugin can't be turned on or off for a single project. True if it is defined in a project
+ * itself, or if it has no contents.
  */
 export function isPluginOutsideProjectOverrides(
   plugin: Pick<PluginEntry, 'source' | 'skills' | 'mcpServers'>,

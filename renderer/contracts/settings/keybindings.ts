@@ -42,8 +42,8 @@ export function keybindingChordForPlatform(entry: KeybindingEntry, platform: str
 const RENAMED_COMMANDS: Readonly<Record<string, string>> = { 'thread.search.open': 'palette.open' }
 
 /**
- * Earlier default shortcuts that no longer make sense. Saving one changed shortcut also saves all defaults,
- * so they are in users' files although nobody chose them.
+ * Earlier default shortcuts, which are replaced by the current ones in users' files. Nobody chose them there:
+ * saving one changed shortcut also saves all defaults.
  */
 const FORMER_DEFAULTS = [
   bind('project.add', 'O'),
@@ -81,7 +81,10 @@ const COMPOSER = 'composerFocus'
 const THREAD = 'hasThread && !editorFocus && !terminalFocus && !browserFocus'
 const TABS = 'editorFocus || terminalFocus'
 
-/** Uses Ctrl on Windows and Linux. On a Mac uses Command, unless the system itself needs that combination. */
+/**
+ * Creates a shortcut that uses Ctrl on Windows and Linux, and Command on a Mac. If macOS itself needs that
+ * combination, `macModifier` replaces Command.
+ */
 function bind(command: string, chord: string, when?: string, macModifier = 'Meta'): KeybindingEntry {
   return { command, key: `Ctrl+${chord}`, mac: `${macModifier}+${chord}`, ...(when && { when }) }
 }

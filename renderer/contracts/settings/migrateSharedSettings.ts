@@ -55,7 +55,10 @@ function migratePrAutomation(
   return stored.prWatchDefault === true ? 'fix' : 'off'
 }
 
-/** Older versions stored a single choice instead of a list, and before that two switches. */
+/**
+ * Returns when to keep the machine awake. Older versions stored a single choice instead of a list, and before
+ * that two switches.
+ */
 export function migratePreventSleepSetting(
   settings: SharedSettings,
   stored: StoredObject,

@@ -13,8 +13,8 @@ import { GENERATORS } from './generatorSettings.ts'
 import type { SharedSettings } from './sharedSettings.ts'
 
 /*
- * There used to be two agents for OpenCode, and the second has replaced the first. Settings for the second
- * are the user's latest, so they take precedence over those for the first.
+ * There used to be two agents for OpenCode. The newer one, `opencode2`, has replaced the older one and now
+ * has its id, `opencode`. If the user had settings for both, those for the newer one take precedence.
  */
 
 const ALIAS = 'opencode2'
@@ -25,8 +25,8 @@ export function migrateOpencodeAlias(settings: SharedSettings): SharedSettings {
 
   const moveOrder = (order: readonly string[]) =>
     renameInList(order.includes(ALIAS) ? order.filter((kind) => kind !== KIND) : order, ALIAS, KIND)
-  // The user may have disabled the first OpenCode agent in favour of the second one, which now replaces it.
-  // So the agent only stays disabled if the second one was disabled, too.
+  // The user may have disabled the older OpenCode agent because they used the newer one, which now has its
+  // id. So the agent only stays disabled if the newer one was disabled, too.
   const moveSwitchedOff = (kinds: readonly string[]) =>
     renameInList(
       hasSecondAgent && !kinds.includes(ALIAS) ? kinds.filter((kind) => kind !== KIND) : kinds,

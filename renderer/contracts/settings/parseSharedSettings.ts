@@ -56,8 +56,8 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
 const storedCrewList = z.unknown().transform(parseCrewList)
 
 /**
- * Removes credentials from the URLs of servers, which older versions allowed. They would be visible wherever
- * the URL is shown.
+ * Removes credentials from the URLs of MCP servers. Older versions allowed them there, but they would be
+ * visible wherever the URL is shown.
  */
 export function stripMcpServerUrlCredentials(stored: unknown): unknown {
   if (!isRecord(stored) || !Array.isArray(stored.mcpServers)) return stored

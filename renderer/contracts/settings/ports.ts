@@ -10,8 +10,8 @@ export interface SettingsHost {
    */
   setSharedSettings: (change: SettingsWrite) => Promise<unknown>
   /**
-   * Reports a change that was undone because the host refused it. Not called if the code that made the change
-   * waits for the host's answer, because it then reports the refusal itself.
+   * Tells the user that the host refused a change, which was then undone. Not called if the code that made
+   * the change waits for the host's answer, because it reports the refusal itself.
    */
   reportRefusal?: (error: unknown) => void
   setAgentSecretSetting: (secret: { agentKind: string; key: string; value: string }) => Promise<unknown>

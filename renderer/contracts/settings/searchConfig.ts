@@ -1,4 +1,7 @@
-/** Maps glob patterns to whether they are excluded. False includes files that a more general map excludes. */
+/**
+ * Maps glob patterns to whether searches exclude the matching files. In a project's map, false overrides a
+ * pattern that the user's general settings exclude.
+ */
 export type SearchExcludeMap = Record<string, boolean>
 
 export const DEFAULT_SEARCH_EXCLUDE: SearchExcludeMap = {

@@ -4,8 +4,9 @@ import type { SharedSettings } from './sharedSettings.ts'
 import { readStoredJson, writeStoredJson } from './storedValues.ts'
 
 /*
- * The copy of the settings in web storage. The page reads the theme and language from it before it can ask a
- * host. A window in a plain browser also keeps the settings here that don't belong to a paired host.
+ * The copy of the settings in web storage. When the page starts, it reads the theme and language from here,
+ * because it can't ask a host yet. In a plain browser, this copy also contains the settings that no paired
+ * host stores.
  */
 
 export const SETTINGS_COPY_KEY = 'quorvane-shared-settings'

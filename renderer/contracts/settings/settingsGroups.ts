@@ -59,8 +59,8 @@ export type UsageSettings = z.infer<typeof UsageSettingsSchema>
 const METERED_BY_DEFAULT = ['claude', 'codex']
 
 /**
- * The usage settings of a host that has stored none: only two providers have a usage meter. If stored
- * settings lack the list of disabled providers, all meters are enabled.
+ * The usage settings of a host that hasn't stored any yet. Only Claude and Codex have a usage meter then.
+ * This differs from stored settings without `disabledProviders`, in which all meters are enabled.
  */
 export const DEFAULT_USAGE_SETTINGS: UsageSettings = {
   ...UsageSettingsSchema.parse({}),

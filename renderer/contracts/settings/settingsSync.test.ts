@@ -135,8 +135,8 @@ it('writes one document after the other', async () => {
 it('takes over changes made elsewhere without losing its own', async () => {
   const { sync, answers, read, storeElsewhere } = setUp()
   await sync.start()
-  // Answers a read that started before the window wrote its change. The old value in this answer must not
-  // replace the new one.
+  // Simulates a read that starts before the window writes its change, and ends after it. The old value in its
+  // answer must not replace the new one.
   let answerLate = (_document: unknown) => {}
   answers.read = () => new Promise((resolve) => (answerLate = resolve))
   storeElsewhere({ locale: 'fr' })

@@ -9,8 +9,8 @@ export type SettingsChange = (settings: SharedSettings) => Partial<SharedSetting
 
 export interface FlushOptions {
   /**
-   * Rejects if the host refuses a change, which the caller must then undo. By default, a refused change is
-   * undone automatically.
+   * If true, the promise rejects when the host refuses a change, and the caller must undo the change.
+   * Otherwise a refused change is undone automatically.
    */
   requireSuccess?: boolean
 }
@@ -35,8 +35,8 @@ export class SettingsSync {
   #local: LocalSettings
   #host: () => SettingsHost | undefined
   /**
-   * The host's settings, as far as this window knows. Where the window's own settings differ, they still have
-   * to be written to the host.
+   * The settings that the host has stored, as far as this window knows. Wherever the window's own settings
+   * differ from these, the change still has to be written to the host.
    */
   #saved = DEFAULT_SHARED_SETTINGS
   #hydrated = false
@@ -47,8 +47,8 @@ export class SettingsSync {
   #reading: Promise<void> | undefined
   #writing: { settings: SharedSettings; done: Promise<void> } | undefined
   /**
-   * Incremented when the host's settings may have changed. Settings that were requested before that are
-   * requested again.
+   * Incremented when the host's settings may have changed. If this happens while they are being read, the
+   * answer may be outdated, so they are read again.
    */
   #revision = 0
   #retryMs = FIRST_RETRY_MS
@@ -87,7 +87,7 @@ export class SettingsSync {
     this.#apply(change(this.#local.read()))
   }
 
-  /** Applies settings that the host already has, so that they aren't written to it. */
+  /** Applies settings that were read from the host. They aren't written back to it. */
   applyHostValues(values: Partial<SharedSettings>): void {
     if (!this.#hydrated) this.#earlyChanges.push(() => values)
     this.#revision++
@@ -179,7 +179,7 @@ export class SettingsSync {
       this.#receive(parseSharedSettings(document))
       this.#retryMs = FIRST_RETRY_MS
     } catch (error) {
-      // Reset before rejecting, so that a caller that retries immediately starts a new attempt.
+      // Reset `#reading` before rejecting, so that a caller that retries immediately starts a new read.
       this.#reading = undefined
       for (const waiter of this.#waiting.splice(0)) waiter.reject(error)
       this.#retry = setTimeout(() => void this.#read(), this.#retryMs)

@@ -186,7 +186,10 @@ export const SETTINGS = {
   agentTerminalFontSize: setting(fontSize, 12, { anchor: 'terminal.agentTerminalFontSize' }),
   terminalPanelFontSize: setting(fontSize, 12, { anchor: 'terminal.terminalPanelFontSize' }),
   windowsShellPath: setting(text, 'auto', { anchor: 'terminal.windowsShell' }),
-  /** The shell for the host's own commands. */
+  /**
+   * The shell in which a host on Windows runs its own commands, unlike those that the user types in a
+   * terminal.
+   */
   windowsInternalShellPath: setting(text, 'auto', { anchor: 'terminal.windowsInternalShell' }),
   windowsShellArguments: setting(textUnits(0, 8192), '', { anchor: 'terminal.windowsShellArguments' }),
   editorLspEnabled: setting(flag, false, { anchor: 'general.editorLsp' }),

@@ -25,7 +25,10 @@ export function settingsWrite<Settings extends Partial<SharedSettings>>(
   return { ...change, changedFrom: Object.fromEntries(composed.map((key) => [key, before[key]])) as Settings }
 }
 
-/** Returns the change to store. `stored` may be newer than the settings that the writer has seen. */
+/**
+ * Merges a client's change with the `stored` settings, which others may have changed since that client read
+ * them. Returns the change to store.
+ */
 export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   { changedFrom, ...write }: SettingsWrite<Settings>,
   stored: Partial<SharedSettings>,

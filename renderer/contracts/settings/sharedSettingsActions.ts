@@ -13,7 +13,10 @@ import { normalizePrivacy, type PrivacySettings } from './settingsGroups.ts'
 import type { SettingsSync } from './settingsSync.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
 
-/** A setter for each setting, such as `setThemeMode(mode)`, unless `changes` has one with more parameters. */
+/**
+ * A setter for each setting, such as `setThemeMode(mode)`. If `changes` has a function with the same name and
+ * more parameters, that function is used instead.
+ */
 type PlainSetters = {
   [Key in SharedSettingsKey as `set${Capitalize<Key>}`]: (value: SharedSettings[Key]) => void
 }
@@ -40,14 +43,20 @@ type GroupSetter<Name extends Group> = <Member extends keyof SharedSettings[Name
 ) => void
 
 interface OtherActions {
-  /** Changes any settings. For pages that edit either this host or a paired one in the same way. */
+  /**
+   * Changes several settings at once. For settings pages that can edit either this host or a paired one, and
+   * use the same function for both.
+   */
   patchSettings: (patch: DesktopSettingsPatch) => void
   setAudioSetting: GroupSetter<'audio'>
   setBrowserSetting: GroupSetter<'browser'>
   setHostResourceLimit: GroupSetter<'hostResourceAdmission'>
   setPrivacySetting: GroupSetter<'privacy'>
   setUsageSetting: GroupSetter<'usage'>
-  /** An empty text clears the secret. Rejects with the host's error, in which case nothing has changed. */
+  /**
+   * Stores a credential of an agent, or deletes it if `value` is empty. Rejects with the host's error, in
+   * which case nothing has changed.
+   */
   setAgentSecretSetting: (agentKind: string, key: string, value: string) => Promise<void>
   /** Returns whether the model is a favourite now. */
   toggleFavoriteModelAnyMode: (agentKind: string, modelId: string, mode: PresentationMode) => boolean

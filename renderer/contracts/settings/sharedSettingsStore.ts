@@ -36,8 +36,8 @@ export function readSharedSettings(): SharedSettings {
 }
 
 /**
- * Call at start-up, after the host's calls were added to `ports`. Resolves when the first read has finished,
- * even if it failed.
+ * Starts to sync this window's settings with its host. Call this at start-up, after setting
+ * `ports.settingsHost`. Resolves when the first read has finished, even if it failed.
  */
 export function startSharedSettings(): Promise<void> {
   return sync.start()

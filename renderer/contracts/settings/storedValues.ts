@@ -65,7 +65,10 @@ export type StorageSpaceReclaimer = (bytes: number) => number
 
 const reclaimers = new Set<StorageSpaceReclaimer>()
 
-/** Registers a cache in web storage, which has to make room when a more important value no longer fits. */
+/**
+ * Registers a cache in web storage. When a more important value no longer fits, `reclaim` is called to delete
+ * a part of the cache.
+ */
 export function registerStorageSpaceReclaimer(reclaim: StorageSpaceReclaimer): () => void {
   reclaimers.add(reclaim)
   return () => void reclaimers.delete(reclaim)

@@ -14,14 +14,20 @@ import type {
 } from './sideChat.ts'
 import type { QuickComposerLaunch, ThreadOpenRequest, ThreadWindowInfo, WindowKind } from './windows.ts'
 
-/** A socket to a host, opened by the shell. The window connects to `address` with `secret` as subprotocol. */
+/**
+ * The shell's connection to a host, for use by a window. The window opens a web socket to `address`, with
+ * `secret` as the subprotocol.
+ */
 export interface HostSocketRelay {
   address: string
   secret: string
 }
 
 export type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
-/** Events of any host. Sequence numbers can only be compared within the same `space`. */
+/**
+ * An event of any host, and its number. The desktop shell (`ipc`) and the back end's own socket (`loopback`)
+ * number their events separately, so only compare numbers with the same `space`.
+ */
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
 
 /**

@@ -4,8 +4,8 @@ import { type BrowserFrameMetadata, type PageQuestion, PageSizeSchema } from '..
 
 /*
  * Web pages run in a separate browser without windows. A desktop window shows a page in a view, which
- * receives images of the page and sends the user's input. The view chooses its own id, which the client
- * treats as the id of the page's web contents.
+ * receives images of the page and sends the user's input. The view chooses its own id, which the client uses
+ * as the page's `webContentsId`.
  */
 
 const point = { x: z.number(), y: z.number() }
@@ -15,7 +15,10 @@ const point = { x: z.number(), y: z.number() }
  */
 const modifiers = count
 
-/** Coordinates are in pixels of the page, according to the metadata of the last image. */
+/**
+ * What the user does in a page. Positions are in pixels of the page, calculated with the metadata of its last
+ * image.
+ */
 export const PageInputSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({

@@ -27,8 +27,8 @@ export interface ShellHost
   /** An error keeps the `name`, `message`, `code` and `status` that it had in the shell. */
   invokeProcedure: (invocation: ProcedureInvocation) => Promise<unknown>
   /**
-   * Returns how to pair with the host for which the shell opened this window. Null if that is the shell's own
-   * host. Each call returns a new pairing link.
+   * Returns how to pair with the standalone host to which this window is attached. Null if the window uses
+   * the shell's own host. Each call returns a new pairing link.
    */
   getStandaloneAttachInfo: () => Promise<StandaloneAttachInfo | null>
   openExternalNative: (url: string) => Promise<void>

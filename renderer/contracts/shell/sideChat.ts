@@ -22,8 +22,8 @@ export type SideChatEntry = SideChatDraft & {
   /** The side chat's own thread. It exists from the first message on. */
   existingThreadId?: string
   /**
-   * Text that the user had typed but not sent when another question was opened in this side chat. Once the
-   * side chat has a thread, this text is moved to that thread's message field.
+   * Text that the user had typed but not sent when another question was opened in this side chat. It is moved
+   * to the message field of the side chat's thread as soon as that exists.
    */
   unsent?: SideChatDraft
 }

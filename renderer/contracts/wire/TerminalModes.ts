@@ -14,8 +14,8 @@ const UNFINISHED = /\x1b(?:\[[<=>?!]?[\d;]*)?$/
 
 /**
  * Tracks the modes that a program has set in its terminal, such as bracketed paste, cursor keys, the mouse
- * and the alternate screen. Keep them when dropping old output. Otherwise, a paste into a long-running
- * program is typed line by line.
+ * and the alternate screen. When old output is dropped, these modes must be kept. Otherwise, a paste into a
+ * program that is still running would be typed line by line.
  */
 export class TerminalModes {
   #modes = new Map<string, string>()
@@ -59,8 +59,8 @@ export class TerminalModes {
   }
 
   /**
-   * Changes the keyboard settings on top of the stack. Some shells do this at every prompt and never pop the
-   * settings, so a complete change replaces the former ones.
+   * Changes the keyboard settings on top of the stack. Some shells do this at every prompt and never undo it.
+   * So if the sequence sets all flags, it replaces earlier changes instead of being added to them.
    */
   #changeKeyboard(sequence: string): void {
     const isWhole = !/;[23]u$/.test(sequence)
@@ -69,8 +69,8 @@ export class TerminalModes {
   }
 
   /**
-   * Removes the latest keyboard settings that programs in the terminal have added. Removing the last of them
-   * clears all keyboard settings, as it does in the terminal widget.
+   * Removes the latest `count` keyboard settings that programs in the terminal have added. If none of these
+   * is left, clears all keyboard settings, because the terminal widget does that, too.
    */
   #takeOffKeyboards(count: number): void {
     const tops = this.#keyboards.flatMap((each, index) => (each.startsWith('\x1b[>') ? index : []))

@@ -3,8 +3,8 @@ import { count, lazy, nonEmpty } from '../kit.ts'
 import { CURSOR_PREFIXES } from './names.ts'
 
 /*
- * The cursors of a host's lists. Only the host decides what follows a cursor. The client decodes a cursor to
- * check that it belongs to the list that the client is reading, and to the same order.
+ * The cursors (positions) in a host's lists. Only the host decides which entries follow a cursor. The client
+ * decodes a cursor only to check that it fits the list that it is reading, and the order of that list.
  */
 
 export type CursorListKind = 'thread' | 'project' | 'turns'

@@ -1,6 +1,6 @@
 import { AgentVisionFrameSchema, type AgentVisionFrame, type EventSpace } from './frames.ts'
 
-/** A frame of the desktop's own socket, classified by the code that handles it next. */
+/** A message (frame) of the desktop's own socket. Its `kind` determines which code handles it. */
 export type DesktopFrame =
   | {
       kind: 'event'
@@ -9,7 +9,7 @@ export type DesktopFrame =
       seq?: number
       omittedRuntimeThreadIds?: string[]
     }
-  /** The frame isn't validated here, because the code that handles terminal output does that. */
+  /** The code that handles terminal output validates the frame, so it isn't validated here. */
   | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
   | { kind: 'agent-vision'; frame: AgentVisionFrame }
   | { kind: 'pong'; id?: string }

@@ -28,8 +28,8 @@ export const MAX_PREVIEW_INPUT_BYTES = 32 * 1024
 export const MAX_PREVIEW_INPUT_FRAME_BYTES = 64 * 1024
 
 /**
- * How much a host may send before the client confirms that it has read anything. Enough for the largest
- * message, and the most that clients buffer.
+ * How many bytes a host may send before the client confirms that it has read any. This is the most that
+ * clients buffer, and enough for the largest message.
  */
 export const DEVICE_PREVIEW_CREDIT_BYTES = MAX_UNREAD_PREVIEW_BYTES
 
@@ -56,7 +56,7 @@ export const DevicePreviewGeometrySchema = lazy(() =>
 )
 export type DevicePreviewGeometry = z.infer<typeof DevicePreviewGeometrySchema>
 
-/** From client to host, as the envelope of each input: `data` is a `PreviewInput` as JSON. */
+/** The message in which a client sends an input to the host. `data` is a `PreviewInput` as JSON. */
 export const PreviewInputFrameSchema = lazy(() =>
   z.object({
     version: z.literal(1),

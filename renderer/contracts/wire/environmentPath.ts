@@ -1,6 +1,6 @@
 /*
- * A host forwards requests to other hosts that it has installed, called environments. A forwarded request
- * must stay inside its environment, no matter what later servers decode.
+ * A host forwards requests to other hosts that it has installed, called environments. The path of a request
+ * must not lead out of its environment, even if a server behind this one decodes `..` or slashes in it.
  */
 
 const PREFIX = '/api/environments/'

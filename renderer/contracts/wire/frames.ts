@@ -16,8 +16,8 @@ import {
  */
 
 /**
- * Identifies the numbering of an event. Events of the desktop shell (`ipc`) and of the back end's own socket
- * (`loopback`) are numbered separately, so their numbers must never be compared.
+ * Names the sequence to which an event's number belongs. Events of the desktop shell (`ipc`) and of the back
+ * end's own socket (`loopback`) are numbered separately, so never compare their numbers.
  */
 export const EventSpaceSchema = z.enum(['ipc', 'loopback'])
 export type EventSpace = z.infer<typeof EventSpaceSchema>
@@ -88,7 +88,10 @@ const space = EventSpaceSchema.optional()
 export const HostSocketFrameSchema = lazy(() =>
   z.discriminatedUnion('type', [
     AgentVisionFrameSchema,
-    /** `seq` can only be compared with numbers of the same `epoch`. */
+    /**
+     * `seq` is a position in the host's sequence of events. It can only be compared with positions of the
+     * same `epoch`.
+     */
     z.object({ type: z.literal('ready'), seq: count, epoch: text.optional() }),
     z.object({
       type: z.literal('event'),
@@ -176,7 +179,7 @@ export const BrowserInputSchema = lazy(() =>
         'arrow-down',
         'arrow-left',
         'arrow-right',
-        // Older hosts ignore this key and those that are listed below it.
+        // Older hosts ignore the keys from here on.
         'delete',
         'home',
         'end',
@@ -256,7 +259,10 @@ export const HostSocketClientMessageSchema = lazy(() =>
 )
 export type HostSocketClientMessage = z.infer<typeof HostSocketClientMessageSchema>
 
-/** Undefined if the text isn't a valid frame. Receivers drop it and keep the socket open. */
+/**
+ * Returns undefined if the text isn't a valid frame. The caller should ignore it then, and keep the socket
+ * open.
+ */
 export function parseHostSocketFrame(message: string): HostSocketFrame | undefined {
   return HostSocketFrameSchema.safeParse(parseJson(message)).data
 }

@@ -54,7 +54,10 @@ export function repositoryKeyOf(address: string): string | null {
   return repository && `${repository.host}/${repository.path}`.toLowerCase()
 }
 
-/** Converts git's short form `user@host:path` to a URL. A single letter before the colon is a drive. */
+/**
+ * Converts git's short form `user@host:path` to a URL. Doesn't change Windows paths such as `C:\repo`, in
+ * which a single letter precedes the colon.
+ */
 function toUrlText(address: string): string {
   if (address.includes('://')) return address
   const [, host, path] = /^(?:[^@/]+@)?([^/:]{2,}):(.+)$/s.exec(address) ?? []
@@ -62,8 +65,8 @@ function toUrlText(address: string): string {
 }
 
 /**
- * Whether the address contains `.` or `..` as a folder. Such addresses are rejected, because parsing a URL
- * resolves these, and it would then name another repository than git uses.
+ * Whether the address contains `.` or `..` as a folder. Such addresses are rejected: parsing the URL would
+ * resolve these folders, and the result could name another repository than the one that git uses.
  */
 function hasDotSegment(address: string): boolean {
   return /[/\\:](?:\.|%2e){1,2}(?=[/\\?#]|$)/i.test(address)

@@ -78,7 +78,7 @@ export type HttpBridgeWindowFrame =
   | { kind: 'credit'; bytes: number }
   | { kind: 'cancel' }
 
-/** The part of a message port that a request needs. */
+/** The functions of a `MessagePort` that the bridge uses. */
 export interface HttpBridgePort {
   addEventListener(type: 'message', listener: (event: { data: unknown }) => void): void
   addEventListener(type: 'close', listener: () => void): void
@@ -87,7 +87,7 @@ export interface HttpBridgePort {
   close(): void
 }
 
-/** The members of the shell's host object that implement the bridge. */
+/** The functions of the desktop shell with which a window sends its requests through the shell. */
 export interface HttpBridgeFacade {
   remoteHttpBridgeVersion: number
   openRemoteHttpBridge: (request: HttpBridgeOpenRequest) => Promise<{ generation: number }>

@@ -10,13 +10,13 @@ export const CHAT_TRANSCRIPT_MAX_CHARS = 200_000
 export const TASK_OUTPUT_MAX_CHARS = 200_000
 
 /**
- * Time in milliseconds after which a workflow without any activity counts as dead, if its manifest (the file
- * that describes its run) was read before.
+ * Time in milliseconds after which a workflow run counts as dead if it shows no activity. Only for runs whose
+ * manifest (the file that describes the run) could be read at least once.
  */
 export const WORKFLOW_SEEN_MANIFEST_EXPIRY = 60 * 60_000
 
 /**
- * Stands for the list of a machine's drives or distributions. This isn't a folder, so nothing can be opened
- * or created there.
+ * Stands for the list of drives on a Windows machine. This isn't a folder, so the user can't select it as a
+ * project or create a folder in it.
  */
 export const HOST_TOP_LEVEL_PATH = ':top-level:'

@@ -16,8 +16,8 @@ export const COMMAND_CODE_MCP_VARIABLE = 'QUORVANE_COMMANDCODE_MCP'
 export const PI_MCP_VARIABLE = 'QUORVANE_PI_MCP'
 
 /**
- * The variables with the configuration of the filter between an agent and an MCP server, from new to old. The
- * filter uses the first one that is set, so an older filter still finds a version that it supports.
+ * The environment variables with the configuration of the filter between an agent and an MCP server, newest
+ * format first. The filter uses the first one that is set, so it also accepts older formats.
  */
 export const MCP_FILTER_VARIABLES = {
   QUORVANE_MCP_FILTER_CONFIG_V3: 3,

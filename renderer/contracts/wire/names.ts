@@ -27,13 +27,13 @@ export const HEADERS = {
   /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
   notAdmitted: 'x-quorvane-not-admitted',
   /**
-   * An environment is a host that is reached through another one, its parent. Requests to it contain the
-   * token for the parent here, in addition to the token for the environment.
+   * An environment is a host that is reached through another one, its parent. A request to it contains two
+   * tokens: the one here for the parent, and the usual one for the environment.
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**
-   * Set by a parent host on requests that it forwards to another host. These requests may use the API of the
-   * other host, but not its forwarded ports.
+   * Set by a parent host on requests that it forwards to another host. The other host lets these requests use
+   * its API, but not the ports that it forwards.
    */
   throughParent: 'x-quorvane-through-parent',
   /**
@@ -42,8 +42,8 @@ export const HEADERS = {
    */
   parentScopes: 'x-quorvane-parent-scopes',
   /**
-   * On a 401 response to a forwarded request: `parent` if the forwarding host refused its own token, and not
-   * the host behind it.
+   * Set to `parent` on a 401 response if the parent host has refused the client's token. Without this header,
+   * the response comes from the host to which the parent has forwarded the request.
    */
   environmentAuthority: 'x-quorvane-environment-auth-authority',
 } as const
@@ -56,14 +56,14 @@ export const SOCKET_QUERY = {
   notices: 'notices',
   catalogChanges: 'catalogChanges',
   /**
-   * Set by the windows of the desktop app that runs this host. These reload everything when their socket
-   * reconnects, so the host doesn't resend the events that they missed.
+   * Set by the windows of the desktop app that runs this host. The host doesn't resend missed events to them,
+   * because they reload everything when their socket reconnects.
    */
   desktopInternal: 'desktopInternal',
 } as const
 /**
- * Query parameters for the parent, which is the host that forwards a request to another one. They contain a
- * ticket if the request can't have headers: for sockets, and for images and other media.
+ * Query parameters with a ticket for the parent, which is the host that forwards a request to another one.
+ * Used for requests that can't have headers: sockets, and images and other media.
  */
 export const PARENT_TICKET_QUERY = { socket: 'parentTicket', media: 'parentMediaTicket' } as const
 
@@ -117,8 +117,8 @@ export const DEFAULT_TERMINAL_SIZE = { cols: 120, rows: 30 } as const
  */
 export const HOST_NOTE_START = '\x1b[0m\x1b[0m\r\n\r\n'
 /**
- * Moves the cursor to the bottom if a program has drawn on the whole screen. A line that the host then adds
- * scrolls the top lines away instead of covering any.
+ * Moves the cursor to the bottom line, because a program may have drawn on the whole screen. A line that the
+ * host adds there scrolls the screen up instead of covering a part of it.
  */
 export const BELOW_ALL = '\x1b[999B'
 

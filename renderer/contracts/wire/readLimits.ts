@@ -1,6 +1,6 @@
 /*
- * Limits for the size of an answer. A client sends its limits with every bounded read. The host respects
- * these and its own, and returns a cursor for the rest.
+ * Limits for the size of a host's answers. A client sends its limits when it reads a long list or history.
+ * The host respects these and its own limits, and returns a cursor with which the client can read the rest.
  */
 
 /** Limits for the size of a response, and for its size in memory after parsing. */

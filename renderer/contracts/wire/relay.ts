@@ -51,7 +51,10 @@ export const RelayHostMessageSchema = lazy(() => {
       protocolVersion: z.literal(RELAY_PROTOCOL_VERSION),
       serverId: nonEmpty,
       secret: nonEmpty,
-      /** 32 bytes in base64url. The last character only contains four bits. */
+      /**
+       * A secret of 32 bytes in base64url. The last character only encodes four bits, so just 16 characters
+       * are possible there.
+       */
       originSecret: text.regex(/^[\w-]{42}[AEIMQUYcgkosw048]$/).optional(),
       label: nonEmpty.optional(),
     }),
@@ -128,7 +131,10 @@ export function isValidRelayChannelId(id: string): boolean {
   return isValidChannelName(id, new TextEncoder().encode(id))
 }
 
-/** Half of a surrogate pair isn't valid, because it would be encoded and decoded as another character. */
+/**
+ * Whether the id is short enough, and the same after it was encoded as UTF-8 and decoded again. Half of a
+ * surrogate pair would become another character.
+ */
 function isValidChannelName(id: string, name: Uint8Array): boolean {
   return (
     name.length > 0 &&

@@ -34,7 +34,10 @@ const LIBRARIES = [
   'https://unpkg.com/',
 ]
 
-/** Keeps plain origins only. They are written into a header, where anything else could add a directive. */
+/**
+ * Removes everything except plain origins. These are written into a header, where anything else could add a
+ * directive.
+ */
 export function sanitizeMcpAppCsp(declared: unknown): DeclaredDomains {
   if (!isRecord(declared)) return {}
   const domains: DeclaredDomains = declared.usesLibraries === true ? { usesLibraries: true } : {}
@@ -80,9 +83,10 @@ export function buildMcpAppCsp({
 }
 
 /**
- * Returns a second policy, for browsers that support it. The content security policy alone isn't enough: it
- * lets a page connect to any site, whose name could contain data that an agent has read, and it ignores
- * queries. Both policies are needed, because this one doesn't check redirects.
+ * Returns the `Connection-Allowlist` header, a second policy for browsers that support it. The content
+ * security policy alone isn't enough: it lets a page connect to any site, whose name could contain data that
+ * an agent has read, and it ignores queries. But it is still needed, because this allowlist doesn't check
+ * redirects.
  */
 export function buildMcpAppAllowlist({
   connectDomains = [],

@@ -80,7 +80,10 @@ export const BaselineChunkSchema = lazy(() =>
     data: text,
     chunkIndex: count,
     chunkCount: z.int().positive(),
-    /** Whether the chunks only contain the output that follows the client's cached output. */
+    /**
+     * Whether the client already has the beginning of the output in its cache, so that the chunks only
+     * contain the rest.
+     */
     resumeServed: flag,
     terminalColumns: z.number().optional(),
     processState: TerminalProcessStateSchema,

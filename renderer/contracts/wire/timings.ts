@@ -17,8 +17,7 @@ export const REMOTE_CONNECTION_TIMINGS = {
    */
   resumeHealthPingTimeoutMs: 2500,
   /**
-   * The timeout for opening a socket. It also applies to the request that reads a host's capabilities before
-   * that.
+   * The timeout for opening a socket, and for the request before that, which reads the host's capabilities.
    */
   connectTimeoutMs: 15_000,
   /**
@@ -42,9 +41,9 @@ export const LOOPBACK_CONNECTION_TIMINGS = {
 } as const
 
 /**
- * If the timer for a missing pong fires this late, the timer itself was delayed, for example because the
- * machine was asleep. The deadline is then extended instead of closing the socket, but only a few times per
- * probe.
+ * How late the timer that waits for a pong may fire. If it is later than this, the timer itself was delayed,
+ * for example because the machine was asleep. The client then waits longer instead of closing the socket, but
+ * only a few times per probe.
  */
 export const HEALTH_PROBE_LATE_TIMER_MS = 1000
 export const HEALTH_PROBE_MAX_EXTENSIONS = 3

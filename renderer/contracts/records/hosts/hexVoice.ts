@@ -110,8 +110,8 @@ export const HexVoiceJobSchema = lazy(() =>
     progress,
     transcript: text.optional(),
     /**
-     * Set if the host supports `wait`, which returns once the job has progressed. Polling is then
-     * unnecessary.
+     * Set if the host supports `wait` requests, which return when this transcription has progressed. The
+     * client then doesn't need to poll.
      */
     supportsWait: z.literal(true).optional(),
   }),

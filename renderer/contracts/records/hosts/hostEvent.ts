@@ -41,8 +41,8 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     /** The id of the turn. Only sent when a new turn starts. */
     turnId: nonEmpty.optional(),
     /**
-     * How long the turn has waited for the user so far. Replaces the time in the thread's record, so don't
-     * add them up.
+     * How long the turn has waited for the user so far. This is the total: it replaces the time in the
+     * thread's record.
      */
     turnWaitedMs: z.number().optional(),
     /** The turn that has just ended, as it is in the history. */
@@ -83,8 +83,8 @@ export const hostEventSchema = lazy(() =>
       snapshots: z.array(ProviderUsageSnapshotSchema),
     }),
     /**
-     * Threads were added, changed or removed. The event may contain the changed ones as `rows`. A client that
-     * already lists these threads then doesn't need to read the whole list again.
+     * Threads were added, changed or removed. If the event contains the changed threads as `rows`, a client
+     * that already lists them doesn't need to read the whole list again.
      */
     z.looseObject({ type: z.literal('remote-threads-changed') }),
     z.looseObject({ type: z.literal('remote-projects-changed') }),
@@ -96,9 +96,9 @@ export const hostEventSchema = lazy(() =>
     z.object({ type: z.literal('worktree-cleanup-failed'), projectName: text }),
     z.object({ type: z.literal('worktree-branch-kept'), branch: text, submodule: text.optional() }),
     /**
-     * Uncommitted work in the checkout `name`, or the commits of a `branch`, were deleted. Until the given
-     * day, the host keeps a copy as `commit`, from which the user can restore the work in `folder`. The copy
-     * lacks the files in `leftOut`.
+     * Work was deleted: the uncommitted changes of the checkout `name`, or the commits of `branch`. Until the
+     * day `until`, the host keeps a copy as the git commit `commit`, without the files in `leftOut`. The user
+     * can restore it in `folder`.
      */
     z.object({
       type: z.literal('work-kept'),
@@ -110,8 +110,8 @@ export const hostEventSchema = lazy(() =>
       leftOut: z.array(text),
     }),
     /**
-     * The user has pushed commits that refer to commits of these submodules. The submodules' commits are on
-     * no remote, so nobody else can check them out.
+     * The user has pushed a repository, but not the commits of its submodules to which it refers. Nobody else
+     * can check out these submodules until their commits are pushed, too.
      */
     z.object({
       type: z.literal('submodules-unpushed'),
@@ -182,7 +182,7 @@ export const RemoteUserNotificationNoticeSchema = lazy(() =>
   }),
 )
 export const NOTIFIED_OUTCOMES = ['finished', 'needs_approval', 'needs_reply', 'error'] as const
-/** The part of a `remote-user-notification` about a thread that has ended or needs the user. */
+/** The part of a `remote-user-notification` that says which thread has finished, failed or needs the user. */
 export const ThreadNoticeSchema = lazy(() =>
   z.object({
     threadId: nonEmpty,

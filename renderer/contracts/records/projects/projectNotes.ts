@@ -30,8 +30,9 @@ export const ProjectNotesSchema = lazy(() =>
 export type ProjectNotes = z.infer<typeof ProjectNotesSchema>
 
 /**
- * A save with `baseRevision` (null if the client saw no record) is rejected if another client has saved
- * since. Older clients send the whole record without a revision.
+ * A client's request to save notes. `baseRevision` is the revision that the client has edited, or null if
+ * there were no notes. If another client has saved since, the host rejects the save. Older clients send no
+ * revision.
  */
 export const ProjectNotesSaveSchema = lazy(() =>
   z.union([

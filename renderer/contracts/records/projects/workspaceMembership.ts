@@ -14,8 +14,8 @@ export function projectInWorkspace(
 }
 
 /**
- * Threads outside any folder belong to a workspace themselves. Don't use this for others, which belong to the
- * workspace of their project.
+ * Whether the workspace's filter shows a thread. Only for threads outside any folder, which have a workspace
+ * of their own. All others belong to the workspace of their project.
  */
 export function threadInWorkspace(
   thread: Pick<Thread, 'workspaceId'>,

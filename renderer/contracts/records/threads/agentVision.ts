@@ -15,7 +15,10 @@ export const AgentVisionSnapshotSchema = z.looseObject({
 })
 export type AgentVisionSnapshot = z.infer<typeof AgentVisionSnapshotSchema>
 
-/** The host returns an empty record if there is no snapshot. */
+/**
+ * An agent's last action and screenshot. Undefined if there is none, for which the host sends an empty
+ * record.
+ */
 export const AgentVisionAnswerSchema = z.union([
   AgentVisionSnapshotSchema,
   z.strictObject({}).transform(() => undefined),

@@ -21,8 +21,8 @@ export function withoutHandoffIntro(text: string): string {
 }
 
 /**
- * The text before the prompt when the next agent gets a thread's context as a file. Agents read it, so it
- * isn't translated.
+ * Returns the start of the prompt for an agent that takes over a thread and gets the earlier conversation as
+ * a file. Agents read this text, so it isn't translated.
  */
 export function handoffContextIntro({
   sourceProvider,

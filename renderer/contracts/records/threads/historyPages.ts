@@ -39,8 +39,8 @@ export type RuntimeGapReport = z.infer<typeof RuntimeGapReportSchema>
 export const RuntimeGapAcknowledgementSchema = lazy(() =>
   z.looseObject({
     /**
-     * `stale`: the client reported an older gap in the history. More events are missing by now, and `current`
-     * is the gap as it is now.
+     * `stale` if more events were lost since the client read about the gap that it acknowledges. `current` is
+     * the gap as it is now.
      */
     outcome: z.enum(['applied', 'already', 'stale']),
     notice: runtimeNotice,
@@ -51,7 +51,10 @@ export type RuntimeGapAcknowledgement = z.infer<typeof RuntimeGapAcknowledgement
 
 const reads = lazy(() => z.literal(BOUNDED_READS))
 
-/** Ordered from old to new. `nextCursor` is a position in the history: the next, older page ends there. */
+/**
+ * Items are ordered from old to new. `nextCursor` is the position at which the next page, with older items,
+ * ends.
+ */
 export const HistoryItemsPageSchema = lazy(() =>
   z.looseObject({
     items: z.array(HostRuntimeItemSchema),
@@ -67,7 +70,10 @@ export const BoundedHistoryPageSchema = lazy(() =>
   ThreadSnapshotSchema.extend({
     reads,
     runtimeNotice,
-    /** Lets the client cache the page: its next request can name this revision to ask for changes. */
+    /**
+     * If the client caches this page, it sends the `revision` with its next request. The host then only
+     * returns the page again if it has changed.
+     */
     historyCache: z.looseObject({ unchanged: flag.optional(), revision: nonEmpty }).optional(),
   }),
 )

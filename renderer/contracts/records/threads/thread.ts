@@ -126,8 +126,8 @@ export function isTurnActiveStatus(status: ThreadStatus): boolean {
 
 /**
  * Whether the agent is only restarting, to be ready for the user's next message. The agent of a new thread is
- * also `launching`, but it already has a message, which waits for the worktree. `canResumeWithConfig` is set
- * for older threads whose session was lost in a revert.
+ * also `launching`, but already has a message to work on. Threads that have worked before have a
+ * `sessionRef`, or `canResumeWithConfig` if their session was lost in a revert.
  */
 function isThreadWaking({ status, attention, sessionRef, canResumeWithConfig }: Standing): boolean {
   const hasWorked = sessionRef !== undefined || canResumeWithConfig

@@ -32,13 +32,13 @@ export const ThreadCommandSchema = lazy(() => {
   const putAway = {
     ...thread,
     /**
-     * Makes the host refuse the command if an agent is working. Sent when no agent seemed to be working, so
-     * the user wasn't asked whether to stop it.
+     * Makes the host refuse the command if an agent is working. Sent if the client knew of no working agent,
+     * and therefore didn't ask the user whether to stop one.
      */
     unlessAtWork: z.literal(true).optional(),
     /**
-     * Replaces `unlessAtWork` if the user knows that some agents are working. Lists their threads: the host
-     * refuses if any other agent is working.
+     * Sent instead of `unlessAtWork` if some agents are working and the user knows it. Lists the threads of
+     * these agents. The host refuses the command if any other agent is working.
      */
     unlessOthersWork: z.array(nonEmpty).optional(),
     asSeen: AsSeenSchema.optional(),
@@ -69,7 +69,7 @@ export const ThreadCommandSchema = lazy(() => {
       kind: z.literal('create'),
       ...newThread,
       title: text,
-      /** Hosts drop this unless they declare `firstMessages`. */
+      /** Ignored by hosts that don't declare the capability `firstMessages`. */
       firstMessage: FirstMessageSchema.optional(),
     }),
     z.object({
@@ -113,9 +113,9 @@ export const ThreadCommandSchema = lazy(() => {
       ...thread,
       permissions: ThreadPermissionsSchema,
       /**
-       * Set if the user's choice of permissions could only be sent later. Lists the permissions that the
-       * thread may have, as far as this window can tell. If the thread has any others, they were changed on
-       * another device after the user's choice, and the host refuses the command.
+       * Set if the user's choice of permissions was sent with a delay. Lists the permissions that this window
+       * expects the thread to have. If the thread has others, they were chosen later on another device, so
+       * the host refuses this older choice.
        */
       unlessOtherThan: z.array(ThreadPermissionsSchema).optional(),
     }),
@@ -161,8 +161,9 @@ export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'un
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**
- * Whether the host records this command, so that a retry gets the recorded answer instead of applying it
- * twice. Starts and imports need no record: the client chooses the new thread's id, which identifies a retry.
+ * Whether the host records its answer to this command, so that a retry gets the same answer instead of
+ * applying the command twice. `start` and `import-session` need no record: the client chooses the new
+ * thread's id, by which the host recognizes a retry.
  */
 export function isCatalogThreadCommand({ kind }: Pick<ThreadCommand, 'kind'>): boolean {
   return kind !== 'start' && kind !== 'import-session'

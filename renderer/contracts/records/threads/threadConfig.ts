@@ -19,8 +19,8 @@ const agentSelection = () => ({
 })
 
 /**
- * The agent and model for a role in a crew (a team of agents). Rejects unknown members. The selection of the
- * crew's leader has a separate schema that accepts them, because newer clients may add members there.
+ * The agent and model for a role in a crew (a team of agents). Rejects unknown members. Use
+ * `OpenAgentSelectionSchema` for the crew's leader, because newer clients may add members there.
  */
 export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
 export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))
@@ -52,8 +52,8 @@ export const CrewBindingSchema = lazy(() =>
 export type CrewBinding = z.infer<typeof CrewBindingSchema>
 
 /**
- * The crew (team of agents) of a thread, stored by a newer client in a format that this one can't read. It is
- * kept unchanged.
+ * The crew (team of agents) of a thread, which a newer client has stored in a format that this one can't
+ * read. It is kept unchanged for the newer client.
  */
 const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
 export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())
@@ -96,8 +96,8 @@ export const InertValuesSchema = lazy(() =>
 )
 
 /**
- * Set if the model is one of several variants that are shown as one model. The values that the variant
- * determines, such as the effort, can't be changed separately.
+ * Set if the selected model is a variant of a model family, which is shown as a single model. The variant
+ * determines some settings, such as the effort, so the user can't change these separately.
  */
 export const SelectionBindingSchema = lazy(() =>
   z.strictObject({
@@ -143,8 +143,8 @@ export const ThreadConfigSchema = lazy(() =>
 export type ThreadConfig = z.infer<typeof ThreadConfigSchema>
 
 /**
- * What an agent may do without asking. Unlike the other settings, a change also applies to messages that the
- * user wrote before it.
+ * What an agent may do without asking. Changes also apply to messages that are already waiting for the agent.
+ * All other settings stay as they were when the user sent the message.
  */
 export const ThreadPermissionsSchema = lazy(() =>
   ThreadConfigSchema.pick({ mode: true, approvalPolicy: true, approvalsReviewer: true, sandboxMode: true }),
@@ -157,7 +157,10 @@ export function permissionsOf(config: ThreadPermissions): ThreadPermissions {
   return Object.fromEntries(Object.entries(permissions).filter(([, value]) => value !== undefined))
 }
 
-/** Replaces all permissions in the config. Those that aren't given return to the agent's default. */
+/**
+ * Returns the config with these permissions instead of its own. Any that are missing in `permissions` return
+ * to the agent's default.
+ */
 export function withPermissions(config: ThreadConfig, permissions: ThreadPermissions): ThreadConfig {
   const {
     mode: _mode,

@@ -45,8 +45,8 @@ export const ClientContextSchema = lazy(() =>
 export type ClientContext = z.infer<typeof ClientContextSchema>
 
 /**
- * A message can also answer an open request from the agent. For example, if the agent waits for a permission,
- * a message denies it.
+ * How a message from the user answers an open request of the agent. For example, a message that the user
+ * sends while the agent waits for a permission denies it.
  */
 export const MessageAnswerSchema = lazy(() => z.object({ requestId: nonEmpty, response: z.unknown() }))
 export type MessageAnswer = z.infer<typeof MessageAnswerSchema>
@@ -62,9 +62,9 @@ export const SteerInputSchema = lazy(() =>
     segments: z.array(PromptSegmentSchema).optional(),
     config: ThreadConfigSchema,
     /**
-     * Set if the user chose no other permissions for this message. The host then keeps the thread's
-     * permissions that it has stored. Those in this window may be outdated, because the user may have
-     * restricted the agent on another device.
+     * Set if the user didn't change the permissions for this message. The host then ignores the permissions
+     * in `config` and keeps those that it has stored, because the user may have restricted the agent on
+     * another device.
      */
     keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
@@ -74,9 +74,10 @@ export const SteerInputSchema = lazy(() =>
      */
     userMessageItemId: nonEmpty.optional(),
     /**
-     * Set if the message also answers an open request of the agent. The host stores the message before it
-     * answers the request, so that the agent is never refused without learning why. If the request was
-     * answered earlier, the agent still gets the message. Only for hosts that declare `answeringMessages`.
+     * Set if this message also answers an open request of the agent, for example by denying a permission. The
+     * host stores the message before it answers, so that the agent always learns why it was refused. If the
+     * request was answered earlier, the agent still gets the message. Only for hosts that declare the
+     * capability `answeringMessages`.
      */
     answers: MessageAnswerSchema.optional(),
   }),
@@ -88,9 +89,9 @@ export const ThreadInputSchema = lazy(() =>
     modelSwitchItemId: nonEmpty.optional(),
     questionAnswer: QuestionAnswerRecordSchema.optional(),
     /**
-     * Makes the host start the agent with this message if none is running. The client could instead wait for
-     * the error and then ask the host to start the agent, but the user may have closed the client by then.
-     * Older hosts reject such a message.
+     * Makes the host start the agent if it isn't running. Without this, the host would return an error and
+     * the client would have to start the agent, but the user may have closed the client by then. Older hosts
+     * reject a message with this member.
      */
     startsAgent: z.literal(true).optional(),
   }),
@@ -137,7 +138,7 @@ export const ExtractedContextSchema = lazy(() =>
     sourceSessionId: text,
     worktreePath: text.optional(),
     extractedAt: text,
-    /** What `summary` consists of: `transcript` if the client built it from the conversation. */
+    /** What the text in `summary` is: a `summary`, or the `transcript` of the conversation. */
     contentKind: nonEmpty,
   }),
 )

@@ -33,8 +33,8 @@ export const ThreadSnapshotSchema = lazy(() =>
     backgroundTasks: z.array(BackgroundTaskSchema).optional(),
     followUpQueue: FollowUpQueueSchema.nullable().optional(),
     /**
-     * The user's message to a working agent, which gets it at its next opportunity. Not every host sends
-     * this.
+     * A message that the user has sent while the agent is working, and that the agent gets at its next
+     * opportunity. Not every host reports it.
      */
     pendingSteer: FollowUpSchema.nullable().optional(),
     snapshotSeq: count,

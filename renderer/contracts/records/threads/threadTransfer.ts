@@ -8,7 +8,10 @@ import { ThreadConfigSchema } from './threadConfig.ts'
  * chunks, and the destination imports it as a new thread.
  */
 
-/** What the destination's repository already has. Opaque to clients. */
+/**
+ * The commits that the destination's repository already has, so that the package doesn't need to contain
+ * them. Clients pass this on without reading it.
+ */
 const haves = z.unknown()
 const transfer = { transferId: nonEmpty }
 const repoIdentities = lazy(() => z.array(z.unknown()))

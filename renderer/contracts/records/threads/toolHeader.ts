@@ -112,8 +112,8 @@ export const ToolDisplayBodySchema = lazy(() =>
 export type ToolDisplayBody = z.infer<typeof ToolDisplayBodySchema>
 
 /**
- * Returned by the host for a request of the same version. Contains the header or body of each requested item,
- * or why there is none.
+ * The host's answer to a request, in the same version. For each requested item, it contains the header or
+ * body, or the reason why there is none.
  */
 export const ToolHeaderResultSchema = lazy(() => {
   const unavailable = z.object({

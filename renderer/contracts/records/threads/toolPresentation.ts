@@ -2,9 +2,9 @@ import * as z from 'zod'
 import { flag, lazy, text, textUnits } from '../../kit.ts'
 
 /*
- * Some agents have tools that the client can't interpret itself. A host then describes where an item's
- * payload or text streams contain the header and the sections to show, and which parts it must read to
- * compute a header.
+ * Some agents have tools that the client doesn't know. For these, the host describes where an item's payload
+ * or text streams contain the header and the sections to show. If the header must be computed, the
+ * description names the parts that the host has to read for it.
  */
 
 /** The path to a value in an item: object keys and list indexes. */

@@ -1,7 +1,10 @@
 import * as z from 'zod'
 import { count, lazy, nonEmpty, text } from '../../kit.ts'
 
-/** Times are milliseconds; which of them exist depends on how far the agent got. */
+/**
+ * An agent that a workflow has started. Times are in milliseconds, and absent until they apply: a queued
+ * agent has no `startedAt`, for example.
+ */
 export const WorkflowRunAgentSchema = lazy(() =>
   z.object({
     agentId: nonEmpty,

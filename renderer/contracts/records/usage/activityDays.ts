@@ -27,7 +27,10 @@ export function dayNumber(day: string): number {
 
 export const dayOfNumber = (number: number): string => new Date(number * DAY_MS).toISOString().slice(0, 10)
 
-/** If the reference day has no activity yet, the current streak is the one that ended on the day before. */
+/**
+ * Returns the lengths of the current and the longest streak, in days. A streak that ended on the day before
+ * `referenceDay` still counts as the current one, because the user can continue it today.
+ */
 export function computeDayStreaks(
   activeDays: Iterable<string>,
   referenceDay: string | undefined,

@@ -2,9 +2,10 @@ import type { UsageRingGroup } from './usage.ts'
 import type { UsageWindow } from './usageSnapshot.ts'
 
 /*
- * Antigravity has separate usage limits for each family of models, and the families change. So the user's
- * choices of which limits the ring-shaped usage meter shows are made from the limits that an account reports.
- * Their ids are `antigravity:<family>:<period>`. Older versions report a single limit for a whole family.
+ * Antigravity has separate usage limits for each family of models, and the families change. So the groups of
+ * limits that the user can select for the ring-shaped usage meter aren't fixed. They are built from the ids
+ * of the limits that an account reports: `antigravity:<family>:<period>`. Older versions report a single
+ * limit for a whole family.
  */
 
 type MutableGroup = { key: string; label: string; outer: string[]; inner: string[] }
@@ -16,8 +17,8 @@ const defaultGroups = (): MutableGroup[] => [
 const defaultKeys = new Set(defaultGroups().map((group) => group.key))
 
 /**
- * The limits for short periods. The usage meter shows them as its outer ring, and those for longer periods as
- * the inner one.
+ * The limits for short periods, which the usage meter shows as its outer ring. The inner ring shows those for
+ * longer periods.
  */
 const outerWindows: ReadonlySet<string> = new Set(['session-5h', 'daily'])
 
@@ -49,7 +50,8 @@ export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): r
 }
 
 /**
- * If all limits of a group would be in the same ring of the usage meter, distributes them over both rings.
+ * Makes both rings of the usage meter show something. If all limits of a group would be in the same ring, the
+ * first one goes to the outer ring and the others to the inner one.
  */
 function fillBothRings(group: MutableGroup): UsageRingGroup {
   if (defaultKeys.has(group.key)) return group

@@ -289,7 +289,7 @@ export const CostTotalsSchema = lazy(() =>
 )
 export type CostTotals = z.infer<typeof CostTotalsSchema>
 
-/** The empty key is for usage without a provider, model or account. */
+/** The costs of one provider, model or account. The key is empty for costs that belong to none. */
 export const CostBucketSchema = lazy(() => z.object({ key: text, label: text, totals: CostTotalsSchema }))
 export type CostBucket = z.infer<typeof CostBucketSchema>
 

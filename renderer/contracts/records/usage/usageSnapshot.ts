@@ -108,7 +108,10 @@ export type UsageProviderRequest = z.infer<typeof UsageProviderRequestSchema>
 export const UsageApiKeyRequestSchema = lazy(() => z.object({ providerId: text, apiKey: nonEmpty }))
 export type UsageApiKeyRequest = z.infer<typeof UsageApiKeyRequestSchema>
 
-/** The user's choice if a sign-in finds that an account is already signed in. */
+/**
+ * What to do if the user signs in to a provider and is already signed in there: use that account, change to
+ * another one, or cancel.
+ */
 export const UsageLoginConfirmationSchema = lazy(() =>
   z.object({ requestId: nonEmpty, action: z.enum(['use', 'change', 'cancel']) }),
 )

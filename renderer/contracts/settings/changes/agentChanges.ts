@@ -53,8 +53,8 @@ export const agentChanges = {
   },
 
   /**
-   * Stores the host's list of installed registry agents. The host's answers may arrive out of order, so with
-   * `changedIds`, the stored entries of all other agents stay as they are.
+   * Stores the host's list of installed registry agents. With `changedIds`, only updates the entries of these
+   * agents. The host's answers may arrive out of order, so the list may be outdated for all others.
    */
   syncAcpRegistryInstalledAgents(
     settings: SharedSettings,
@@ -82,7 +82,7 @@ export const agentChanges = {
     mode: MachineScopeMode,
   ): Change => ({ machineScopeModes: { ...settings.machineScopeModes, [list]: mode } }),
 
-  /** Uses this machine's order of agents for all machines again. */
+  /** Applies this machine's order of agents to all machines, which then share it again. */
   syncProviderOrderFromMachine: (settings: SharedSettings, machineKey: string): Change => ({
     providerOrder: [...providerOrderForMachine(settings, machineKey)],
     machineScopeModes: { ...settings.machineScopeModes, providerOrder: 'synced' },

@@ -13,7 +13,7 @@ const MAX_SELECTION_USAGES = 200
 export const modelChanges = {
   /**
    * Records that a thread was started with this model, for the list of recent models and for sorting models
-   * by use. If a crew (a team of agents) was used, also records the time for that.
+   * by use. If the thread has a crew (a team of agents), also records when that crew was last used.
    */
   pushRecentModel(
     settings: SharedSettings,
@@ -73,8 +73,8 @@ export const modelChanges = {
 }
 
 /**
- * For buttons that don't distinguish between the terminal and the graphical view: a model that is a favourite
- * in either of them counts.
+ * Adds the model to the favourites, or removes it. For buttons that don't distinguish between the terminal
+ * and the graphical view: a model that is a favourite in either view is removed.
  */
 export function toggleFavoriteInAnyMode(
   favorites: readonly ModelPick[],

@@ -38,7 +38,10 @@ export const windowChanges = {
   dismissHookInstallProposal: (settings: SharedSettings, proposal: string): Change => ({
     dismissedHookInstallProposals: { ...settings.dismissedHookInstallProposals, [proposal]: true },
   }),
-  /** Hides an announcement for good. Drops the oldest ids, because the settings reject a longer list. */
+  /**
+   * Hides an announcement for good. The list of hidden announcements has a maximum length, so the oldest ones
+   * are dropped from it.
+   */
   dismissPromotion: (settings: SharedSettings, id: string): Change => ({
     dismissedPromotions: withMembership(settings.dismissedPromotions, id, true).slice(
       -MAX_DISMISSED_PROMOTIONS,
