@@ -25,8 +25,8 @@ const ALIGNMENTS = { left: 'mr-auto', center: 'mx-auto', right: 'ml-auto' }
 export function ThreadDraftView(props: ThreadDraftViewProps) {
   const { project, compact, paneId, hideHero, quickComposer, droppableRef } = props
   const isPhone = useCompactLayout()
-  // A chat-only page needs no project menu and no news: it has a single project, and none of the pages to
-  // which the news link.
+  // A chat-only page has a single project and no other pages. So it needs no menu of projects, and no news,
+  // because those link to other pages.
   const isWholeApp = !props.chatOnly
   const hasNewsLine = useSharedSettingsStore((settings) => settings.newsLineEnabled) && isWholeApp
   const { liftOffset } = useKeyboardOffset(!props.isLifted)

@@ -15,8 +15,8 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
 }
 
 /**
- * In an experiment, several agents get the same prompt. Their list doesn't show these settings, so all
- * entries with the same agent share them.
+ * Settings that can't be changed for each agent of an experiment, in which several agents get the same
+ * prompt. The list of agents doesn't show them, so all entries with the same agent share them.
  */
 const SHARED_KEYS = [
   'mode',
@@ -84,8 +84,8 @@ export function useDraftExperiment(
     candidates,
     /**
      * Starts experiment mode, with the composer's selection as the first agent in the list. If the user has
-     * just ended it, restores the previous list: after removing an agent, the pointer is above the button
-     * that ends the mode, so users press it by mistake.
+     * just ended the mode, restores the previous list, because they may have ended it by mistake: after
+     * removing an agent, the pointer is above the button that ends the mode.
      */
     begin: () => setCandidates(endedCandidates.length > 1 ? endedCandidates : chosenCandidate()),
     end: () => setDraftChoices(project.id, { candidates: undefined, endedCandidates: candidates }),

@@ -34,7 +34,10 @@ export type NewsItem = {
   action?: NewsAction | undefined
   /** The change in a release that the item's button shows as a card. */
   highlight?: ChangelogHighlight
-  /** Called when the item is first shown, but only once until the user opens the page anew. */
+  /**
+   * Called the first time that the user sees the item on a page. Not called again until the page is opened
+   * anew.
+   */
   onShown?: () => void
   onDismiss: () => void
 }

@@ -33,7 +33,10 @@ export type VisitProgress = {
 
 let remembered: { key: string; visit: NewsLineVisit } | undefined
 
-/** Returns the news line's state from the last visit. Starts a new one if that visit had another key. */
+/**
+ * Returns the state in which the user last saw the line of news, if that was on the page with this key.
+ * Otherwise returns a new state.
+ */
 export function openNewsVisit(key?: string): NewsLineVisit {
   if (key !== undefined && remembered?.key === key) return remembered.visit
   const visit = startVisit()

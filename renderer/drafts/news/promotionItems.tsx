@@ -8,8 +8,8 @@ import { serviceUrls } from '../../shell/serviceUrls.ts'
 import type { NewsItem } from './newsItem.ts'
 
 /**
- * Returns the requests to the user, such as starring the repository. Leaves out those without an address in
- * this build, and those that the user has dismissed.
+ * Returns the requests to the user, such as starring the repository. Leaves out those whose web address isn't
+ * set in this build, and those that the user has dismissed.
  */
 export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
   const { repository, productProfile, authorProfile } = serviceUrls()

@@ -147,8 +147,8 @@ export function DraftComposer(props: ThreadDraftViewProps) {
         toolbarLayoutKey={`${worktree.isAvailable} ${worktree.mode} ${worktree.hasChanges} ${worktree.branch}`}
         attachmentDropScope="panel"
         onAttachFiles={attach}
-        // The paths of dropped files stay relative to this folder. It's always the project's own, because a
-        // worktree contains its own copies of the files.
+        // Files that are dragged from this folder are inserted with relative paths. This is always the
+        // project's own folder, because a worktree has copies of the files at the same relative paths.
         draftRoot={{ projectLocation: project.location, remoteServerId: project.remoteServerId }}
         onPasteFiles={paste}
         onImportFiles={importFiles && ((files) => void importFiles(files).then(attach, showFailure))}
@@ -266,7 +266,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
           <>
             {!isPhone && <div className={WORKTREE_CONTROLS}>{worktreeControls}</div>}
             <VoiceInputSlot
-              // Stop the voice input when the user hides the window.
+              // Stop the voice input when the quick composer's window closes.
               show={showsVoiceInput && !props.isLeaving}
               isDisabled={isPending}
               successorComposerKey={() => launch.startedThreadId() ?? composerKey}

@@ -70,8 +70,9 @@ export function agentInMode(
 }
 
 /**
- * Returns the presentation mode (chat or terminal) whose configuration the controls change. Returns the chat
- * if the agent has nothing to configure in its terminal, so that the configuration for the chat is kept.
+ * Returns the mode (chat or terminal) to which the composer's controls apply. This is the selected mode,
+ * unless the agent has nothing to configure in its terminal. Then it is the chat, so that the configuration
+ * for the chat is kept.
  */
 function configuredMode(
   agents: readonly AgentStatus[],
@@ -94,8 +95,9 @@ export function selectionInEffect(selection: Selection, { agents }: SelectionCon
 }
 
 /**
- * Returns the agent and configuration with which a draft starts, based on the `last` selection. `isExact`
- * means that the user made it for this very draft, so defaults don't replace it, and plan mode stays on.
+ * Returns the agent and configuration with which a draft starts, based on the `last` selection. Set `isExact`
+ * if the user has made that selection for this very draft. Defaults don't replace it then, and plan mode
+ * stays on.
  */
 export function startSelection(
   { agents, defaults, chatOnly }: SelectionContext,
@@ -146,7 +148,10 @@ function hasShownModels(
   return models.length > 0 || capabilities.models.length === 0
 }
 
-/** Uses the agent's default context size until the user changes it. */
+/**
+ * Replaces the selected context size with the agent's default. Only for drafts in which the user hasn't
+ * selected a size.
+ */
 export function followDefaultContextSize(
   selection: Selection,
   { agents, defaults }: SelectionContext,

@@ -53,7 +53,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const viewAtSend = useAppStore.getState().view
   ignoreFailure(clientContext) // A failure is handled at the `await` below.
   const draft = movableDraft(project.id, content)
-  // Identifies the launch. When it succeeds, error reports about earlier attempts are withdrawn.
+  // Identifies the launch, so that error messages about earlier attempts are closed when it succeeds.
   const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
   try {

@@ -54,8 +54,8 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
     composerPlaceholder?: string
     submitLabel?: string
     /**
-     * Set if the caller stores the draft's agent and configuration. Those stored for the project then stay
-     * unchanged.
+     * Set if the caller stores the draft's agent and configuration. What the user selects here then doesn't
+     * change the selection that is stored for the project.
      */
     draftSelection?: { initial: OwnedSelection; onChange: (selection: OwnedSelection) => void }
     /**

@@ -25,8 +25,8 @@ export function useDraftContent(
         listener(isolatedDraft.initialContent)
         return () => undefined
       }
-      // This composer loads the stored draft. If the user has just discarded the draft, the stored one is
-      // already empty, so drop the request to clear the composer.
+      // This composer now loads the stored draft, which is already empty if the user has just discarded it.
+      // So drop the request to clear the composer.
       useAppStore.getState().consumeDraftContentDiscard(projectId)
       return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
     },
@@ -61,7 +61,8 @@ export function useDraftContent(
       seed.enableMcpServerIds?.forEach(switchOn)
     }
   })
-  // If another view has prepared a text that starts with a skill, wait for the list of skills to find it.
+  // If another view has prepared a text that starts with a skill, wait until the list of skills is loaded.
+  // The skill must be found there.
   const canTake = seed !== undefined && (!seed.bindLeadingSkill || areSkillsKnown)
   useEffect(() => {
     if (canTake) takeSeed()

@@ -93,8 +93,8 @@ export function useDraftControls(
 }
 
 /**
- * Returns the request that lists the skills for a draft. All callers use the same one, so that the host scans
- * only once.
+ * Returns the request for the list of skills in a draft. All callers must send the same request, so that the
+ * host scans the skills only once.
  */
 export function draftSkillPlace(project: Project, selection: DraftSelectionState['selection']) {
   const { agentKind = '', presentationMode = 'gui' } = selection ?? {}

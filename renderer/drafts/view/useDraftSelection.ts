@@ -177,7 +177,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
     }
   }, [])
 
-  // If the caller stores this draft's agent and model but has no model yet, pass it the preselected one.
+  // If the caller stores this draft's agent and model but has no model yet, tell the caller which one is
+  // preselected.
   const lackedModel =
     draftSelection && !draftSelection.initial.config.model ? selection?.config.model : undefined
   const tellStart = useEffectEvent(() => chosen && persist(chosen))

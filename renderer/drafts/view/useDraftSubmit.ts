@@ -158,7 +158,10 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
     canTalk && (voice.isActive || !content.hasContent) ? choice.agent?.capabilities.liveVoice : undefined
   return {
     isSubmitting,
-    /** Returns the id of the thread that has replaced this view, unless it is shown in another window. */
+    /**
+     * Returns the id of the thread that was started from this draft and is now shown in its place. Undefined
+     * if the thread is shown in another window.
+     */
     startedThreadId(): string | undefined {
       if (props.isolatedDraft) return props.isolatedDraft.startedThreadId?.()
       return props.quickComposer ? undefined : getLaunchedThread(startedId.current ?? '')?.id

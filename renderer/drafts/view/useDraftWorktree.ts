@@ -49,9 +49,10 @@ export function useDraftWorktree(
     const { isOfLaunch } = chosen ?? {}
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
-  // The user has selected the worktree and tools for the text of this draft, so reset them if it is empty.
-  // Otherwise they would also apply to the next thread, which could even move the user's uncommitted changes
-  // into an old worktree. Also reset an agent that only replaced one without support for the selected mode.
+  // If the draft has no text, reset its worktree and tools, because the user had selected them for an earlier
+  // text. Otherwise they would also apply to the next thread, which could even move the user's uncommitted
+  // changes into an old worktree. Also reset the agent if it only replaced one that doesn't support the
+  // selected mode.
   useLayoutEffect(() => {
     if (isolatedDraft) return
     // Read the draft again before checking whether it is empty, because another tab may have changed its

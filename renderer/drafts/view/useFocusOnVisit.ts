@@ -5,8 +5,8 @@ import { useIsWorkspaceCovered } from '../../shell/overlays/useOverlayStack.ts'
 import { useAppStore } from '../../state/app/store.ts'
 
 /**
- * Focuses the composer when the user opens a new thread. This also works if the view is already visible, or
- * hidden below a page or dialog that is about to close. The draft in a pane is focused only once. Returns a
+ * Focuses the composer whenever the user opens a new thread, even if this view was already visible. If a page
+ * or dialog covers the view, waits until that has closed. The draft in a pane is focused only once. Returns a
  * ref for the element that contains the editor.
  */
 export function useFocusOnVisit(

@@ -64,7 +64,10 @@ function promotionPosition(
   return earliest + Math.floor(random() * (latest - earliest + 1))
 }
 
-/** Selects a promotion: never the last one again, then the one that was shown least often and longest ago. */
+/**
+ * Selects a promotion, which is a request to the user. Avoids the last one, and prefers those that were shown
+ * least often and longest ago.
+ */
 function pickPromotion(
   promotions: readonly NewsItem[],
   slots: readonly NewsSlot[],
@@ -121,8 +124,8 @@ function pickNewsItem(
 }
 
 /**
- * Returns the item with the lowest rank, compared member by member. Ranks use random numbers, so each item
- * must be ranked exactly once and in order.
+ * Returns the item with the lowest rank. A rank is a list of numbers, which are compared one by one. Some of
+ * them are random, so `rankOf` must be called exactly once for each item, and in order.
  */
 function smallest(items: readonly NewsItem[], rankOf: (item: NewsItem) => number[]): NewsItem {
   const ranked = items.map((item) => ({ item, rank: rankOf(item) }))

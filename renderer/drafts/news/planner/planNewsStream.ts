@@ -55,8 +55,8 @@ export function newsSourceKinds(sources: NewsSources): NewsKind[] {
 }
 
 /**
- * Returns how many items must be planned when the user is at this position: at least two more, in whole
- * batches.
+ * Returns how many news items must be planned while the user sees the one at this position: at least two more
+ * than that, in whole batches.
  */
 export function newsStreamTarget(viewedIndex: number): number {
   return (Math.floor((Math.max(0, viewedIndex) + 2) / BATCH_SIZE) + 1) * BATCH_SIZE
