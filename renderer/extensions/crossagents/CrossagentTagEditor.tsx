@@ -34,7 +34,7 @@ export function CrossagentTagEditor({ agentLabel, tags, isBusy, onChange }: Prop
     if (next.join('\0') !== current.join('\0')) onChange(next)
   }
   function handleKey(event: KeyboardEvent): void {
-    // The surrounding list may only handle Escape and Tab.
+    // Only Escape and Tab may reach the list around this editor, because it would also react to other keys.
     if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation()
     if (event.key === 'Enter' && !isComposing(event) && text.trim()) add()
   }

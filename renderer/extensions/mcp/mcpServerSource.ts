@@ -17,8 +17,8 @@ export type McpServerSource = {
   loadServers?: () => Promise<readonly McpServerConfig[]>
   saveServers?: (servers: McpServerConfig[]) => Promise<void>
   /**
-   * Loads the servers with their secrets, which are masked otherwise. Undefined if this window may not read
-   * them.
+   * Loads the servers with their secrets, which are masked in `servers`. Undefined if this window may not
+   * read the secrets.
    */
   loadWithSecrets?: () => Promise<readonly McpServerConfig[]>
   /** The project that owns the list. Without one, it is the user's list for all projects. */

@@ -13,8 +13,8 @@ export type McpProbeState =
 type Probe = (server: McpServerConfig) => Promise<McpProbeResult>
 
 /**
- * Checks whether each server responds. With `probeByHand`, as for a paired host, a server is only checked
- * when `probe` is called.
+ * Checks whether each MCP server responds. With `probeByHand`, which is set for paired hosts, a server is
+ * only checked when `probe` is called.
  */
 export function useMcpProbeStates(
   servers: readonly McpServerConfig[],
@@ -23,8 +23,8 @@ export function useMcpProbeStates(
 ) {
   const [states, setStates] = useState<Readonly<Record<string, McpProbeState>>>({})
   /**
-   * The configuration with which each server was last checked, keyed by server id. Each check adds a new
-   * object, so that late results of earlier checks can be ignored.
+   * The last check of each server, by server id, with the configuration that was checked. Each check adds a
+   * new object, by which late results of earlier checks are recognized and ignored.
    */
   const seen = useRef(new Map<string, { configKey: string }>())
   const configKeyOf = (server: McpServerConfig) => JSON.stringify([server, projectLocation ?? null])

@@ -23,7 +23,8 @@ export function mcpServerOauthUrl({ transport }: McpServerConfig): string | unde
 }
 
 export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabled = true): McpServerOauth {
-  // Hosts store sign-ins by address, not by project. The location is only used to find the host.
+  // Hosts store sign-ins by the server's address, so a sign-in applies to all projects. The location only
+  // determines which host to ask.
   const scope = location && !isOnThisHost(location) ? { projectLocation: location } : {}
   const scopeKey = JSON.stringify(scope)
   const [urlsByScope, setUrlsByScope] = useState<Record<string, ReadonlySet<string>>>({})
@@ -96,7 +97,8 @@ async function signIn(
   let outcome = await callHost('beginMcpServerOauth', { ...scope, server })
   if (outcome.status === 'redirect') {
     await openAwaitedUrl(acceptSignInAddress(outcome.authorizationUrl, server.name))
-    // No event reports that the user has closed the sign-in page, so let them open it again.
+    // The user may have closed the sign-in page, which no event reports. So enable the button that opens it
+    // again.
     onPageOpened()
     outcome = await callHost('waitMcpServerOauth', { ...scope, flowId: outcome.flowId })
   }

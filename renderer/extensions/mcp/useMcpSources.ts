@@ -33,7 +33,10 @@ export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   )
 }
 
-/** The parsed lists of servers. Cached, because a new list would make every server be checked again. */
+/**
+ * The parsed lists of MCP servers, by the stored ones. Cached, because every server in a new list is checked
+ * again.
+ */
 const parsed = new WeakMap<object, McpServerConfig[]>()
 
 export function readServers({ mcpServers }: Project): readonly McpServerConfig[] {

@@ -14,7 +14,7 @@ import { isOnThisHost } from '../../threads/actions/worktrees/isOnThisHost.ts'
 import { PluginIcon } from './PluginIcon.tsx'
 import { useLocalizedPlugins } from './useLocalizedPlugins.ts'
 
-/** Selects the plugins of a project, where they differ from the general settings. */
+/** Lets the user turn plugins on or off for one project, regardless of the general settings. */
 export function ProjectPluginsSection({ project }: { project: Project }) {
   if (isHomeProject(project)) return null
   return (

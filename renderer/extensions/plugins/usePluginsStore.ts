@@ -56,8 +56,8 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
       const { plugins, userPluginsDir } = await callHost(rescan ? 'refreshPlugins' : 'listPlugins', payload)
       if (generation === startedIn) {
         const { pluginsByScope, loadedScopes, revision } = get()
-        // The loaded skills already include those of all plugins, so only make them reload (by a new
-        // revision) if the plugins have changed.
+        // A new revision makes the skills reload. The loaded skills already include those of all plugins, so
+        // this is only needed if the plugins have changed since.
         const known = pluginsByScope[key]
         const isNew = known !== undefined && !isSameData(plugins, known)
         set({
@@ -89,7 +89,7 @@ export const usePluginsStore = create<PluginsState>()((set, get) => {
 
 export function resetPluginsStore(): void {
   generation += 1
-  // The known skills also came from the previous host. The new revision makes them reload.
+  // The loaded skills are those of the previous host, too. The new revision makes them reload.
   usePluginsStore.setState(({ revision }) => ({
     pluginsByScope: {},
     loadedScopes: {},

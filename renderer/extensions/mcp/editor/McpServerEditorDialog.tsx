@@ -39,8 +39,8 @@ type Props = {
   /** The server's current settings, which may have been changed elsewhere. Undefined for a new server. */
   server?: McpServerConfig | undefined
   /**
-   * The servers in the selected list. These can include the edited one, even if it is new: the host may have
-   * saved it although its answer was lost.
+   * The servers in the selected list, whose names are taken. A new server can already be among them, if the
+   * host has saved it but the answer was lost.
    */
   neighbours: readonly McpServerConfig[]
   destinationId: string
@@ -61,7 +61,9 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
     setDraft: setForm,
     isEdited,
   } = useEdit(stored, typed && { opened: stored, draft: typed.form })
-  /** The server as last read from JSON. It also contains settings for which the form has no field. */
+  /**
+   * The server as last read from the JSON editor. It also contains settings for which the form has no field.
+   */
   const [readBase, setBase] = useState(typed?.base)
   const base = readBase ?? server
   const [mode, setMode] = useState<Mode>('form')

@@ -133,7 +133,10 @@ const formatPairs = (pairs: Readonly<Record<string, string>>, separator: string)
     .map(([name, value]) => `${name}${separator}${needsQuotes(value) ? JSON.stringify(value) : value}`)
     .join('\n')
 
-/** Whether a value needs quotes to fit on one line, such as a key with several lines. */
+/**
+ * Whether a value must be written in quotes, because it has several lines, such as a private key, or already
+ * begins and ends with a quote.
+ */
 const needsQuotes = (value: string) => /[\r\n]|^".*"$/.test(value)
 
 /**

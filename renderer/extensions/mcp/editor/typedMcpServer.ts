@@ -28,7 +28,10 @@ const TypedSchema = lazy(() =>
       url: text,
       headersText: text,
     }),
-    /** The server as last read from JSON. It also contains settings for which the form has no field. */
+    /**
+     * The server as last read from the JSON editor. It also contains settings for which the form has no
+     * field.
+     */
     base: McpServerConfigSchema.optional(),
   }),
 )

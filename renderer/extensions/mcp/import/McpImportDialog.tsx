@@ -28,8 +28,8 @@ import {
 
 type Props = {
   /**
-   * Where the dialog initially searches for servers, and adds them: a project, or the settings for all
-   * projects.
+   * The scope that is selected when the dialog opens: a project, or the settings for all projects. The dialog
+   * searches for servers in this scope, and adds them to it.
    */
   defaultScopeId: string
   projects: readonly McpProjectSource[]

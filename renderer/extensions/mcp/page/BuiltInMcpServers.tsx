@@ -33,8 +33,8 @@ export type BuiltInMcpServersProps = {
 type BuiltIn = { id: BuiltInMcpServerId; label: Message; tools: readonly string[] }
 
 /**
- * The built-in servers that a host can provide by itself. Omits those that need the user's own browser or a
- * driver.
+ * The built-in servers that a host can provide by itself. Omits those that need something else, such as the
+ * user's own browser.
  */
 const BUILT_INS: readonly BuiltIn[] = [
   { id: 'browser', label: msg('Browser'), tools: BUILT_IN_MCP_TOOLS.browser },

@@ -117,8 +117,8 @@ export function McpServersSettings({
     const isDone = await saveMcpServer({
       server,
       destination,
-      // If the project that contained the server no longer exists, treat the selected list as the original
-      // one.
+      // If the server's project no longer exists, its original list is gone, too. Use the selected list
+      // instead.
       edited: edited && { server: edited, origin: origin ?? destination },
       remoteActions,
     })

@@ -94,8 +94,8 @@ function keepOtherChanges(
 ): McpServerConfig {
   if (!edited) return server
   const stored = known.find(({ id }) => id === edited.id) ?? edited
-  // If the user changes the command or address, the host refuses masked secrets, because they would go to
-  // another recipient. So replace the masks with the values that the editor has shown.
+  // The host refuses masked secrets if the user changes the command or address, because the stored secrets
+  // would go to another recipient. So replace the masks with the secrets that the editor has loaded.
   const isMoved = recipientOf(server.transport) !== recipientOf(stored.transport)
   const latest = (isMoved && unmaskMcpSecrets(stored, [edited])) || stored
   // The editor doesn't change the disabled tools, so keep them.
@@ -144,8 +144,8 @@ export function removeMcpServer(
 }
 
 /**
- * Deletes a server, and offers to undo that. If its secrets can't be read, it couldn't be restored, so the
- * user has to confirm first.
+ * Deletes an MCP server, and offers to undo that. A server can't be restored without its secrets, so if they
+ * can't be read, the user has to confirm the deletion first.
  */
 export async function deleteMcpServer(
   source: McpServerSource,
@@ -171,8 +171,8 @@ export async function deleteMcpServer(
 }
 
 /**
- * Returns the key of the queue for a change. A paired host changes each server separately, so a slow request
- * only has to delay other changes to the same server.
+ * Returns the key of the queue for a change, because changes to the same list would overwrite each other. A
+ * paired host changes each server separately, so there only changes to the same server have to wait.
  */
 const turnOf = (
   { project }: McpServerSource,

@@ -18,8 +18,8 @@ type Props = {
 }
 
 /**
- * Completes a sign-in whose last page can only be opened on the paired host. The user copies its address from
- * the browser.
+ * Completes a sign-in to an MCP server of a paired host. The last page of the sign-in can only be opened on
+ * that host, so the user copies the page's address from the browser into this dialog.
  */
 export function McpOauthCallbackDialog({ serverName, authorizationUrl, onComplete, onClose }: Props) {
   const [address, setAddress] = useState('')

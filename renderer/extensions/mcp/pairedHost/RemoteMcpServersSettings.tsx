@@ -11,7 +11,7 @@ import { usePairedMcpServers } from './usePairedMcpServers.ts'
 
 type Props = {
   connectionKey: string
-  /** The current project, on the same host. */
+  /** The current project, if it is on this paired host. */
   workspace?: Project | undefined
   projects: readonly Project[]
 }

@@ -242,8 +242,8 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
         if (result.status === 'error') throw new Error(result.message)
       },
       /**
-       * Closes the sign-in dialog, and asks the host whether the user is signed in: a browser on the host's
-       * own machine completes the sign-in without this dialog.
+       * Closes the sign-in dialog. The user may be signed in even so, because a browser on the host's own
+       * machine completes the sign-in without this dialog. So ask the host.
        */
       close() {
         const { scope, server, end } = flow

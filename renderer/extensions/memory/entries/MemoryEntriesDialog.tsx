@@ -190,7 +190,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         onOpenChange={(isOpen) => {
           if (isOpen) return
           onClose()
-          // This list may have loaded changes from other windows, so refresh the page, too.
+          // This dialog may have loaded changes from other windows, so also refresh the page that opened it.
           ignoreFailure(onChanged())
         }}
         title={

@@ -53,7 +53,7 @@ export function MemoryEntryEditor(props: Props) {
   const { text, pinned } = draft
   const field = useRef<HTMLTextAreaElement>(null)
   useEffect(() => {
-    // Not `autoFocus`, because the dialog below this one takes the focus back until it is inert.
+    // Don't use `autoFocus`. The dialog below this one takes the focus back until it is inert.
     const frame = requestAnimationFrame(() => focusAtEnd(field.current))
     return () => cancelAnimationFrame(frame)
   }, [])

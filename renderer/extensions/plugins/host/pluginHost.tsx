@@ -13,9 +13,7 @@ import { isRemoteHttpWebsocketTransport } from '../../../runtime/clientRuntime.t
 type Accounts = 'pluginAccounts'
 type Waiting = 'waitMcpServerOauth'
 
-/**
- * The host whose plugins are shown. The pages use it in the same way for this machine and for paired ones.
- */
+/** The host whose plugins a page shows. Offers the same functions for this machine and for paired ones. */
 export type PluginHost = {
   /** Whether this is a paired host. */
   isRemote: boolean

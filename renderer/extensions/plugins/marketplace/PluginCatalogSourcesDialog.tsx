@@ -93,8 +93,9 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
         </p>
         <div className="flex items-end gap-2">
           <TextField
-            // Remounts the field to give it the focus after a source was added or removed. The pressed button
-            // has disappeared then, and Escape wouldn't close the dialog without the focus.
+            // The new key renders the field again, with the focus, after a source was added or removed. The
+            // pressed button has disappeared by then, and the dialog only closes on Escape if it contains the
+            // focus.
             key={result.catalogs.length}
             autoFocus={result.catalogs.length !== countAtFirst}
             className="flex-1"

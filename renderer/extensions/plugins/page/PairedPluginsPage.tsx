@@ -35,8 +35,8 @@ import { useFocusedProjectLocation } from './useFocusedProjectLocation.ts'
 type Props = { connectionKey: string; hostPlatform: string | undefined }
 
 /**
- * Waits for the settings of a paired host. Starts again after a reconnect, because the host may have been
- * updated.
+ * Shows the plugins of a paired host as soon as its settings are loaded. Loads them again after a reconnect,
+ * because the host may have been updated.
  */
 export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
   const scope = usePairedHostSettingsView(connectionKey)

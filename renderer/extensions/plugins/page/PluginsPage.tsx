@@ -66,8 +66,8 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     if (event.key !== 'Escape' || event.defaultPrevented || isComposingKey(event)) return
     const page = root.current
     const target = event.target as Element
-    // If the user has pressed on plain text, the key event comes from an element around the page. Accept
-    // that, too.
+    // After a click on plain text, nothing in the page has the focus, and key events come from an element
+    // around the page. Accept these, too.
     if (!page || page.closest('[inert], [data-covered]') || !(page.contains(target) || target.contains(page)))
       return
     event.preventDefault()

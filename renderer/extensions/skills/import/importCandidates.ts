@@ -2,7 +2,10 @@ import type { SkillAvailability, SkillEntry, SkillScan } from '../../../contract
 import { isImportable } from '../page/skillGroups.ts'
 import type { SkillTarget } from '../page/skillTarget.ts'
 
-/** Whether the destination already has a skill with the same name. */
+/**
+ * Whether a skill can be imported. `conflict` means that the destination has another skill with the same
+ * name, and `already-imported` that it has this very skill.
+ */
 export type SkillImportState = 'available' | 'conflict' | 'already-imported'
 export type ImportCandidate = { skill: SkillEntry; state: SkillImportState }
 

@@ -40,7 +40,10 @@ export function SkillFileViewer(props: Props) {
   const [view, setView] = useState<'rendered' | 'raw'>('rendered')
   const [typed] = useState(() => typedSkillFile.read(formPlace))
   const [draft, setDraft] = useState(typed?.draft)
-  /** The file's modification time when the edit began. Set only if the edit was restored after a reload. */
+  /**
+   * The file's modification time when the user began an edit that was restored after a reload. For all other
+   * edits, that of the loaded file applies.
+   */
   const [writtenAtMs, setWrittenAtMs] = useState(typed?.modifiedAtMs)
   const [isSaving, setSaving] = useState(false)
   const [saveError, setSaveError] = useState<string>()
@@ -101,7 +104,8 @@ export function SkillFileViewer(props: Props) {
   const isEdited = isEditing && isLoaded && draft !== asTyped(file.content)
   typedSkillFile.useKept(
     formPlace,
-    // Keep the stored input until the file is loaded. Only then can it be compared with the file's text.
+    // While the file is loading, keep the user's stored input, because it can't be compared with the file's
+    // text yet.
     isEdited
       ? { skill, targetId, draft, modifiedAtMs: writtenAtMs ?? file.modifiedAtMs }
       : isLoaded
@@ -150,8 +154,8 @@ export function SkillFileViewer(props: Props) {
                   onChange={setView}
                 />
                 {skill.mutable && (
-                  // After editing, focus this button. The pressed button was removed, and without the focus
-                  // inside it the dialog wouldn't close on Escape.
+                  // After editing, give this button the focus. The button that the user pressed has
+                  // disappeared, and the dialog only closes on Escape if it contains the focus.
                   <Button
                     key="edit"
                     variant="secondary"

@@ -50,10 +50,7 @@ const READ_EVERY_MS = 5000
 type Props = {
   /** The projects on the machine. */
   projects: readonly Project[]
-  /**
-   * The paired host whose skills are shown. Undefined for this window's own host and the projects in its
-   * list.
-   */
+  /** The paired host whose skills are shown. Undefined for this window's own host. */
   connectionKey?: string | undefined
   hostPlatform?: string | undefined
   defaultDestinationId?: string
@@ -95,7 +92,8 @@ export function SkillsSettings({
   const switched = useRef<string>(undefined)
   useEffect(() => {
     const id = switched.current
-    // Restore the focus only after the next scan, because later ones aren't related to this change.
+    // Forget the skill after one scan. Later scans aren't related to this change, so they must not move the
+    // focus.
     switched.current = undefined
     if (id === undefined || document.activeElement !== document.body) return
     root.current?.querySelector<HTMLElement>(`[data-skill="${CSS.escape(id)}"] input`)?.focus()
