@@ -2,7 +2,7 @@ import { createHttpRelay } from './mcp/createHttpRelay.ts'
 import { readRelayConfig } from './mcp/readLaunchConfig.ts'
 import { runWorker } from './mcp/runWorker.ts'
 
-/* Connects agents that can only start programs to an HTTP server. */
+/* Connects agents that only support stdio servers to an MCP server over HTTP. */
 
 const LAST_EXIT_MS = 1000
 

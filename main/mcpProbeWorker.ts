@@ -6,7 +6,9 @@ import {
 import { MCP_PROBE_INPUT_LIMIT, McpProbeRequestSchema } from '../renderer/contracts/wire/mcpLaunch.ts'
 import { PROBE_MESSAGES, probeMcpServerConnection } from './mcp/probeServer.ts'
 
-/* Reads the description of a server from standard input, and prints whether that server can be reached. */
+/*
+ * Reads the description of an MCP server from standard input, and prints whether that server can be reached.
+ */
 
 async function readRequest(): Promise<unknown> {
   const pieces: Buffer[] = []

@@ -5,8 +5,8 @@ import { readStdioConfig } from './mcp/readLaunchConfig.ts'
 import { runWorker } from './mcp/runWorker.ts'
 
 /*
- * Starts an MCP server in its working folder, for agents that can't do that. The server uses this process's
- * streams directly.
+ * Starts an MCP server in a certain working folder, for agents that can't choose one. The server uses this
+ * process's input and output directly.
  */
 
 const KILL_AFTER_MS = 1000

@@ -18,9 +18,9 @@ type Interface = {
 }
 
 /**
- * OpenCode may reload its plugins, so the path of the session file is kept under this global key. The
- * environment variable that contained the path is removed: OpenCode may start copies of itself, which must
- * not use the same file.
+ * A global key for the path of the session file. OpenCode may load this plugin again after the environment
+ * variable with that path was removed. The variable must be removed, because OpenCode may start copies of
+ * itself, which must not write to the same file.
  */
 const TAKEN = Symbol.for('quorvane.session-file')
 const taken = globalThis as Record<symbol, string | undefined>
@@ -28,9 +28,9 @@ const file = (taken[TAKEN] ??= process.env[SESSION_FILE_VARIABLE])
 delete process.env[SESSION_FILE_VARIABLE]
 
 /**
- * OpenCode's user interface loads this plugin, which records what OpenCode is doing, and in which session. A
- * plugin for OpenCode's server would make OpenCode wait for its packages, which takes minutes if the
- * registry can't be reached.
+ * Records what OpenCode is doing, and in which session. This plugin is for OpenCode's user interface, because
+ * a plugin for its server would make it wait for packages. That takes minutes if the registry can't be
+ * reached.
  */
 export default {
   id: 'quorvane.notes',
@@ -51,13 +51,14 @@ export default {
           if (own) notes.enter(own)
           const { id, sessionID = '' } = properties
           const isAsked = () => state.session.permission(sessionID).some((question) => question.id === id)
-          // Skip requests for permission that OpenCode approves itself, if it is configured to.
+          // Skip requests for permission that OpenCode has approved itself. The session only lists those that
+          // the user must answer.
           if (type !== 'permission.asked' || isAsked()) notes.read({ type, properties })
         })
       })
     }
-    // The view of a sub-agent's session has no input field, so a pasted message would be lost. Switch to the
-    // main session, which still gets this event.
+    // The view of a sub-agent's session has no input field, so pasted text would be lost. Switch to the main
+    // session, whose input field then receives the text.
     renderer?.keyInput?.on('paste', () =>
       ignoreErrors(() => {
         const { shown, own } = sessionInSight()

@@ -34,7 +34,8 @@ type Commit = Extract<ThreadTransferStep, { kind: 'commit' }>
 type Piece = { offset: number; total: number; sha256: string }
 
 /**
- * What a transfer is going to create outside the database. If the transfer isn't completed, this is removed.
+ * Describes what the host will create for a transferred thread: a folder for its attachments, and a worktree.
+ * If the transfer fails, the host uses this to find and remove them.
  */
 const PlanSchema = z.object({
   threadId: z.string(),
@@ -63,8 +64,8 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
   }
 
   /**
-   * Removes what an incomplete transfer has created. If its thread exists, the transfer was completed, so
-   * only the uploaded package is removed.
+   * Removes what an incomplete transfer has created. If the thread was already saved, the transfer has
+   * succeeded, so this only removes the uploaded package.
    */
   async function clear(place: string): Promise<void> {
     const plan = await readPlan(place)
@@ -135,8 +136,8 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       host.catalog.saveThread(thread)
       history.insert(host.store, threadId)
       histories.states.touch(threadId)
-      // The agents' memory may only learn from messages that are sent here after the move. The source host
-      // keeps the thread, and learns from the earlier ones.
+      // On this host, the agents' memory only learns from messages after the move. The source host still has
+      // the thread, and learns from the earlier messages itself.
       noteThreadLearning(host.store, threadId, {
         isLeftOut: manifest.thread.isLeftOutOfMemory,
         readUntil: histories.turns.page(threadId, 1).turns[0]?.endedAt,
@@ -145,7 +146,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       const unsent = unheard.map(({ itemId, input }) => ({ itemId, input: { ...input, config } }))
       histories.apply(threadId, createUndeliveredMessages(histories).adopt(threadId, unsent))
       for (const input of waiting) followUps.add({ ...input, threadId, config })
-      // Don't send the waiting messages yet: the user decides whether they are still wanted.
+      // Pause the messages that are still waiting. The user decides whether to send them after the move.
       if (waiting.length > 0) followUps.pause(threadId)
       host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
     })
@@ -163,7 +164,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       return { kind: 'plan', projects: [{ projectId, git }], haves }
     },
 
-    /** Idempotent: the client sends a piece again if it got no answer. */
+    /** Idempotent: if the client got no answer, it sends the same piece of the package again. */
     async receive(transferId: string, { offset, total, sha256 }: Piece, bytes: AsyncIterable<Buffer>) {
       keepForNow(transferId)
       const place = placeOf(transferId)
@@ -283,8 +284,8 @@ function renamePath(from: string, to: string): (text: string) => string {
 
 async function readPlan(place: string): Promise<Plan | undefined> {
   const text = await readFile(join(place, 'plan.json'), 'utf8').catch(() => undefined)
-  // The plan lists what the transfer will create, and is written first. If it is incomplete, the host was
-  // killed while writing it, and there is nothing else to remove.
+  // The host writes this plan before it creates anything. If the file is incomplete, the host was killed
+  // while writing it, so there is nothing else to remove.
   return text === undefined ? undefined : PlanSchema.safeParse(parseJson(text)).data
 }
 

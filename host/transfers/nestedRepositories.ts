@@ -73,7 +73,7 @@ export async function unpackNestedRepositories(
     refuseFolderOfGit(path)
     const place = requireInside(root, join(root, path))
     await mkdir(dirname(place), { recursive: true })
-    // Links among the project's files must not lead the nested repository out of the project.
+    // A symbolic link in the project must not cause the nested repository to be created outside the project.
     const realRoot = await realpath(root)
     const nested = join(requireInside(realRoot, await realpath(dirname(place))), basename(place))
     refuseFolderOfGit(relative(realRoot, nested))
@@ -98,9 +98,9 @@ export async function unpackNestedRepositories(
 }
 
 /**
- * Throws if a path leads into git's own folder. Files there would be settings and hooks of the surrounding
- * repository, which can run programs. Other spellings of the folder's name are refused as well, because some
- * file systems ignore case, invisible characters, and text after the name.
+ * Throws if a path leads into a `.git` folder, because settings and hooks there can make git run programs.
+ * Also refuses other spellings of `.git`, because some file systems ignore case, invisible characters, and
+ * text after the name.
  */
 function refuseFolderOfGit(path: string): void {
   const parts = path.replace(/\p{Cf}/gu, '').split(/[\\/]/)

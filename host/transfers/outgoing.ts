@@ -26,7 +26,8 @@ import { BUNDLE, HISTORY, packFolder, sha256Of } from './transferPackage.ts'
 import { describeWork, packWork } from './workBundle.ts'
 
 /**
- * How long the host keeps a thread that was packed for a move. The client that fetches it may never return.
+ * How long the host keeps the package of a thread that is being moved. The client may disconnect before the
+ * move is finished.
  */
 export const KEPT_FOR_MS = 60 * 60_000
 const MAX_READ_BYTES = 8 * 1024 * 1024
@@ -73,8 +74,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
   }
 
   /**
-   * Removes a packed thread that no client has fetched for some time, because a client that has disconnected
-   * doesn't release it.
+   * Deletes the package of a thread if no client has fetched it for some time, because a client that has
+   * disconnected doesn't release it.
    */
   function forgetUnused(transferId: string, after = KEPT_FOR_MS): void {
     const look = () => {
@@ -89,8 +90,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 
   return {
     /**
-     * Removes threads that were packed for a move before the host restarted, because no client can fetch them
-     * any more.
+     * Deletes the packages of threads from before the host's restart, because no client can fetch them any
+     * more.
      */
     recover: () => rm(root, { recursive: true, force: true }),
 
@@ -173,9 +174,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 }
 
 /**
- * Returns a function that rewrites the paths of attachments in a text, and adds their folders to `found`.
- * Each message has an attachments folder of its own, and a fork uses those of its source. In the package, all
- * belong to the thread.
+ * Returns a function that changes the paths of all attachments in a text to the thread's own folder, and adds
+ * the original folders to `found`. A forked thread also uses attachments from the folders of its source.
  */
 function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<string>) {
   const start = attachmentsMark(dataDir)
@@ -193,7 +193,8 @@ function attachmentGatherer(dataDir: string, ownFolder: string, found: Set<strin
 }
 
 /**
- * Packs the whole checkout: if the project is only a part of it, an agent may still have changed other files.
+ * Packs the whole repository, even if the project is only a folder inside it, because the agent may have
+ * changed files outside the project.
  */
 async function packGit(folder: string, transferId: string, haves: unknown, to: string) {
   const repository = await findRepository(folder)

@@ -296,8 +296,8 @@ it('brings a message that no agent got, which can be sent there', async () => {
 it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
-  // Leave out the refs of safety copies, because a failed transfer may leave a copy of its incomplete
-  // worktree.
+  // Ignore these refs, in which the host saves the files of a worktree before removing it. A failed transfer
+  // may leave such a copy.
   const readRefs = () => clone.git('for-each-ref').replace(/.*refs\/quorvane\/copies\/.*\n/g, '')
   const refs = readRefs()
   const damaged = await carry(thread.threadId, (bytes) =>

@@ -14,13 +14,13 @@ export type PackedWork = {
   /** A commit on top of `head` with the uncommitted changes. */
   work: string
   branch: string | undefined
-  /** How many of the destination's existing commits the bundle may build on, instead of containing them. */
+  /** How many of the destination's commits exist on the source host, too. The bundle doesn't contain them. */
   basisCount: number
 }
 
 /**
- * The destination lists its newest commits, so that the source needn't send them. More than this would only
- * make the request longer, because the list always includes the first commits, too.
+ * How many of its newest commits the destination lists, so that the source doesn't send them again. A longer
+ * list isn't needed: the first commits are always listed, too, so the source finds a common commit.
  */
 const NEWEST_HAVES = 2000
 
@@ -70,7 +70,8 @@ export async function packWork(
     throw new HostError(409, 'thread_transfer_no_commits', 'This repository has no commits yet.')
   }
   const head = output.toString('utf8').trim()
-  // Include large new files, too. The user would notice their absence only after deleting the thread here.
+  // Include new files of any size. The user might only notice that a file is missing after deleting the
+  // thread on this host.
   const { tree } = await snapshotFolder(folder, Infinity)
   const message = 'Changes on their way to another machine'
   const commit = ['commit-tree', tree, '-p', head, '-m', message]

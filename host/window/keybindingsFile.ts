@@ -30,7 +30,8 @@ export function readKeybindings(path: string): StoredKeybindings {
   try {
     return writeKeybindings(path, file)
   } catch {
-    // The file can't be updated in a read-only home folder, but the shortcuts still work.
+    // The file with the shortcuts can't be converted to the current format, for example because the home
+    // folder is read-only. The shortcuts still work.
     return { path, file }
   }
 }

@@ -6,7 +6,7 @@ import { expandHomeBelowRoot } from '../files/hostPath.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 import { HostError } from '../http/hostError.ts'
 
-/* Reads files of this machine for desktop windows, which refer to them by URLs. */
+/* Reads files of this machine for the windows of the desktop app, which identify them by `file:` URLs. */
 
 const MAX_BYTES = 100 * 1024 * 1024
 

@@ -3,7 +3,7 @@ import { join } from 'node:path'
 import { listFiles } from '../files/listFiles.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 
-/** Where projects usually have their icons, and how these are named, the most likely first. */
+/** The usual folders and file names of a project's icon. Both lists start with the most likely one. */
 const ICON_FOLDERS = [
   '',
   'public/',

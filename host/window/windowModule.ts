@@ -19,7 +19,10 @@ import { detectProjectIcon, listProjectIconFiles } from './projectIcons.ts'
 /** Procedures for this machine's desktop windows. They have no routes, so paired clients can't call them. */
 export function createWindowModule({ store, dataDir }: HostContext): HostModule {
   const keybindingsPath = join(dataDir, 'keybindings.json')
-  /** Adds a prefix, so that no name that a window chooses can equal that of one of the host's own values. */
+  /**
+   * Adds a prefix to the names of the values that a window stores, so that they can't overwrite the host's
+   * own values.
+   */
   const stateName = (key: string) => `window-state:${key}`
   return {
     procedures: [

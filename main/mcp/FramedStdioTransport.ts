@@ -25,14 +25,14 @@ export class FramedStdioTransport implements Transport {
   readonly #isLenient: boolean
   #unread: Buffer[] = []
   #unreadLength = 0
-  /** The length of the received data at which the current message is complete. Undefined if unknown. */
+  /** How many bytes must have been received for the current message to be complete. Undefined if unknown. */
   #awaitedLength: number | undefined
   #isStarted = false
   #isClosed = false
 
   /**
-   * `isLenient` ignores everything that isn't a valid message. Many servers print greetings or JSON logs to
-   * the same stream, and some answer notifications, which expect no answer.
+   * `isLenient` ignores everything that isn't a valid message. Many MCP servers print greetings or JSON logs
+   * to the same stream, and some answer notifications, which expect no answer.
    */
   constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, isLenient = false) {
     this.#input = input

@@ -7,7 +7,7 @@ import { FramedStdioTransport, type McpFraming } from './FramedStdioTransport.ts
 type Server = { command: string; args: string[]; cwd?: string | undefined }
 type Options = {
   env: NodeJS.ProcessEnv
-  /** Where the server's error output goes. */
+  /** Where the MCP server's error output goes. */
   stderr?: 'inherit' | 'ignore'
   writeFraming?: () => McpFraming
 }

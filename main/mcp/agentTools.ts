@@ -40,7 +40,7 @@ type Options = {
 }
 
 /**
- * Adds the tools of all servers that can be reached. Returns a function that removes them and closes the
+ * Adds the tools of all MCP servers that can be reached. Returns a function that removes them and closes the
  * connections.
  */
 export async function registerAgentMcpTools(
@@ -62,8 +62,8 @@ export async function registerAgentMcpTools(
         const ask: AskMcpServer = (method, params) =>
           client.request({ method, params }, AnythingSchema, {
             timeout: timeoutMs,
-            // Reset the time limit whenever the server reports progress. Servers only do so if the request
-            // has an `onprogress` listener, so add an empty one.
+            // Reset the time limit whenever the MCP server reports progress. Servers only do so if the
+            // request has an `onprogress` listener, so add an empty one.
             resetTimeoutOnProgress: true,
             onprogress: () => undefined,
             ...(signal && { signal }),

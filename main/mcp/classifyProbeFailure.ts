@@ -19,7 +19,9 @@ export type AuthRecord = { status?: number; authScheme?: AuthScheme }
 type Circumstances = {
   asked: AuthRecord
   hasTimedOut: boolean
-  /** The first error that the client reported before the call failed. */
+  /**
+   * The first error that the MCP client reported through `onerror`. It may say why the connection was closed.
+   */
   firstError?: Error | undefined
 }
 

@@ -12,7 +12,7 @@ afterEach(async () => {
   for (const end of endings.splice(0).reverse()) await end()
 })
 
-/** Starts a relay to a server that answers as `script` says. */
+/** Starts a relay to an MCP server that answers as `script` says. */
 async function startRelay(script: Script, options: { timeoutMs?: number; disabledTools?: string[] } = {}) {
   const asked: Asked[] = []
   async function answer(request: IncomingMessage, response: ServerResponse): Promise<void> {
@@ -52,7 +52,7 @@ it('keeps the session, and takes a new one when the server was started anew', as
   let sessions = 0
   const { send, said, asked, relay } = await startRelay((message, response) => {
     if (message.method === 'initialize') {
-      // Answer like a restarted server, which refuses sessions that it doesn't know.
+      // Answer like a restarted MCP server, which refuses sessions that it doesn't know.
       if (message.session) return response.writeHead(404).end()
       sessions += 1
       return reply(response, message, { protocolVersion: '2025-06-18' }, { 'mcp-session-id': `s${sessions}` })

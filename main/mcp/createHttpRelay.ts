@@ -13,11 +13,14 @@ const GOODBYE_MS = 1000
 export type HttpRelay = {
   /** Takes input from the agent, in chunks that may end anywhere. */
   receive(text: string): void
-  /** Aborts all requests, and ends the server's session. */
+  /** Aborts all requests, and ends the MCP server's session. */
   close(): Promise<void>
 }
 
-/** Lets agents that can only start programs use an HTTP server. `write` gets one line for each message. */
+/**
+ * Connects an agent that only supports stdio servers to an MCP server over HTTP. Calls `write` with one line
+ * for each message to the agent.
+ */
 export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string) => void): HttpRelay {
   const { url, timeoutMs } = config
   const disabled = new Set(config.disabledTools)
@@ -25,7 +28,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
   let unread = ''
   let sessionId: string | undefined
   let protocolVersion: string | undefined
-  /** Resolves when the server has answered `initialize`. Other messages wait for this. */
+  /** Resolves when the MCP server has answered `initialize`. Other messages wait for this. */
   let initialized: Promise<unknown> = Promise.resolve()
   let closing: Promise<void> | undefined
 
@@ -71,7 +74,8 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
     const before = initialized
     const asked = (async () => {
       if (method === 'initialize') {
-        // A restarted server would refuse the old session.
+        // `initialize` starts a new session. A restarted MCP server would refuse a request with the old
+        // session's id.
         sessionId = undefined
         protocolVersion = undefined
       } else await before
@@ -99,7 +103,10 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
     sayError(id, -32001, 'Request timed out')
   }
 
-  /** Cancels a request. The server gets the notice before its connection is closed. */
+  /**
+   * Cancels a request. Sends the notice first, so that the MCP server gets it before the connection is
+   * closed.
+   */
   function giveUp({ method, exchange }: Pending, notice: string): void {
     if (method === 'initialize') return exchange.abort()
     void forward(notice).then(() => exchange.abort())

@@ -11,16 +11,17 @@ import { McpSubprocessTransport } from './McpSubprocessTransport.ts'
 import { renewSession } from './renewSession.ts'
 
 type Options = {
-  /** Where the error output of a stdio server goes. */
+  /** Where the error output of a stdio MCP server goes. */
   stderr?: 'inherit' | 'ignore'
   fetch?: FetchLike
   reconnectionOptions?: StreamableHTTPReconnectionOptions
 }
 
-/** Creates the connection to a server of any type. */
+/** Creates the connection to an MCP server of any type. */
 export function createServerTransport(transport: McpServerTransport, options: Options = {}): Transport {
   if (transport.type === 'stdio') {
-    // Pass on the user's environment, as agents do for their servers: many read a key or a setting from it.
+    // Pass the user's environment to the MCP server, as agents do, because many servers read a key or a
+    // setting from it. Leave out our own variables.
     const inherited = Object.entries(process.env).filter(([name]) => !name.startsWith('QUORVANE_'))
     const env = { ...Object.fromEntries(inherited), ...transport.env }
     return new McpSubprocessTransport(transport, { env, stderr: options.stderr ?? 'inherit' })

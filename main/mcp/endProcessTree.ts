@@ -24,10 +24,10 @@ export type ProcessGuard = {
 }
 
 /**
- * A shell script that kills a program once the script's input closes. If this process was killed before it
- * could pass on the program's id, the script searches all processes for an environment variable with a unique
- * mark. The program has this variable only once it runs, which can take a while on a busy machine. If the
- * script never got the mark, it exits, because an empty text would match every program of the user.
+ * A shell script that kills a program when the script's input closes. It reads a unique mark and the
+ * program's id. If this process was killed before it could send the id, the script searches all processes for
+ * one with the mark in its environment. It searches several times, because the program may still be starting.
+ * Without a mark it exits, because an empty text would match every program of the user.
  */
 const GUARD = `
 read -r mark; read -r pid; read -r _

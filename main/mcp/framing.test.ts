@@ -83,7 +83,7 @@ it('passes over what a server says besides its answers', async () => {
   const besides = [
     '[env] 3 values',
     '{"level":30,"msg":"asked"}',
-    // Some servers answer notifications that they don't know, although notifications expect no answer.
+    // Some MCP servers answer notifications that they don't know, although notifications expect no answer.
     '{"jsonrpc":"2.0","id":null,"error":{"code":-32601,"message":"Method not found"}}',
   ]
   const server = `console.log('Welcome!'); process.stdin.once('data', (asked) => process.stdout.write(${JSON.stringify(`${besides.join('\n')}\n`)} + asked))`

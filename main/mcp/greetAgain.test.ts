@@ -7,7 +7,10 @@ import { expect, it, onTestFinished } from 'vitest'
 import * as z from 'zod'
 import { createServerTransport } from './createServerTransport.ts'
 
-/** Starts a server that only answers clients that have sent the handshake on the same stream. */
+/**
+ * Starts an MCP server that treats each stream as a new client, and only answers clients that have sent the
+ * handshake.
+ */
 async function startStrictServer() {
   const streams: { response: ServerResponse; heard: string[] }[] = []
   const server = createServer(async (request, response) => {

@@ -13,7 +13,7 @@ type Request = {
 }
 export type Answer = { status: number; contentType: string; sessionId: string | undefined; body: string }
 
-/** Sends a request on a new connection, because the server may have closed an idle one. */
+/** Sends a request on a new connection, because the MCP server may have closed an idle one. */
 export function postToServer({ url, method, headers, body, signal, idleMs }: Request): Promise<Answer> {
   const { request } = url.startsWith('https:') ? https : http
   return new Promise((resolve, reject) => {

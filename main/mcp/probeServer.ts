@@ -37,7 +37,10 @@ export const PROBE_MESSAGES: Readonly<Record<McpProbeErrorCode, string>> = {
   'probe-unavailable': 'The MCP server probe is unavailable.',
 }
 
-/** Connects to a server like an agent. Returns whether that worked, and the server's tools. Never rejects. */
+/**
+ * Connects to an MCP server in the same way as agents do. Returns whether that worked, and the server's
+ * tools. Never rejects.
+ */
 export async function probeMcpServerConnection({
   server,
   environment,
@@ -95,7 +98,7 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
       names.push(name)
     }
     if (names.length > MAX_TOOLS) throw new Error('Invalid tools/list result: too many tools')
-    // At the end of their list of tools, some servers send an empty cursor instead of none.
+    // At the end of their list of tools, some MCP servers send an empty cursor instead of none.
     if (!nextCursor) return names
     if (cursors.has(nextCursor)) throw new Error('Invalid tools/list result: repeated cursor')
     cursors.add(nextCursor)
@@ -113,7 +116,10 @@ const ToolPageSchema = z.looseObject({
   nextCursor: z.string().optional(),
 })
 
-/** Returns text from a server in a form that is safe to show in lists, such as its name or that of a tool. */
+/**
+ * Returns a name from an MCP server in a form that fits into lists: without control characters, and not too
+ * long.
+ */
 export function sanitizeProbeText(value: unknown): string | undefined {
   if (typeof value !== 'string') return undefined
   // oxlint-disable-next-line no-control-regex

@@ -11,8 +11,8 @@ import {
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 
 /*
- * Reads the configuration with which an MCP worker was started: a process that connects an agent to an MCP
- * server. Throws if any part of it is invalid.
+ * Reads the configuration of the MCP workers, the processes that connect agents to MCP servers. Throws if any
+ * part of it is invalid.
  */
 
 type Environment = Readonly<Record<string, string | undefined>>

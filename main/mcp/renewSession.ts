@@ -40,7 +40,8 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Many servers support no method but `POST`, and answer others as if they had forgotten the session.
+    // Only check the answers to `POST`. Many MCP servers don't support other methods, and answer them with
+    // the same error as for an unknown session.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response
@@ -56,8 +57,8 @@ function within(session: string, init: RequestInit | undefined): Headers {
 }
 
 /**
- * Whether the server no longer knows the session. Many servers, including the protocol's own examples, say so
- * only in the text of their answer.
+ * Whether the MCP server no longer knows the session. Many servers, including the protocol's own examples,
+ * say so only in the text of their answer.
  */
 async function isForgotten(response: Response): Promise<boolean> {
   if (response.status !== 400) return response.status === 404

@@ -10,15 +10,15 @@ const CONNECT_LIMIT_MS = 60_000
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
-  // At the end of their list of tools, some servers send an empty cursor instead of none.
+  // At the end of their list of tools, some MCP servers send an empty cursor instead of none.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
 
 /**
- * Offers a server's tools to an agent, except those that are disabled or not meant for the model. Throws if
- * the server can't be reached, unless `isolateConnectionFailures` is set. `onEnd` is called when either side
- * has closed.
+ * Offers an MCP server's tools to an agent, except those that are disabled or not meant for the model. Throws
+ * if the server can't be reached, unless `isolateConnectionFailures` is set. `onEnd` is called when either
+ * side has closed.
  */
 export async function startFilterProxy(
   config: McpToolFilterConfig,
@@ -39,8 +39,8 @@ export async function startFilterProxy(
   let wakeStart: () => void = () => undefined
   const closed = new Promise<void>((resolve) => (wakeStart = resolve))
   /**
-   * The cache of all tools, including hidden ones. It is cleared when the server reports a change, even while
-   * the tools are being listed.
+   * The cache of all tools, including hidden ones. It is cleared when the MCP server reports a change, even
+   * while the tools are being listed.
    */
   let known: ReadonlyMap<string, Tool> | undefined
   let generation = 0
@@ -104,8 +104,8 @@ export async function startFilterProxy(
   }
 
   /**
-   * Resets the time limit with each progress report of the server, and passes the report on to the agent,
-   * which may do the same.
+   * Resets the time limit whenever the MCP server reports progress. Passes the report on, so that the agent
+   * can reset its own time limit, too.
    */
   function followProgress({ _meta, notify }: ServerContext['mcpReq']): RequestOptions {
     const progressToken = _meta?.progressToken
@@ -160,7 +160,7 @@ export async function startFilterProxy(
   })
 
   async function connectUpstream(): Promise<void> {
-    // Connect the agent first: its first message must be answered at once, however long the server takes.
+    // Connect the agent first: its first message must be answered at once, however long the MCP server takes.
     await server.connect(downstream)
     const time = timeoutMs ?? CONNECT_LIMIT_MS
     let timer: NodeJS.Timeout | undefined

@@ -2,7 +2,7 @@ import { InMemoryTransport, type JSONRPCMessage } from '@modelcontextprotocol/cl
 import { expect, it } from 'vitest'
 import { startMcpSchemaProxy } from './startSchemaProxy.ts'
 
-/** Starts a proxy between an agent and a server, which only record the messages they get. */
+/** Starts a proxy between an agent and an MCP server, which only record the messages they get. */
 async function start(options: { maxSchemaDepth?: number; upstreamStarts?: Promise<void> } = {}) {
   const [agent, downstream] = InMemoryTransport.createLinkedPair()
   const [server, upstream] = InMemoryTransport.createLinkedPair()

@@ -9,7 +9,7 @@ import { limitToolSchemaDepth, removeInvalidSchemaPatterns } from './toolSchemas
 type Options = {
   upstream: Transport
   downstream: Transport
-  /** The time limit for starting the server. */
+  /** The time limit for starting the MCP server. */
   timeoutMs: number
   removesPatterns: boolean
   maxSchemaDepth?: number | undefined
@@ -17,7 +17,7 @@ type Options = {
 }
 
 /**
- * Messages that are passed on at once. All others wait until the server has received
+ * Messages that are passed on at once. All others wait until the MCP server has received
  * `notifications/initialized`.
  */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
@@ -26,21 +26,21 @@ type Message = { id?: string | number; method?: string; params?: unknown; result
 type Id = string | number
 
 /**
- * Passes messages between an agent and a server, and changes only the schemas of tools. An error on either
- * side closes both.
+ * Passes messages between an agent and an MCP server, and changes only the schemas of tools. An error on
+ * either side closes both.
  */
 export async function startMcpSchemaProxy(options: Options): Promise<{ close: () => Promise<void> }> {
   const { upstream, downstream, timeoutMs, onEnd } = options
   const toolLists = new Set<Id>()
   const initializations = new Set<Id>()
-  /** Ids of the agent's requests that haven't been sent to the server yet. */
+  /** Ids of the agent's requests that haven't been sent to the MCP server yet. */
   const unsent = new Set<Id>()
   let closing: Promise<void> | undefined
   const started = createGate()
   const closed = createGate()
   /**
-   * Resolves when the agent's `notifications/initialized` has been sent to the server. Other messages wait
-   * for this.
+   * Resolves when the agent's `notifications/initialized` has been sent to the MCP server. Other messages
+   * wait for this.
    */
   let initialized = Promise.resolve()
 
@@ -119,7 +119,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   async function connect(): Promise<void> {
     await downstream.start()
     if (!closing) await upstream.start()
-    // If the proxy was closed during the start, stop the server that has just started.
+    // If the proxy was closed during the start, stop the MCP server that has just started.
     if (closing) await Promise.allSettled([upstream.close(), downstream.close()])
   }
   let timer: NodeJS.Timeout | undefined

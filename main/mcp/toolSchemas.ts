@@ -26,8 +26,8 @@ const SINGLE_OR_LIST = [
 ]
 
 /**
- * Removes the levels of a schema that are too deep. The description gets the whole schema for the model,
- * because the server still validates against it.
+ * Cuts off the levels of a schema that are too deep for the agent. The tool's description then contains the
+ * whole schema, because the MCP server still validates the arguments against it.
  */
 export function limitToolSchemaDepth<Tool extends SchemaTool>(tool: Tool, limit: number): Tool {
   const root = tool.inputSchema
@@ -50,8 +50,8 @@ type Visit = (node: unknown, depth: number, resolving: readonly string[]) => Vis
 
 function createDepthLimiter(root: unknown, limit: number): Visit {
   /**
-   * Caches whether the schema behind a `$ref` is nested too deeply and has to be shortened. The key includes
-   * the depth of the `$ref`.
+   * Caches whether the target of a `$ref` is too deep and must be cut off. The key includes the depth of the
+   * `$ref`, because a target may be too deep in one place, but not in another.
    */
   const known = new Map<string, boolean>()
 

@@ -36,7 +36,7 @@ export function createNoteTaker(write: (note: InterfaceNote) => void) {
   let hasFailed = false
   return {
     /**
-     * Call when the user opens a session, to follow that one from now on. The previous one may still be
+     * Call when the user opens a session. Doesn't reset the state, because the previous session may still be
      * working.
      */
     enter(sessionID: string): void {
