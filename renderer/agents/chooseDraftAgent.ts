@@ -24,8 +24,8 @@ export function chooseDraftAgent(
 }
 
 /**
- * Whether the agent can start immediately. An agent that didn't answer has no models, and may even be another
- * program with the same name.
+ * Whether the agent can start immediately. An agent without models didn't answer the host, and may even be
+ * another program with the same name.
  */
 export const isAgentReady = ({ authState, requiredRegistryAgentId, capabilities }: AgentStatus): boolean =>
   authState !== 'missing' && !requiredRegistryAgentId && capabilities.models.length > 0

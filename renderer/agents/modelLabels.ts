@@ -21,7 +21,7 @@ export function effortLabel(effort: string): string {
   return label ? t(label) : effort.charAt(0).toUpperCase() + effort.slice(1)
 }
 
-/** Returns the effort as part of a model's name, which is never translated. */
+/** Returns the English name of an effort. Used in the names of models, which are never translated. */
 export function effortDisplayName(effort: string): string {
   return effort === 'xhigh' || effort === 'xHigh' ? 'Extra High' : capitalizeFirst(effort)
 }

@@ -72,8 +72,8 @@ export function applyModelPickerChange(
 }
 
 /**
- * Whether a model of this family can be selected with the current settings. Models with a fixed effort or
- * fast mode support neither thinking nor another context size.
+ * Whether the current settings allow models of this family. Models with a fixed effort or fast mode support
+ * neither thinking nor another context size.
  */
 export function canEditFamilySelection({ bindings }: ModelFamily, config: ModelConfig): boolean {
   if (bindings.effort !== 'model' && bindings.fast !== 'model') return true
@@ -90,8 +90,8 @@ export function familyMemberPatch({ bindings }: ModelFamily, member: ModelFamily
 }
 
 /**
- * Returns the effective model, effort and fast mode if the selected model belongs to a model family. Returns
- * undefined for any other model, and if the configuration contradicts the model's fixed settings.
+ * Returns the model, effort and fast mode that are really used if the selected model belongs to a family.
+ * Returns undefined for other models, and if the settings contradict the model's fixed ones.
  */
 export function resolveFamilyBoundConfig(
   capabilities: ProviderCapabilities,
@@ -106,8 +106,8 @@ export function resolveFamilyBoundConfig(
 }
 
 /**
- * Returns the options that the user can select without changing any other setting, because the family has a
- * model with exactly these settings.
+ * Returns those options of a selector for which the family has a model. The user can select them without
+ * changing any other setting.
  */
 export function listSelectorOptions(
   capabilities: ProviderCapabilities,
@@ -163,8 +163,8 @@ export function findMember(
 }
 
 /**
- * Whether the configuration leaves effort and fast mode at their defaults if the models of this family have
- * fixed values for them.
+ * Whether the configuration is valid for a family whose models have a fixed effort or fast mode. It must
+ * leave those settings at their defaults.
  */
 export function leavesBoundValuesAlone({ bindings }: ModelFamily, config: ModelConfig): boolean {
   return (

@@ -2,8 +2,8 @@ import type { CapabilityOption, ProviderCapabilities } from '../contracts/record
 import type { ModelConfig } from './modelPickerChange.ts'
 
 /**
- * For agents that list the fast version of a model as a separate model, whose id has a suffix. The composer
- * shows a single model with a switch for fast mode instead.
+ * Converts between the ids of a model and its fast version, for agents that list these as two models. The
+ * composer shows a single model with a switch for fast mode instead.
  */
 export function createModelVariantSuffix(suffix: string) {
   const isVariantId = (id: string) => id.endsWith(suffix) && id.length > suffix.length

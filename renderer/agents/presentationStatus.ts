@@ -67,8 +67,8 @@ export function selectRuntimeVariant(
 }
 
 /**
- * Returns an agent's capabilities in chat or terminal mode. If the agent declares separate ones for that
- * mode, they replace everything about models, and missing fields count as empty.
+ * Returns an agent's capabilities in chat or terminal mode. If the agent declares its models separately for
+ * that mode, the general information about models isn't used, even to fill gaps.
  */
 export function resolvePresentationCapabilities(
   capabilities: ProviderCapabilities,

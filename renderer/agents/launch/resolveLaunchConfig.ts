@@ -119,8 +119,8 @@ function resolveModelSelection(
   requested: Partial<ThreadConfig>,
 ): ThreadConfig {
   const model = resolveModelId(capabilities, requested.model)
-  // Keep the requested settings if the model belongs to a family. Its effort and speed may be fixed, and
-  // other values would contradict them.
+  // A model of a family may have a fixed effort and speed. Default values would contradict them, so keep the
+  // requested settings.
   if (model === requested.model && findModelFamily(capabilities, model))
     return toModelSelection({ ...requested, model }, capabilities)
 

@@ -31,7 +31,8 @@ const END_GAP = 4
 const ROWS_ABOVE = 6
 const SPARE_ROWS = 14
 /**
- * Ignore the pointer for a moment after opening, so that a menu which opens below it keeps its active row.
+ * Ignore the pointer for a moment after opening. If the menu opens under a moving pointer, the active row
+ * would otherwise change.
  */
 const POINTER_GUARD_MS = 150
 const TOOLTIP_DELAY_MS = 1000
@@ -184,7 +185,9 @@ export function ModelMenuListbox({ ref, modelRowHeight, ...props }: Props) {
     )
   }
 
-  /** Rendered above the row instead of inside it, because screen readers ignore the content of an option. */
+  /**
+   * Rendered on top of the row instead of inside it, because screen readers ignore buttons inside an option.
+   */
   function renderActions(row: MenuRow) {
     const { item, top, height } = row
     if (item.type !== 'model' && item.type !== 'crew') return null

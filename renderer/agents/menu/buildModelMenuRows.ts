@@ -41,7 +41,7 @@ export type ModelMenuRowsInput = {
   recentsLimit?: number
   hiddenModels?: Readonly<Record<string, readonly string[] | undefined>>
   providerOrder?: readonly string[]
-  /** Whether there are other sections above. If so, even a single agent needs a header. */
+  /** Whether the menu has other sections above the agents. If so, even a single agent gets a header. */
   hasOtherSections?: boolean
 }
 
@@ -204,7 +204,10 @@ function resolveModelMenuRef(
   return spellings.some((id) => hidden.includes(id)) ? undefined : unlistedRow(source, modelId)
 }
 
-/** Favourites of a single provider are moved to the top of its own rows, because there are no sections. */
+/**
+ * Turns a favourite into a row of its provider. With a single provider, the menu has no section for
+ * favourites, and lists them first.
+ */
 function pinToProvider(item: ModelItem, { entry, cache, fields }: Source): ModelItem {
   const modelId = normalizeProviderModelId(entry.kind, item.modelId, entry.capabilities.models)
   const prefix = cache.memberLabels.has(modelId) ? 'model-exact' : 'model'
@@ -287,7 +290,7 @@ function priceLineOf({ entry, cache }: Source, row: ModelPickRow): string | unde
   const prices = row.familyModelIds.flatMap(
     (id) => parseModelPrice(entry.kind, cache.modelById.get(id)?.tooltipDescription)?.price ?? [],
   )
-  // A price range needs the price of each model in the family.
+  // Only show a price range if the price of every model in the family is known.
   const range = prices.length === row.familyModelIds.length ? mergePriceRanges(prices) : undefined
   return range && formatPriceRange(range)
 }

@@ -12,8 +12,8 @@ export type ModelPickerProvider = {
   modelPickerKey?: string
   hiddenModelsKey?: string
   /**
-   * What the agent can do, without its hidden models. Pass the same object while nothing changes, because the
-   * menu's rows are cached by it.
+   * What the agent can do, without its hidden models. Pass the same object until something changes, because
+   * the menu uses it as the key for its cached rows.
    */
   capabilities: ProviderCapabilities
 }
@@ -23,8 +23,8 @@ export function modelPickerKeyFor(kind: string, mode?: PresentationMode, runtime
 }
 
 /**
- * Returns the key under which an agent's hidden models are stored. All its modes share one list, except that
- * each runtime of the chat mode has a separate one.
+ * Returns the key under which an agent's hidden models are stored. Each runtime of the chat mode has its own
+ * key, and everything else shares one.
  */
 export function hiddenModelsKeyFor(kind: string, mode?: PresentationMode, runtimeVariant?: string): string {
   return mode === 'gui' && runtimeVariant ? `${kind}-${runtimeVariant}` : kind
@@ -37,7 +37,10 @@ export const hiddenModelsKeyOfEntry = (
   entry: Pick<ModelPickerProvider, 'kind' | 'hiddenModelsKey'>,
 ): string => entry.hiddenModelsKey ?? entry.kind
 
-/** The agent's name, followed by its runtime if the host requests that. */
+/**
+ * Returns the agent's name. Adds the name of the program that runs the agent if the host wants it to be
+ * shown.
+ */
 export function providerEntryLabel({
   label,
   capabilities,

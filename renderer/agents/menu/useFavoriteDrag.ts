@@ -10,7 +10,8 @@ export type FavoriteDrag = ReturnType<typeof useFavoriteDrag>
 
 /**
  * Reorders favourites with the pointer or the keyboard. All their rows have the same height and are adjacent,
- * so the position can be computed from the offset. The list shows the new order during the drag.
+ * so the new position only depends on how far a row was dragged. The list shows the new order during the
+ * drag.
  */
 export function useFavoriteDrag(
   items: readonly ModelMenuItem[],

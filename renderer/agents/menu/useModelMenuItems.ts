@@ -35,7 +35,7 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)
   // Keep the crews (groups of agents) as they were when the menu was opened, so that their rows don't move.
-  // Crews of another machine may still be loading at that time, so their current list is used.
+  // This is only done for this machine's crews, because those of another machine may still be loading.
   const [localCrews, setLocalCrews] = useState<readonly SavedCrew[] | undefined>(
     machineKey === 'local' ? crews : undefined,
   )

@@ -20,8 +20,9 @@ export type SignInWay =
   | { kind: 'settings' | 'elsewhere' }
 
 /**
- * Chooses how to sign in. An agent's own sign-in opens a browser on the agent's machine. If the app runs in a
- * browser, the user may be elsewhere, so this way is then only offered in the settings.
+ * Returns how the user can sign in to an agent. The agent's own method opens a browser on the agent's
+ * machine. If this app itself runs in a browser, the user may be at another machine, so only the settings
+ * offer that method.
  */
 export function chooseSignInWay(
   status: AgentStatus,

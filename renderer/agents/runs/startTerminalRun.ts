@@ -37,7 +37,7 @@ const TIME_LIMIT_MS = 600_000
 const CLOSE_AFTER_MS = 1200
 
 /**
- * Runs a command in a new shell, and shows that in an overlay unless it is an update. The overlay only closes
+ * Runs a command in a new shell. Shows the shell in an overlay, except for updates. The overlay only closes
  * by itself if the command succeeds.
  */
 export function startTerminalRun(asked: TerminalRun) {

@@ -8,8 +8,8 @@ import { parseAgentStatusSnapshot, stripSlashCommands } from './agentStatusRecor
 const KEY = 'quorvane-agent-statuses-v1'
 const STORE_VERSION = 80
 /**
- * The difference between the version of the status format and the version of this store. Both are always
- * raised together.
+ * Add this to the version of this store to get the version of the format for agent statuses. Both versions
+ * are always raised together.
  */
 const FORMAT_AHEAD_BY = 4
 
@@ -23,8 +23,8 @@ export type CachedAgentStatuses = {
 }
 
 /**
- * Reads the agents from the last session. Lists of an older version are shown as far as they are valid, but
- * don't count as loaded.
+ * Reads the agents from the last session. If an older version of the app stored them, the valid ones are
+ * returned, but the lists are marked as not loaded yet.
  */
 export function readAgentStatusCache(): CachedAgentStatuses {
   const record = readStoredJson(KEY)

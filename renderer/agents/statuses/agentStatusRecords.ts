@@ -54,8 +54,8 @@ type ParsedSnapshot = {
 }
 
 /**
- * Parses a stored list of agents, which an older version of the app may have written. `fromCache` is false if
- * agents were left out because their stored format is too old.
+ * Parses a stored list of agents. If an older version of the app wrote it, the format may be too old for some
+ * agents. These are left out, and `fromCache` is false.
  */
 export function parseAgentStatusSnapshot(snapshot: unknown): ParsedSnapshot {
   const { version, windows = [], wsl = [] } = isRecord(snapshot) ? snapshot : {}

@@ -37,7 +37,7 @@ export function applyAgentStatusEvent(event: AgentStatusEvent, { deferFirstLaunc
 }
 
 /**
- * Applies the agents that the host of a browser client reports. While the host is searching, its lists are
+ * Stores the agents that the host has sent to this browser. While the host is still searching, its lists are
  * incomplete, so they are merged into the known ones instead of replacing them.
  */
 export function noteAgentStatuses({

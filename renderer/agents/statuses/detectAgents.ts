@@ -14,8 +14,8 @@ import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore } from './useAgentDiscoveryStore.ts'
 
 /**
- * Makes a host search for its agents. In a browser, `callHost` would only return the agents that the host has
- * already found.
+ * Makes a host search for its agents. In a browser, the request is sent over the connection to the host,
+ * because `callHost` would only return the agents that are already known.
  */
 export function detectAgents(
   hostId: string | undefined,

@@ -163,8 +163,8 @@ export function matchesDiscoveryScope(
 }
 
 /**
- * Merges agent statuses that were requested from a host when the store had the state `before`. Skips those
- * that have changed in the store since that request.
+ * Stores the agent statuses that a host has returned. `before` is the store's state when they were requested.
+ * Agents that have changed since then are skipped, because the store has their newer status.
  */
 export function mergeAgentStatusesIfUnchanged(
   { windows, wsl }: AgentStatusLists,

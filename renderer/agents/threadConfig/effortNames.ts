@@ -1,6 +1,6 @@
 /**
- * From the lowest to the highest effort. "default" is in the middle, for agents that don't name the effort of
- * a model's normal version.
+ * The names of efforts, from the lowest to the highest. "default" is in the middle, because it stands for a
+ * model's normal effort.
  */
 const order = ['off', 'none', 'minimal', 'low', 'default', 'medium', 'high', 'xhigh', 'max']
 

@@ -96,7 +96,10 @@ function bindingAfter({
   return isHeld && selectionBindingMatches(binding, owner, next) ? binding : undefined
 }
 
-/** Validates a model family in the same way as the pickers do, as if all its models were available. */
+/**
+ * Returns the family as the model pickers would show it if all its models were available. Throws if the
+ * family is invalid.
+ */
 function projectFamilyRelation(relation: ModelFamilyRelation): ModelFamily {
   const declared = ModelFamilySchema.safeParse(relation)
   if (!declared.success) {

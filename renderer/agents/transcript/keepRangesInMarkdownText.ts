@@ -24,8 +24,9 @@ export function isEscapedAt(text: string, position: number): boolean {
 }
 
 /**
- * Returns how much of the text must be parsed. Text after the last range's block doesn't affect the result,
- * unless it defines a link. Ignoring it avoids parsing the answer again for each streamed word.
+ * Returns how much of the text must be parsed to check the ranges. The text after the last range's paragraph
+ * is only needed if it may define a link. Leaving it out avoids parsing a long answer again for each streamed
+ * word.
  */
 function decisiveLength(text: string, position: number): number {
   const blockEnd = text.indexOf('\n\n', position)

@@ -1,7 +1,10 @@
 import { mediaKindForPath, pathBasename } from '../../frame/util/paths.ts'
 import { fileUrlToPath } from '../../state/conversation/projection/fileUrlToPath.ts'
 
-/* Encodes local files and folders as web URLs, because renderers and sanitizers don't change those. */
+/*
+ * Encodes the paths of local files and folders as web URLs, because Markdown renderers and sanitizers leave
+ * web URLs unchanged.
+ */
 
 export type LocalLinkTarget =
   | { kind: 'file'; path: string; line?: number; endLine?: number }

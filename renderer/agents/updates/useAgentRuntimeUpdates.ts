@@ -35,8 +35,8 @@ type Options = {
   hostId?: string | undefined
   resolveProject?: (status: AgentStatus) => Project | undefined
   /**
-   * Set this for screens that are often opened for other reasons than to look for updates. They then use
-   * cached versions.
+   * Whether to use cached versions. Set this for screens that users mostly open for other reasons than to
+   * look for updates.
    */
   isInPassing?: boolean
 }

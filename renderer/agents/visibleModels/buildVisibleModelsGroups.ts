@@ -28,8 +28,8 @@ import type {
 type RuntimeSlot = { id: string; badge?: string | undefined }
 
 /**
- * Returns a group of models for each agent. Also returns the agents' modes and runtimes, which say under
- * which keys the hidden models are stored.
+ * Returns a group of models for each agent. Also returns the agents' modes and runtimes, which determine the
+ * keys for storing hidden models.
  */
 export function buildVisibleModelsGroups(input: {
   agents: readonly AgentStatus[]

@@ -24,8 +24,8 @@ export function matchAcrossSurfaces(
 ): Map<string, Sighting[]> {
   const rows = new Map<string, Sighting[]>()
   for (const source of sources) {
-    // The rows that have no model of this `source` (a mode or runtime) yet. A row takes only one model of
-    // each.
+    // The rows to which a model of this `source` (a mode or runtime) can still be added. Each row takes only
+    // one model from each source.
     const open = new Set(rows.values())
     for (const model of source.models) {
       const alike = [...open].filter(([first]) => !first!.model.familyModelIds === !model.familyModelIds)
@@ -97,8 +97,9 @@ const labelKey = ({ label, contextDescription = '' }: SurfaceModel) =>
   `${label}\n${contextDescription}`.toLowerCase().replace(/[ _-]+/g, ' ')
 
 /**
- * Returns the model whose sub-provider (the provider behind a model) is the header for the row. Returns
- * undefined if the model is a primary one in any mode, because those are listed first, without a header.
+ * Returns the model whose sub-provider (the provider behind a model) is used as the header above this row.
+ * Primary models are listed first and without a header, so returns undefined if any mode has the model as a
+ * primary one.
  */
 function subProviderOf(row: readonly Sighting[]): SurfaceModel | undefined {
   if (row.some(({ model }) => model.isPrimary)) return undefined

@@ -5,8 +5,8 @@ export type HiddenModelsByKey = Readonly<Record<string, readonly string[] | unde
 
 /**
  * Returns the hidden models for each storage key. If the user has never changed them, these are the models
- * that are hidden by default. Several modes of an agent may share a key: then all of them must hide the
- * model.
+ * that are hidden by default. Several modes of an agent may share a key. A model is then only hidden by
+ * default if none of them shows it.
  */
 export function resolveHiddenModelsByKey(
   providers: readonly ModelPickerProvider[],
