@@ -3,8 +3,8 @@ import { excludeFolder } from './excludeFolder.ts'
 import { findRepository, type Repository } from './repository.ts'
 
 /**
- * Returns those of the given folders that are worktrees of the same repository, and hides them from Git.
- * Agents create such worktrees inside the checkout. Git lists them as new folders, and a commit of all
+ * Finds worktrees of the same repository among the given folders, hides them from Git, and returns them.
+ * Agents create such worktrees inside the checkout. Git would list them as new folders, and a commit of all
  * changes would add them as submodules. The paths are relative to the checkout's root.
  */
 export async function hideInnerWorktrees(

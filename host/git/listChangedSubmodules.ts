@@ -6,9 +6,9 @@ import { listLinks } from './keepSubmoduleCommits.ts'
 import { HERE } from './readChanges.ts'
 
 /**
- * Lists submodules below a folder that have changes, or are on another commit than the one recorded. No stash
- * includes these. Doesn't throw if Git fails, because the caller may already have moved all other changes to
- * a new worktree.
+ * Lists submodules below a folder that have changes, or on which another commit is checked out than the
+ * project records. Git can't stash these changes. Doesn't throw if Git fails, because the caller may already
+ * have moved all other changes to a new worktree.
  */
 export async function listChangedSubmodules(
   folder: string,

@@ -81,7 +81,7 @@ async function listChangedWorktrees({ root }: Repository): Promise<string[]> {
 
 /**
  * Lists repositories inside this one that are neither its submodules nor its worktrees, also in ignored
- * folders. Clones that contain nothing except what their remotes have are left out.
+ * folders. Leaves out clones whose contents are all on their remotes.
  */
 async function listRepositories(repository: Repository): Promise<string[]> {
   const { root } = repository
@@ -108,7 +108,7 @@ async function listIgnoredRepositories({ root, commonDir }: Repository): Promise
   return found
 }
 
-/** Leaves out clones that contain nothing except what their remotes have. */
+/** Leaves out clones whose contents are all on their remotes. */
 async function withOwnWork(root: string, repositories: readonly string[]): Promise<string[]> {
   const found: string[] = []
   for (const path of repositories) {

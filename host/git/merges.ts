@@ -190,9 +190,10 @@ export async function removeLeftMerges({ catalog }: Pick<HostContext, 'catalog'>
 }
 
 /**
- * Whether a temporary worktree was left behind by a killed host in the middle of a merge. Its name contains
- * that host's process id. If the id is ours, it was left behind, too: this host has only just started, and in
- * a container, the previous one had the same id.
+ * Whether a temporary worktree is left over from a merge during which the host was killed. Its name contains
+ * the process id of that host. This can also be the id of the current host, because in a container, a
+ * restarted host often gets the same one. The current host has only just started, so it hasn't created the
+ * worktree.
  */
 function isLeftMerge(checkout: string): boolean {
   const [, name] = checkout.split(MERGE_FOLDER)

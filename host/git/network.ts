@@ -281,8 +281,8 @@ export async function push(folder: string, options: PushOptions): Promise<void> 
   const set = await readPushSettings(folder, branch, tracking)
   const remote = await choosePushRemote(folder, options.remote, tracking, set)
   if (tracking === '' && !set.isAddress) await refuseFormerMain(folder, branch, remote)
-  // If a branch tracks a local one, make it track the pushed remote branch instead: otherwise, pushed commits
-  // would still count as ahead. After a push to a URL, there is no remote branch to track.
+  // If a branch tracks another local branch, make it track the pushed remote branch instead. Otherwise, the
+  // pushed commits would still count as ahead. After a push to a URL, there is no remote branch to track.
   const setUpstream =
     !set.isAddress && ((options.setUpstream ?? tracking === '') || (await followsLocalBranch(folder, branch)))
   // A branch may track a remote branch with another name, such as main. The user's settings then

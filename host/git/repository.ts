@@ -15,8 +15,8 @@ export type Repository = {
   /** The path of the folder within the checkout, with a slash at its end. Empty for the root. */
   prefix: string
   /**
-   * Set if the path of the checkout or of its Git folder isn't valid UTF-8. The host would then read another
-   * folder than Git.
+   * Set if the path of the checkout or of its Git folder isn't valid UTF-8. The host can't represent such a
+   * path exactly, and would read another folder than Git.
    */
   isMisread?: true
 }

@@ -38,8 +38,8 @@ export type StashOutcome = {
    */
   keptStash?: string
   /**
-   * Files that others have changed after the stash was created. Only the user's changes to these are still in
-   * the stash; all others are restored.
+   * Files that others have changed after the stash was created. The user's changes to these files are still
+   * in the stash. Changes to all other files are restored.
    */
   leftInStash?: string[]
 }
