@@ -26,8 +26,8 @@ export type HostModule = {
   snapshot?: () => Record<string, unknown>
   socketClosed?: (socket: HostSocket) => void
   /**
-   * Called when a client that had no open WebSocket has opened one. `isAwake` checks whether any of the
-   * client's pages is still active.
+   * Called when a client opens a WebSocket while it has no other open one. `isAwake` checks whether any of
+   * the client's pages is still active.
    */
   sessionConnected?: (sessionId: string, isAwake: () => Promise<boolean>) => void
   /** Called when the last socket of a session closes. Release what was kept for its windows. */

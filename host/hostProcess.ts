@@ -31,7 +31,7 @@ export async function runProgram(start: () => Promise<void>): Promise<void> {
     neverWaitForTerminal()
   } catch (error) {
     console.error(error instanceof StartError ? error.message : describeUnforeseen(error))
-    // Exit explicitly: whatever has started already would otherwise keep the process
+    // Exit explicitly. Otherwise, the parts of the host that have already started would keep the process
     // alive and the data folder locked.
     process.exit(1)
   }
@@ -97,8 +97,9 @@ export async function offerToBrowser(
   { openBrowser, dataDir }: { openBrowser: boolean; dataDir: string },
 ): Promise<void> {
   if (openBrowser) openInBrowser(await pairingLink(), dataDir)
-  // Print the link even if a browser was opened. To keep the link secret, the browser opens a local page that
-  // redirects to it, which a sandboxed browser may be unable to read.
+  // Print the link even if a browser was opened, because the browser may have failed to show the page. To
+  // keep the link secret, it opens a local file that redirects to the link, and a sandboxed browser may be
+  // unable to read this file.
   console.log(`Open this link to connect a browser: ${await pairingLink()}`)
 }
 

@@ -30,7 +30,7 @@ export type EndedTurn = {
   threadId: string
   location: ProjectLocation
   outcome: Outcome
-  /** Whether the work isn't over yet: the agent continues by itself, or waits for an answer. */
+  /** Whether the work continues after this turn: the agent goes on by itself, or waits for an answer. */
   goesOn: boolean
 }
 

@@ -7,7 +7,7 @@ import { createItemStore, type ItemStore } from './itemStore.ts'
 import { createThreadStateStore, type ThreadStateStore } from './threadStateStore.ts'
 import { createTurnStore, type TurnStore } from './turnStore.ts'
 
-/** The conversations of all threads, as the result of all events of their agents and users. */
+/** The stored conversations of all threads. They are updated with the events of agents and users. */
 export type Histories = {
   items: ItemStore
   turns: TurnStore
@@ -29,8 +29,8 @@ export function createHistories(store: Store): Histories {
   function applyEvent(threadId: string, event: RuntimeEvent): void {
     switch (event.type) {
       case 'item.started':
-        // The thread continues with another agent, which has its own context and will report how full that
-        // is. So remove the former agent's value.
+        // The thread continues with another agent. Remove the former agent's value, because the new one has
+        // its own context, and will report how full that is.
         if (event.itemType === 'provider_handoff') states.write(threadId, { contextUsage: undefined })
         return items.start(threadId, {
           id: event.itemId,

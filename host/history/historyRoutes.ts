@@ -39,7 +39,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
 
   /**
    * Stores and sends pending events before a conversation is read, so that the answer contains them. If the
-   * disk is full, the answer may lack them, because no client has received them yet.
+   * disk is full, they may be missing from the answer. That does no harm, because clients haven't received
+   * these events either.
    */
   const storeGathered = () => writeIfRoom(feed.flush)
 
@@ -63,8 +64,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
   }
 
   /**
-   * Returns unfinished items from before this page of the conversation: the agent's plan, and sub-agents with
-   * steps in the page.
+   * Returns unfinished items that are older than this page of the conversation, but still matter for it: the
+   * agent's plan, and sub-agents with steps in the page.
    */
   function openItemsBefore(threadId: string, { items, nextCursor }: ItemsPage): HostRuntimeItem[] {
     if (nextCursor === null) return []
@@ -173,8 +174,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      // If a part of the conversation was removed, send a new snapshot. The events below don't include the
-      // removal, and if everything was removed, no later event shows it either.
+      // If a part of the conversation was removed, send a new snapshot. The events below only describe new
+      // and changed items, so the client wouldn't notice that something was removed.
       const isReset = missed?.some(
         ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
       )

@@ -104,6 +104,9 @@ function placeOf(text: string, wanted: string): { start: number; end: number } {
   return { start: 0, end: 0 }
 }
 
-/** Keeps the length of the text, so that positions stay valid. */
+/**
+ * Returns the text in lower case and without accents. Its length stays the same, so that positions remain
+ * valid.
+ */
 const withoutAccents = (text: string) =>
   text.toLowerCase().replace(/[À-ɏͰ-ӿḀ-῿]/g, (letter) => letter.normalize('NFD').charAt(0))

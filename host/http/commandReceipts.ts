@@ -7,8 +7,9 @@ import type { Store } from '../store/openStore.ts'
  */
 export type CommandReceipts = {
   /**
-   * Runs the command, or returns the stored answer of an earlier run. `commit` writes the command's changes
-   * and stores its answer in one transaction, so `work` must not use it for anything else.
+   * Runs `work`, or returns the stored answer if the command has already run. `work` can write the command's
+   * changes with `commit`, which stores the result as the command's answer in the same transaction. So don't
+   * use `commit` for anything else.
    */
   run(command: string | undefined, work: (commit: Commit) => unknown): Promise<unknown>
 }

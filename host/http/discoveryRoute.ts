@@ -36,8 +36,8 @@ export function createDiscoveryRoutes(host: HostContext, modules: readonly HostM
   }
   return [
     get(DISCOVERY_PATH, 'open', () => document),
-    // Requires pairing: otherwise another host could forward a client's challenge here and pass
-    // off the signature as its own.
+    // Requires pairing. Otherwise, another host could forward a client's challenge here, and return this
+    // host's signature as its own.
     post('/api/auth/prove-identity', 'session:read', '8 KB', ChallengeSchema, ({ body }) => ({
       signature: proveIdentity(key, desktopId, body.challenge),
     })),

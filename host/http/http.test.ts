@@ -132,7 +132,8 @@ describe('what is answered where', () => {
       await first.text()
       return (await ask(first.headers.get('etag') ?? '')).status
     }
-    // Try repeatedly: between the two requests, the host may detect an agent, which changes the answer.
+    // Try repeatedly: if the host detects an agent between the two requests, the second answer differs from
+    // the first.
     await expect.poll(askTwice).toBe(304)
   })
 })

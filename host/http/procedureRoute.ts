@@ -34,8 +34,8 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
   )
   return {
     ...route,
-    // The procedure's name is in the body, so until that is read, the limit can only
-    // depend on the session's scopes.
+    // Each procedure has its own size limit, but its name is in the body. Until the body was read, use the
+    // largest limit of all procedures that the session may call.
     size: ({ scopes }) => Math.max(...scopes.map((scope) => LARGEST_PAYLOADS.get(scope) ?? 0)),
     operation(body: z.output<typeof CallSchema>, session, bytes) {
       const name = requireAllowed(body.procedure, session)

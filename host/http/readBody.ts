@@ -10,8 +10,8 @@ export function bytesOf(size: BodySize): number {
 }
 
 /**
- * The most memory that the request bodies of one client may occupy together. A single larger body is still
- * accepted while the client sends no other.
+ * The most memory that the request bodies of one client may occupy together. A larger body is still accepted
+ * if the client sends no other at the same time.
  */
 const MAX_HELD_BYTES = 32 * 1024 * 1024
 

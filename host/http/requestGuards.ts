@@ -24,8 +24,8 @@ export type HostNames = {
 
 const LOOPBACK_NAMES = ['127.0.0.1', 'localhost', '[::1]']
 /**
- * Headers that proxies add. They reveal remote requests, which many proxies on this machine forward with
- * `Host: localhost`.
+ * Headers that proxies add. They show that a request comes from another machine, even if a proxy on this
+ * machine has forwarded it with `Host: localhost`.
  */
 export const PROXY_HEADERS = ['forwarded', 'x-forwarded-for', 'x-forwarded-host', 'x-real-ip']
 

@@ -165,8 +165,9 @@ function authorize(route: Route, url: URL, request: IncomingMessage, sessions: S
 }
 
 /**
- * If another host has forwarded the request, limits the session to the scopes that the other host grants. A
- * phone that was paired there again as view-only still has its old token with full scopes for this host.
+ * If another host has forwarded the request, limits the session to the scopes that the other host grants.
+ * Otherwise, a phone that was paired there again as view-only could still use its old token, which has full
+ * scopes for this host.
  */
 function withinParentScopes(session: Session, { headers }: IncomingMessage): Session {
   const given = headers[HEADERS.parentScopes]

@@ -123,8 +123,8 @@ export function createLanguageServersModule(host: HostContext): HostModule {
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          // If the user hasn't allowed some program yet, others that depend on it may fail to start. That is
-          // no error then.
+          // If some programs still need the user's permission, others that depend on them may fail to start.
+          // Don't report that as an error.
           const isRunning =
             programs.length > 0 &&
             (await start(sessionId, programs, root).then(

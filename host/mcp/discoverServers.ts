@@ -20,7 +20,9 @@ type Entry = Record<string, unknown>
 type Source = {
   providerId: string
   providerLabel: string
-  /** Where the settings file is: below the user's home folder (`user`), or below a project (`project`). */
+  /**
+   * The path of the settings file, relative to the user's home folder (`user`) or to a project (`project`).
+   */
   user?: string
   project?: string
   /** The environment variable with which users move the agent's settings folder out of their home. */
@@ -114,8 +116,8 @@ const SOURCES: readonly Source[] = [
 ]
 
 /**
- * Returns the MCP servers that are configured in other agents for the user, or for a project. Changes
- * nothing.
+ * Returns the MCP servers in the settings of other agent programs, either those of the user or those of a
+ * project. Only reads these settings.
  */
 export async function discoverServers(project?: string): Promise<{ groups: Groups }> {
   const groups = await Promise.all(
@@ -202,8 +204,8 @@ const SIGN_IN = ['oauth', 'auth', 'authProviderType', 'bearer_token_env_var']
 const TOOL_LISTS = ['includeTools', 'excludeTools', 'enabled_tools', 'disabled_tools', 'alwaysAllow', 'tools']
 
 /**
- * Returns why a server of another agent can't be imported: something would be lost, or agents could do more
- * than in the original.
+ * Returns why a server from another agent's settings can't be imported. Its login or secrets would be lost,
+ * or agents could use tools that the original settings don't allow.
  */
 function unsupportedReasonOf(entry: Entry): Found['unsupportedReason'] {
   const isSet = (key: string) => entry[key] !== undefined && entry[key] !== false

@@ -32,8 +32,9 @@ export function createMcpModule(host: HostContext): HostModule {
   const { mcp, catalog } = host
   const { signIns } = mcp
   forgetSignInsWithoutServer(host)
-  // Move the secrets of MCP servers from the settings to the secret store. If the system can encrypt that
-  // store, wait until this is done. If the host stops before, it moves them after its next start.
+  // Move the secrets of MCP servers from the settings to the secret store. If the system can encrypt the
+  // store, this waits until the store is encrypted. If the host stops before that, it moves the secrets after
+  // its next start.
   host.secrets.isSealed
     .then(() => {
       if (moveSecretsToStore(host)) host.store.forgetRemains()
@@ -78,8 +79,9 @@ export function createMcpModule(host: HostContext): HostModule {
         (call) => {
           const { body: command, session } = call
           const scopes = command.kind === 'move' ? [command.source, command.destination] : [command.scope]
-          // Like all project settings, a project's servers need the right to manage projects. That includes
-          // moving a server to the user's list, where clients without that right could read it.
+          // A project's servers are a part of its settings, so changing them requires the right to manage
+          // projects. This also applies to moving a server from a project to the user's list, because clients
+          // without that right can read the user's list.
           if (scopes.some(({ kind }) => kind === 'project')) requireScope(session, 'projects:manage')
           return call.commit(() => {
             runMcpServersCommand(host, command)

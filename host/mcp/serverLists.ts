@@ -68,8 +68,9 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 }
 
 /**
- * Restores a server's secrets. Clients only get masks instead of them, and send these back. If the secrets
- * can't be read at the moment, a server that hasn't changed may keep its masks, but not move to another list.
+ * Replaces the masks in a server with its stored secrets. Clients only get masks, and send these back. If the
+ * secrets can't be read at the moment, the server may keep its masks, but only if it hasn't changed and stays
+ * in the same list.
  */
 export function unmaskedServer(
   host: HostContext,
@@ -188,7 +189,8 @@ function write(host: HostContext, scope: McpServerScope, changed: Entries): void
   const entries = withSecretsApart(host, scope, changed)
   if (scope.kind === 'global')
     return saveSettings(host, { ...settings.read(), mcpServers: entries as McpServerConfig[] })
-  // Desktop windows keep showing a project's old list if it has none, so save an empty list, too.
+  // Save the list even if it is empty. If a project had no list at all, desktop windows would keep showing
+  // the old one.
   catalog.saveProject({ ...catalog.project(scope.projectId)!, mcpServers: entries })
   store.afterCommit(() => events.publish({ type: 'remote-projects-changed' }))
 }

@@ -13,8 +13,8 @@ import type { AppPlace } from './apps/mcpApps.ts'
 import { mcpServersIn } from './serverLists.ts'
 
 /**
- * Returns the user's MCP servers for a new agent of this project. A secret that can't be read stays masked,
- * and the agent then doesn't get its server.
+ * Returns the user's MCP servers for a new agent of this project. If a server's secrets can't be read, they
+ * stay masked, and the agent doesn't get this server.
  */
 export function launchMcpServers(
   host: HostContext,

@@ -19,7 +19,10 @@ import {
 import type { Memories } from './memories.ts'
 import type { MemoryKeeper } from './memoryKeeper.ts'
 
-/** Whether an agent may read a thread. Other threads wait for an agent that may. */
+/**
+ * Whether the chosen agent may read a thread. Threads that it may not read wait until another agent is
+ * chosen.
+ */
 type MayRead = MemoryKeeper['mayRead']
 
 type Asked = { thread: Thread; messages: string[]; readUntil: string }
@@ -83,8 +86,8 @@ export function createLearning({ store, catalog, settings, signals }: HostContex
       turn?.anchorItemId ? histories.items.get(threadId, turn.anchorItemId)?.position : undefined
     const from = endOf(turns.findLast(({ endedAt }) => endedAt <= after)) ?? -1
     const to = endOf(turns.at(-1)) ?? -1
-    // Earlier versions didn't mark imported messages. Unlike messages that were sent here, those don't name a
-    // model.
+    // Earlier versions didn't mark imported messages. They can be recognised because they don't name a model,
+    // unlike messages that were sent here.
     const isImported = ({ isImported, model }: RuntimePayload) =>
       isImported || (config.importedFrom && model === undefined)
     return histories.items

@@ -111,8 +111,8 @@ export function serveMemory(
   }
 
   /**
-   * Removes projects of other hosts. Windows send the projects of all paired hosts, but notes about those
-   * must not be stored here.
+   * Returns only this host's own projects. Windows send the projects of all paired hosts, but notes about the
+   * others must not be stored here.
    */
   const ownKeys = (keys: ProjectRepoKeys): ProjectRepoKeys =>
     Object.fromEntries(Object.entries(keys).filter(([id]) => host.catalog.project(id)))

@@ -68,7 +68,8 @@ export async function askAboutMemory(
 
 /**
  * Lets an agent merge duplicate notes. Pinned notes and those that the user has written don't change. `added`
- * are the notes that the agent has just learned. The user can undo both steps together.
+ * are the notes that the agent has just learned. They are recorded together with the merged notes, so that
+ * the user can undo both at once.
  */
 export async function tidyMemories(
   host: HostContext,

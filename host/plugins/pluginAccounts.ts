@@ -50,7 +50,7 @@ export function createPluginAccounts(host: HostContext) {
   const isOf = (account: StoredAccount, pluginName: string, serverName: string) =>
     account.pluginName === pluginName && account.serverName === serverName
 
-  /** Saves the accounts. For each server with accounts, one is always selected. */
+  /** Saves the accounts. If none of a server's accounts is selected, selects the first. */
   function save(accounts: StoredAccount[]): void {
     const chosen = accounts.filter(
       (account, index) =>
@@ -187,7 +187,7 @@ export function createPluginAccounts(host: HostContext) {
 
   return {
     run,
-    /** Call for a plugin that was removed: its logins would no longer be visible to the user. */
+    /** Deletes the logins of a plugin that was removed, because the user could no longer see them. */
     forget: (pluginName: string) =>
       forget(readAccounts(host).filter((account) => account.pluginName === pluginName)),
     /** Call when an update has renamed a plugin. */

@@ -272,8 +272,8 @@ export class PluginCatalogs {
   }
 
   /**
-   * Changes the setting that lists the installed plugins. The window in which the user made the change saves
-   * it as well, but may have been closed in the meantime.
+   * Changes the setting that lists the installed plugins. The window in which the user made the change also
+   * saves this setting, but the user may have closed the window before that.
    */
   #switchPlugins(change: (installed: InstalledPlugins) => InstalledPlugins): void {
     const settings = this.#host.settings.read()

@@ -55,8 +55,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     const { origin, host } = request.headers
     if (origin !== undefined && URL.canParse(origin) && new URL(origin).host === host) {
       request.headers.origin = way.target
-      // Some programs refuse forms from other sites, and compare the origin with the `x-forwarded` headers.
-      // So these must contain the program's own address as well.
+      // Some programs refuse forms from other sites: they compare the origin with the `x-forwarded` headers.
+      // The origin is now the program's own address, so these headers must contain the same address.
       const { host: ownHost, protocol } = new URL(way.target)
       request.headers['x-forwarded-host'] = ownHost
       request.headers['x-forwarded-proto'] = protocol.slice(0, -1)

@@ -25,7 +25,7 @@ export type McpApps = {
    * tool has none.
    */
   addApp(place: AppPlace, call: { name: string; result: unknown }): Promise<Answer | undefined>
-  /** Carries out a request of a running app. */
+  /** Carries out a request of a running app (a tool's user interface). */
   control(place: AppPlace, control: Control, gone: AbortSignal): Promise<Answer>
   /**
    * Returns what the apps in a thread (user interfaces of MCP tools) want its agent to know. Each update is
@@ -53,7 +53,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
    */
   const toolLists = new Map<string, Promise<readonly Tool[]>>()
   const running = new Map<string, AbortController>()
-  /** What the apps want their agents to know. Keyed by thread, then by app. */
+  /** What the apps (user interfaces of MCP tools) want their agents to know. Keyed by thread, then by app. */
   const contexts = new Map<string, Map<string, string>>()
 
   const askerOf =

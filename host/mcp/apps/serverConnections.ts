@@ -60,7 +60,8 @@ export function createServerConnections(
         throw error
       } finally {
         connection.users -= 1
-        // Another connection may already be in use for the same server after a failure, so end only this one.
+        // After a failure, a new connection to the same server may have replaced this one. Don't end the new
+        // one.
         const expire = () => void (connections.get(key) === connection && end(key))
         if (connection.users === 0) connection.expiry = setTimeout(expire, IDLE_MS).unref()
       }
@@ -94,7 +95,8 @@ async function connect(
   ])
   const client = new Client(
     { name: 'quorvane', version: appVersion },
-    // Declare that we can show apps, because servers offer them only to such clients.
+    // Declare that we can show apps (user interfaces of tools), because servers offer them only to such
+    // clients.
     {
       capabilities: {
         extensions: { 'io.modelcontextprotocol/ui': { mimeTypes: ['text/html;profile=mcp-app'] } },

@@ -20,8 +20,8 @@ export async function fetchWithinOrigin(
 }
 
 /**
- * Like `fetch`, but the error names the host that can't be reached: a server may send users to another one
- * for the login.
+ * Like `fetch`, but the error names the host that can't be reached, because the login may be on another host
+ * than the MCP server.
  */
 export async function fetchOrSay(address: string | URL, init?: RequestInit): Promise<Response> {
   try {

@@ -127,8 +127,8 @@ export function createSignIns({
       const iss = answer.get('iss') ?? undefined
       await authorize(flow.provider, flow.target, { authorizationCode, iss }).then(
         () => {
-          // The user may have closed the page and started again. End earlier attempts of the same login, too,
-          // or the first one would report a failure later.
+          // The user may have closed the page and started the login again. Report success for the earlier
+          // attempts, too, because they would otherwise report a failure later.
           for (const other of flows.values())
             if (signInKey(other.target) === signInKey(flow.target)) other.end({ status: 'authorized' })
         },
