@@ -107,7 +107,10 @@ const showDownloads = () => ({
   onPress: () => ignoreFailure(callHost('browserOpenInternalPage', { page: 'downloads' })),
 })
 
-/** Notifies the user, because the page with the downloads is rarely open. */
+/**
+ * Shows a notification when a download has ended, because users rarely have the page with their downloads
+ * open.
+ */
 function notifyDownloadEnded({ filename, state }: BrowserDownload): void {
   if (state === 'completed')
     toast.success(t('Saved {name}.', { name: filename }), { actionProps: showDownloads() })
@@ -121,8 +124,8 @@ function notifyDownloadEnded({ filename, state }: BrowserDownload): void {
 let offer: string | undefined
 
 /**
- * Notifies the user of a download that they didn't start. If a page starts several, only one notification is
- * shown.
+ * Notifies the user that a web page has started a download by itself. If a page starts several, only one
+ * notification is shown.
  */
 function notifyOfferedDownload({ filename }: BrowserDownload): void {
   if (offer !== undefined) toast.close(offer)

@@ -77,7 +77,7 @@ export function useComposerDraft({ composerKey, remoteServerId, watch, write }: 
     save()
   }
 
-  /** Inserts a text before the current content, and puts the caret at the end. */
+  /** Inserts the content of an earlier message before the current draft, and puts the caret at the end. */
   function recover(content: DraftContent): void {
     show(mergeDraftContent(content, read()), true)
     save()

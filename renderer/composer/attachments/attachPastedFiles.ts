@@ -13,7 +13,8 @@ export function attachPastedFiles(
 ): void {
   const isImage = ({ type }: File) => type.startsWith('image/')
   for (const image of files.filter(isImage)) {
-    // Browsers use this name for an image that wasn't copied as a file, but from a page or a program.
+    // An image that was copied from a page or a program, and not as a file, has no name of its own. Browsers
+    // then call it "image.png" or similar.
     const isNameless = /^(image\.\w+)?$/i.test(image.name)
     void addClipboardImage(image, isNameless ? undefined : image.name).catch(showFailure)
   }

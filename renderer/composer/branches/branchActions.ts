@@ -20,7 +20,10 @@ import type { PickerBranch } from './listPickerBranches.ts'
 
 /* The actions of the branch picker. Each shows its own errors. */
 
-/** Reloads the branches, and the worktrees and git status that say where they are checked out. */
+/**
+ * Reloads the project's branches. Also reloads its worktrees and git status, because these say where each
+ * branch is checked out.
+ */
 export async function refreshProjectBranches(projectId: string): Promise<void> {
   const projectLocation = getProject(projectId)?.location
   if (!projectLocation) return

@@ -22,7 +22,8 @@ export function ChipSlots({ root }: { root: HTMLElement }) {
     const findSlots = () => {
       const found = [...root.querySelectorAll<HTMLElement>(SLOT_SELECTOR)]
       if (shallow(found, known)) return
-      // A dragged chip is a copy that still contains the rendered markup. Remove that first.
+      // When a chip is dragged, the browser inserts a copy with the content that React had rendered. Remove
+      // that content before React renders into the copy.
       for (const slot of found) if (!known.includes(slot)) slot.replaceChildren()
       known = found
       setSlots(found)

@@ -74,8 +74,8 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   /** The query for which the user pressed Enter before its results had loaded. */
   const awaitedQuery = useRef<string>(undefined)
   /**
-   * When Enter confirmed IME input. Some browsers send that Enter again as a normal key press, which must be
-   * ignored.
+   * The time at which Enter last confirmed IME input. Some browsers send that Enter again as a normal key
+   * press, which must be ignored.
    */
   const composingEnterAt = useRef<number>(undefined)
 

@@ -50,8 +50,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
       editor.edit(() => replaceRange(range, '\n'))
     } else if (chip) {
       event.preventDefault()
-      // During IME input, the event can't be cancelled. Let the browser finish its edit then, and remove the
-      // chip if it is still there.
+      // Remove the whole chip. During IME input, the browser's own edit can't be cancelled, so let it finish
+      // first, and remove the chip if it is still there.
       if (event.cancelable) editor.edit(() => chip.remove())
       else setTimeout(() => chip.isConnected && editor.edit(() => chip.remove()))
     } else if (range && spansSheets(range) && /^(?:delete(?!ByDrag)|insertText$)/.test(inputType)) {

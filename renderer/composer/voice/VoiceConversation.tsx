@@ -38,8 +38,8 @@ export function VoiceConversationButton({ scopeId, isDisabled, isQuiet, onStart 
 }
 
 /**
- * The controls of a spoken conversation. `hasDraft` means that there is text in the prompt: Send then keeps
- * its place and colour.
+ * The controls of a spoken conversation. If there is text in the prompt (`hasDraft`), the button that ends
+ * the conversation isn't highlighted, because Send is.
  */
 export function VoiceConversationBar({ threadId, hasDraft }: { threadId: string; hasDraft: boolean }) {
   const { phase, muted, speakerMuted } = useThreadVoiceStore()

@@ -61,13 +61,15 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
     const own = (pending = { id: crypto.randomUUID(), model, language })
     const start = async () => {
       const job = await callJob({ action: 'begin', ...own })
-      // If the job was cancelled while the host was starting it, cancel it on the host too.
+      // If `pending` has changed, the job was cancelled while the host was starting it. Cancel it on the host
+      // too.
       if (pending === own) return job
       cancelJob(own.id)
       throw new HexVoiceError('cancelled')
     }
     try {
-      // Some versions of the speech engine can't keep a job open while the user speaks. Cancel the job then.
+      // Some versions of the speech engine can't keep a job open while the user speaks. Cancel the job then,
+      // because it was started before the recording.
       if (!(await within(start)).supportsWait) cancel()
     } catch (error) {
       if (pending === own) cancel()

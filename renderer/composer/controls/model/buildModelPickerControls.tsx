@@ -125,7 +125,10 @@ function fastToggle(options: ModelPickerOptions): ToggleControl | undefined {
   }
 }
 
-/** Changes the effort or the speed. Within a model family, this may select another model. */
+/**
+ * Changes the effort or the speed. This may select another model, because some models have a separate variant
+ * for each effort or speed.
+ */
 function change(
   options: ModelPickerOptions,
   edit: { kind: 'effort'; value: string } | { kind: 'fast'; value: boolean },

@@ -23,7 +23,9 @@ export type SlashContext = {
 export type SlashCommandOptions = SlashContext &
   Partial<SlashCommandOffer> & {
     skillCommands?: readonly SlashCommandEntry[]
-    /** Whether `skillCommands` is complete. Other skills that the agent reports are outdated then. */
+    /**
+     * Whether `skillCommands` contains all skills. If so, any other skill that the agent reports is outdated.
+     */
     skillCatalogAuthoritative?: boolean
     disabledSkillNames?: readonly string[]
     /**

@@ -45,8 +45,8 @@ export function resolveLocalSlashAction(
 export type LeadingChange = { action: ConfigChange; segments: PromptSegment[] }
 
 /**
- * Returns the setting that a command such as "/plan" changes when it is followed by a task. `segments` is the
- * task.
+ * If a prompt consists of a command such as "/plan" and a task, returns the setting that the command changes,
+ * and the task as `segments`.
  */
 export function resolveLeadingChange(
   segments: readonly PromptSegment[],

@@ -21,8 +21,8 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
   },
   lspStop: { payload: () => z.custom<{ sessionId: string }>() },
   /**
-   * Sends a message to the language server. For a request, returns the server's result. The host frames the
-   * message and replaces its id.
+   * Sends a message to the language server. If the message is a request, returns the server's result. The
+   * host adds the protocol's header and replaces the message's id.
    */
   lspSendMessage: { payload: () => z.custom<{ sessionId: string; message: object }>() },
 })
