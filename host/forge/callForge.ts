@@ -53,8 +53,8 @@ const repositoryHidden = () =>
   )
 
 /**
- * Whether the repository may exist, but is hidden from this account. For REST requests, the forge answers 404
- * in both cases.
+ * Whether the account may be unable to see the repository. For REST requests, this isn't certain: the forge
+ * also answers 404 if the repository doesn't exist.
  */
 export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
@@ -74,8 +74,8 @@ export function callForge(program: string, env: Record<string, string>, isBackgr
       if (error && (error.type?.startsWith('RATE_LIMIT') || LIMITED.test(error.message)))
         throw forgeRefusal('limited')
       const checked = schema.safeParse(data)
-      // For tokens with few permissions, the forge omits what they may not read, such as
-      // checks, and returns the rest.
+      // If the token may not read some fields, such as checks, the forge leaves these out and returns the
+      // rest. That is enough for queries.
       const isReadInPart =
         checked.success && !query.startsWith('mutation') && errors.every(({ type }) => type === 'FORBIDDEN')
       if (error?.type === 'NOT_FOUND' && error.path?.join() === 'repository') throw repositoryHidden()

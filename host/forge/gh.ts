@@ -8,7 +8,10 @@ import { userEnvironment } from '../terminals/userEnvironment.ts'
 
 const MAX_RUN_MS = 60_000
 const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
-/** Limits concurrent processes: the list of pull requests queries every project at once. */
+/**
+ * How many `gh` processes may run at once. The list of pull requests would otherwise start one for every
+ * project.
+ */
 const MAX_RUNNING = 4
 /**
  * How many `gh` processes may run for background requests. One more can always start for a request that the
@@ -140,8 +143,8 @@ export async function listAccounts(program: string): Promise<SignedInAccount[]> 
 }
 
 /**
- * Returns the account to store as the user's choice for a project. Returns undefined if `gh` has only one
- * account, which wasn't a choice, and which the next sign-in may replace.
+ * Returns the account to store with a project as the user's choice. Returns undefined if `gh` has only one
+ * account: the user had no choice then, and may later sign in with another account.
  */
 export async function chosenAccount(
   program: string,
@@ -167,7 +170,8 @@ export async function accountEnvironment(
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  // `gh` lists no accounts without a connection. The user isn't signed out, so let the request itself fail.
+  // Without a connection, `gh` lists no accounts at all. The user isn't signed out then, so let the request
+  // itself fail.
   if (!account && accounts.length > 0) throw signedOut
   if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])

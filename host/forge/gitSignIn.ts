@@ -8,10 +8,10 @@ import { accountOfProject } from './reachForge.ts'
 const GITHUB = 'github.com'
 
 /**
- * Returns the environment that lets Git sign in to the repository's remotes through `gh`. Users who sign in
- * by SSH, or have never pushed from a terminal, have no other credentials for a repository that they cloned
- * from a list. Git first tries the user's own credentials: `gh` is only used for the host that has refused
- * these (`refusedBy`), or if the user chose another account for the project.
+ * Returns the environment that lets Git sign in to the repository's remotes through `gh`. Git first tries the
+ * user's own credentials. Many users have none for HTTPS, because they sign in by SSH or have never pushed
+ * from a terminal. So `gh` is used for the host that has refused the user's credentials (`refusedBy`), or if
+ * the user has chosen another account for the project.
  */
 export async function gitSignIn(
   host: HostContext,
@@ -35,8 +35,9 @@ export async function gitSignIn(
 }
 
 /**
- * Returns the credential helper's command. `gh` would send a token from the environment, which is meant for
- * one company's forge, to any host, so only hosts in its settings are allowed.
+ * Returns the command with which Git gets credentials from `gh`. If the environment contains a token for one
+ * company's forge, `gh` would send it to any host. So only GitHub and hosts in the settings of `gh` are
+ * allowed.
  */
 function helperFor(hostname: string): string {
   const isKnown = `"$QUORVANE_GH" config get --host ${hostname} user 2>/dev/null | grep -q .`

@@ -19,7 +19,7 @@ export type ForgeRequest = {
    */
   forgeRepository?: string | undefined
   forgeAccount?: { host: string; login: string } | undefined
-  /** Prefers the remote of this branch to the project's default one. */
+  /** If set, the remote of this branch is used instead of the project's default one. */
   branch?: string | undefined
 }
 
@@ -40,8 +40,8 @@ export type ForgeReach = ForgeCall & {
   repository: string
   account: PrAccount
   /**
-   * Returns the repository that this one was forked from, unless the user has already
-   * chosen one for pull requests.
+   * Returns the repository from which this one was forked, or undefined if the user has already chosen a
+   * repository for pull requests.
    */
   findParent(): Promise<ForgeReach | undefined>
 }
@@ -167,8 +167,8 @@ const knownReaders = new Map<string, { login: string | undefined; lookedAt: numb
 const LOOK_AGAIN_MS = 5 * 60_000
 
 /**
- * Finds another account that can see the repository. Throws unless it is certain that the active one can't,
- * so that nothing is sent under the wrong account.
+ * Returns another account that can see the repository if the active one can't. Throws if that is uncertain,
+ * for instance without a connection, so that nothing is sent under the wrong account.
  */
 async function findReader(
   program: string,
@@ -201,7 +201,7 @@ type Remotes = {
   reached: Found
   /** The repository that the user chose for pull requests with `gh repo set-default`. */
   told: Found | undefined
-  /** The project's default repository, if the branch is pushed to another one. */
+  /** The project's default repository. Only set if the branch is pushed to another one. */
   usual: Found | undefined
   all: (Found | undefined)[]
 }
@@ -275,9 +275,9 @@ async function chooseRepository(
   call: ForgeCall,
   wanted: string | undefined,
 ): Promise<Found> {
-  // Find the target of pull requests from a fork. The user may have chosen it in `gh`. If not, a clone of a
-  // fork must not send anything to the original unasked. But a user who has added their fork to a clone of
-  // the original wants to contribute to the original.
+  // Find the repository for pull requests from a fork. The user may have chosen it in `gh`. Otherwise, if the
+  // project is a clone of the original to which the user has added their fork, use the original. A clone of
+  // the fork itself must not send anything to the original unasked.
   const base = told ?? (usual && (await isForkOf(usual, reached, call)) ? usual : undefined)
   const ofFork =
     base && !isSameRepository(base, reached)
@@ -330,8 +330,8 @@ async function namesOf({ hostname, owner, name }: Found, { query }: ForgeCall): 
 const missedAt = new Map<string, number>()
 
 /**
- * Returns the repository with its current name. Remotes keep the name from the time of
- * cloning, which the forge redirects.
+ * Returns the repository with its current name. If it was renamed after it was cloned, the remote still has
+ * the former name, which the forge redirects.
  */
 async function underPresentName(one: Found, call: ForgeCall): Promise<Found> {
   const key = `${one.hostname}/${one.owner}/${one.name}`

@@ -42,8 +42,8 @@ export function createCiProcedures(host: HostContext): Procedure[] {
           read(`actions/${of}runs?per_page=${size}&page=${page + 1}`, RunsSchema),
         ),
       )
-      // A run that starts while the pages are read shifts them, so the last run of one page may appear again
-      // on the next.
+      // If a workflow run starts while the pages are read, all others move down by one, and the last run of a
+      // page appears again on the next. The map removes such duplicates.
       const runs = new Map(pages.flatMap((page) => page.workflow_runs).map((run) => [run.id, run]))
       return { runs: [...runs.values()].slice(0, limit).map((run) => runRecord(run)) }
     }),
@@ -65,15 +65,16 @@ export function createCiProcedures(host: HostContext): Procedure[] {
       const shownRef = ref ?? defaultBranch
       const file = path.split('/').map(encodeURIComponent).join('/')
       const source = await readText(`contents/${file}?ref=${encodeURIComponent(shownRef)}`)
-      // Workflows that the forge itself created have no file.
+      // A missing file is only an error if the client has named a branch. Workflows that the forge itself has
+      // created never have a file.
       if (source === undefined && ref !== undefined)
         refuse('forge_workflow_missing', 'This branch does not have the workflow. Choose another branch.')
       return { definition: { workflowId, ref: shownRef, defaultBranch, ...readDefinition(source ?? '') } }
     }),
     procedure('ghDispatchWorkflow', async ({ workflowId, ref, inputs, ...request }) => {
       const { read, rest } = await reach(request)
-      // `gh` follows no redirects for requests with a body, and the remote may still have the repository's
-      // former name, so read the current one.
+      // Read the repository's current name, because the remote may still have its former one, and `gh`
+      // follows no redirects for requests with a body.
       const { full_name: repository, default_branch: usual } = await read('', RepositorySchema)
       const path = `repos/${repository}/actions/workflows/${workflowId}/dispatches`
       await rest(path, { method: 'POST', body: { ref: ref ?? usual, inputs } })

@@ -82,7 +82,7 @@ export async function mergePullRequest(
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
   if (isStillWanted && !isStillWanted()) return
   const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
-  // A merge queue determines the merge method itself, so only direct merges get one.
+  // Only direct merges get a merge method, because a merge queue has its own.
   const merge =
     found.isMergeQueueEnabled && !admin
       ? mutate(forge, 'enqueuePullRequest', wanted)

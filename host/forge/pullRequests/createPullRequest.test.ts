@@ -54,7 +54,8 @@ describe.skipIf(!hasGh)('a new pull request', () => {
       expect(await call('ghCreatePr', request)).toMatchObject({ source: { repository: 'team/shop' } })
       expect(shop.pullRequests).toMatchObject([{ headRepository: 'Robin/shop' }])
       expect(await call('ghGetPrForBranch', { branch: 'fix' })).toMatchObject({ number: 1 })
-      // These requests don't name the branch, but must recognise the pull request as the user's own as well.
+      // These requests don't name the branch. Their answers must still show that the pull request comes from
+      // the user's own fork.
       const pr = { isCrossRepository: false, source: { remote: 'mine' } }
       expect(await call('ghGetPrDetails', { prNumber: 1 })).toMatchObject({ pr })
       expect((await call('ghListPullRequests', {})).pullRequests).toMatchObject([{ pr }])

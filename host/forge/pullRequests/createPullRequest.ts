@@ -80,9 +80,9 @@ export async function createPullRequest(
 const BranchSchema = z.object({ name: z.string() })
 
 /**
- * Returns the current name of a branch that was renamed on the forge, typically the main branch. The clone
+ * Returns the branch's current name if it was renamed on the forge, as happens to main branches. The clone
  * may still use the former name, and pushing that would create the old branch again. The forge only redirects
- * former names when a branch is read.
+ * a former name when the branch is read, so this does that.
  */
 async function findPresentName(
   { repository, rest }: ForgeReach,
@@ -104,8 +104,8 @@ async function refuseUnseen(forge: ForgeReach, hasEarlier: boolean): Promise<voi
   // Ignore errors, because some tokens may not read the fork's parent.
   const parent = await forge.findParent().catch(() => undefined)
   if (!parent) return
-  // If the clone has no remote for the original, earlier pull requests in the fork show
-  // that the user means the fork.
+  // If the clone only has a remote for the fork, earlier pull requests there show that the user wants the new
+  // one in the fork, too.
   if (parent.remote === forge.remote && hasEarlier) return
   // Compare the fork's current owner, since the remote may still contain the user's former name.
   if (parent.fork?.owner.toLowerCase() !== forge.account.login.toLowerCase()) return

@@ -104,8 +104,8 @@ const keyOf = ({ account, repository }: ForgeReach, number: number, said: object
   JSON.stringify([account, repository, number, said])
 
 /**
- * Returns the comments from before an earlier attempt to submit, if its outcome is unknown, or else the
- * current ones.
+ * Returns the comments that existed before this one was sent. If it is a retry, and the first attempt may
+ * have reached the forge, returns those from before the first attempt.
  */
 function takeUnsure({ key, before }: Sent): readonly Written[] {
   const earlier = unsure.get(key)

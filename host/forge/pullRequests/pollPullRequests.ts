@@ -41,8 +41,8 @@ export function createPollPullRequests(host: HostContext) {
       ])
       paused.delete(folder)
       const prs = Object.entries(byBranch(await leaveOutNamesakes(folder, listed), names))
-      // A closed pull request in the fork may hide an open one in the original repository, so leave out the
-      // closed one. Clients then ask for that branch separately.
+      // In a fork, a closed pull request may hide an open one in the original repository. So leave out the
+      // closed ones, and let clients ask for these branches separately.
       const isFork = prs.some(([, pr]) => !isOpen(pr)) && (await forge.findParent().catch(() => undefined))
       const sure = isFork ? prs.filter(([, pr]) => isOpen(pr)) : prs
       return { status: 'ready', prs: Object.fromEntries(sure), pullRequests: listed }

@@ -279,8 +279,8 @@ type NodeOf<Name extends ListName> = z.output<(typeof LISTS)[Name]['schema']>
 const NOTHING = { nodes: [], pageInfo: { hasNextPage: false, endCursor: null } }
 
 /**
- * The checks of the newest commit. They are nested too deeply for `LISTS`, which has the other lists of a
- * pull request. For tokens that may not read checks, the forge returns null for each.
+ * The checks of the newest commit. They aren't a part of `LISTS`, because they are nested more deeply than
+ * the other lists of a pull request. If the token may not read checks, the forge returns null for each.
  */
 const CHECKS = {
   name: 'checks',

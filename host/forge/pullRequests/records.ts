@@ -140,8 +140,8 @@ const CHECKS: Record<string, string> = { ERROR: 'FAILURE', EXPECTED: 'PENDING' }
 type HeadOf = Pick<Summary, 'isCrossRepository' | 'headRepository' | 'headRefName'>
 
 /**
- * Whether the branch belongs to someone else. Branches in the user's own fork don't, although the forge
- * reports them as cross-repository.
+ * Whether the branch belongs to someone else. This is false for branches in the user's own fork, although the
+ * forge reports them as cross-repository.
  */
 export function isFromElsewhere(head: HeadOf, forge: Pick<ForgeReach, 'fork' | 'branches'>): boolean {
   return forge.fork ? !isIn(forge.fork, head) : head.isCrossRepository && !ownFork(head, forge)
@@ -174,8 +174,8 @@ export function toSummary(answer: Summary, source: PrSource, forge: ForgeReach):
   return {
     ...same,
     isCrossRepository,
-    // The branch is in the original repository, not in the user's fork. Name the remote for the original,
-    // unless the clone only has one for the fork.
+    // If the branch is in the original repository, and not in the user's fork, name the remote for the
+    // original. Leave it out if the clone only has a remote for the fork.
     ...(isInOriginal && forge.remote !== forge.fork?.remote && { headRemote: forge.remote }),
     state: state === 'OPEN' && same.isDraft ? 'draft' : state.toLowerCase(),
     headSha: headRefOid,

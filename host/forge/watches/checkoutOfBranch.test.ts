@@ -50,8 +50,8 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   folder.git('push', '--quiet', remote, 'cakes')
   expect(await checkout(running)).toMatchObject({ worktreePath })
 
-  // The branch was rewritten on the remote after the local commits had been pushed. They aren't new then, so
-  // an agent may still work here.
+  // The remote branch was rewritten after the local commits had been pushed. These commits were already
+  // published, so an agent may still work here.
   folder.git('push', '--quiet', '--force', remote, 'main:cakes')
   folder.git('fetch', '--quiet')
   expect(await checkout(running)).toMatchObject({ worktreePath })

@@ -87,9 +87,11 @@ const hasEdits = async (root: string) =>
   (await git(root, ['status', '--porcelain', '--untracked-files=no', '--ignore-submodules=dirty'])) !== ''
 
 /**
- * Throws if an automatic merge would leave out local commits or uncommitted changes. A user who merges
- * manually is asked about unpushed commits instead. Worktrees that the host has created to watch the pull
- * request may have uncommitted changes, since their setup can leave some.
+ * Throws if the branch has commits or changes on this machine that an automatic merge would leave out. For a
+ * manual merge, the user is asked about unpushed commits instead.
+ *
+ * Worktrees that the host has created to watch the pull request may have uncommitted changes, because their
+ * setup can leave some.
  */
 export async function requireNothingLeftOut(
   project: Project,
@@ -124,8 +126,8 @@ async function requireAllPushed(
 }
 
 /**
- * Whether the local branch was pushed earlier and then rewritten on the forge or another machine. In that
- * case, the checkout is only outdated, and its commits aren't new.
+ * Whether the remote branch once contained the local commits, but was rewritten on the forge or from another
+ * machine. These commits aren't new then, and the checkout is only outdated.
  */
 async function wasThere(
   folder: string,
@@ -144,8 +146,8 @@ const LEFT_OUT =
   'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
-  // This refspec replaces the one in the repository's settings, which would overwrite the user's own branch
-  // in a mirror.
+  // Name the branch to fetch into. In a mirror, the repository's own settings would make Git overwrite the
+  // user's local branch.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
 }

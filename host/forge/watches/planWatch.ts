@@ -31,7 +31,10 @@ export type WatchPlan =
   /** Merge the commit that was checked. */
   | { kind: 'merge' }
 
-/** Checks appear one after another, so a new commit hasn't passed just because none has failed yet. */
+/**
+ * How long to wait before a new commit can count as passed. Its checks appear one after another, so others
+ * may still follow.
+ */
 const SETTLE_MS = 60_000
 const isSettled = (head: StoredWatch['head'], now: number) =>
   head !== undefined && now - head.seenAt >= SETTLE_MS
@@ -50,9 +53,9 @@ const MAX_COMMENT_FIXES = 10
 const remarkCause = ({ id }: Remark) => `comment:${id}`
 const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-1)!)
 /**
- * Whether the reason for starting an agent (failed checks or a comment) stays handled after new commits.
- * These have new checks, but the same comments, and an agent that leaves a comment unanswered must not be
- * started again and again.
+ * Whether a reason for starting an agent stays handled after new commits. Failed checks don't, because new
+ * commits get new checks. Comments do: otherwise, an agent that leaves a comment unanswered would be started
+ * again and again.
  */
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
@@ -101,7 +104,9 @@ function listRemarks({ details, viewer }: Pick<SeenPullRequest, 'details' | 'vie
 const outdatedThreads = ({ threads, viewer }: SeenPullRequest) =>
   heardThreads({ threads: threads.filter(({ isOutdated, isResolved }) => isOutdated && !isResolved), viewer })
 
-/** Comments for which only people can tell whether they have been dealt with. */
+/**
+ * Comments for which only people know whether they have been dealt with, because the forge doesn't show it.
+ */
 const listUnsure = (seen: SeenPullRequest): Remark[] => [
   ...listRemarks(seen),
   ...outdatedThreads(seen).map(({ comments }) => comments.at(-1)!),
@@ -150,9 +155,10 @@ export const isHeadByProgram = ({ pr, details }: Pick<SeenPullRequest, 'pr' | 'd
   PROGRAM.test(details.commits.find(({ oid }) => oid === pr.headSha)?.author?.login ?? '')
 
 /**
- * Whether someone else made the newest commit. Another person's agent may work on the same pull request, and
- * its commits must not reset the count of our agents' attempts. A full name instead of a login means that the
- * forge doesn't know the author, who may be the user.
+ * Whether someone other than the user made the newest commit. Another person's agent may work on the same
+ * pull request, and its commits must not reset the count of our agents' attempts.
+ *
+ * A full name instead of a login means that the forge doesn't know the author, who may be the user.
  */
 export function isHeadByOther({ pr, details, viewer }: Omit<SeenPullRequest, 'threads'>): boolean {
   const { login = viewer } = details.commits.find(({ oid }) => oid === pr.headSha)?.author ?? {}
@@ -192,9 +198,9 @@ export function countCommentFixes(
 }
 
 /**
- * Determines for each reply under the user's account whether the user wrote it. People often review the work
- * of their agents, and both use the same account. A reply counts as the agent's if one was working when it
- * appeared. Threads with a single comment are always the user's, since agents only reply.
+ * Determines for each reply under the user's account whether the user or an agent wrote it, because both use
+ * this account. A reply counts as the agent's if one was working when it appeared. Threads with a single
+ * comment are always the user's, since agents only reply.
  */
 export function sortOwnReplies(
   { ownReplies: known }: Pick<StoredWatch, 'ownReplies'>,
@@ -204,8 +210,8 @@ export function sortOwnReplies(
   const replies = heardThreads(seen).filter(
     ({ comments }) => comments.length > 1 && comments.at(-1)!.author.login === seen.viewer,
   )
-  // Replies from before the pull request was watched could be by the user or an agent. Count them as the
-  // agent's: starting an agent for nothing costs more than a reminder by the user.
+  // If a reply is older than the watch, either the user or an agent may have written it. Count it as the
+  // agent's, because an agent that is started for nothing costs more than a reminder by the user.
   const isByUser = known !== undefined && !isAgentAtWork
   return Object.fromEntries(
     replies.map((thread) => [commentCause(thread), known?.[commentCause(thread)] ?? isByUser]),
@@ -251,8 +257,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     !needsReview(pr) &&
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
-  // Open review threads prevent an automatic merge, so tell the user about them: no agent answers threads
-  // that were started by bots, and people may forget to resolve theirs.
+  // Open review threads prevent an automatic merge. Tell the user about them, because they may stay open
+  // forever: agents don't answer threads that were started by bots, and people may forget to resolve theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined

@@ -145,7 +145,8 @@ function setUp(order: Partial<PrWatch> = {}) {
     /** The threads that the watcher marked as done. */
     putAway,
     /**
-     * The errors that the watch showed while the forge was being asked for a merge, which it then refused.
+     * The errors that the watch showed while the host was asking the forge for a merge. The forge refused the
+     * merge after that.
      */
     toldMeanwhile,
     watch: () => watcher.find('p', 7),
@@ -291,7 +292,8 @@ it('soon sees that the user has seen to the commits that were never pushed', asy
   forge.checks.unit = 'FAILURE'
   await pass(200)
   expect(watch()?.lastError).toBe('Never pushed.\nAnother agent is sent later.')
-  // The user has dealt with the unpushed commits on this machine, which the forge never reports.
+  // The user has dealt with the unpushed commits on this machine, so agents can work there again. The forge
+  // never reports this.
   refuseCheckout(undefined)
   await pass(10)
   expect(runs).toHaveLength(1)

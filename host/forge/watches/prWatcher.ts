@@ -114,7 +114,7 @@ export function createPrWatcher(
     if (running) return running
     const look = advance(projectId, prNumber)
       .catch((error: unknown) => {
-        // Such failures are temporary, and the next check retries.
+        // Ignore these errors, because they are temporary, and the next check retries.
         if (isForgeRefusal(error, 'unreachable', 'timedOut', 'limited')) return
         change(projectId, prNumber, ({ watch }) => ({ watch: { ...watch, lastError: textOf(error) } }))
       })
@@ -159,8 +159,8 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
-      // The user's new commits may have solved what kept the last agents from working, so start the next one
-      // without the usual delay.
+      // The user has pushed new commits, which may have solved the problem that kept the last agents from
+      // working. So start the next agent without the usual delay.
       const isRestOver = isOwnHead && last.rest !== undefined
       const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)
@@ -204,7 +204,8 @@ export function createPrWatcher(
       const isResting = restMs > 0 && restMs <= LONGEST_REST_MS
       return isClosed || isResting ? undefined : startFix(project, stored, headSha, plan)
     }
-    // Keep showing why the forge last refused the merge until it has answered again, which takes a while.
+    // The forge takes a while to answer the request to merge. Until then, keep showing why it refused the
+    // last one.
     if (lastTold !== ASKS) tell(lastTold)
     const { prMergeMethod } = host.settings.read()
     const allowed = seen.pr.source?.capabilities.mergeMethods
@@ -215,8 +216,8 @@ export function createPrWatcher(
     notifyWindows(watch, after)
     if (after.pr.state === 'merged') return records.remove(projectId, prNumber)
     if (!isStillWanted()) return
-    // The forge may only have put the pull request into its merge queue, which can still reject it, so keep
-    // watching.
+    // Keep watching, because the forge may only have put the pull request into its merge queue, which can
+    // still reject it.
     change(projectId, prNumber, ({ head, watch: now }) => ({
       head: head && { ...head, wasQueued: true },
       watch: { ...now, lastError: undefined },
@@ -262,8 +263,8 @@ export function createPrWatcher(
       const { isSetupFailed, ...place } = await world.checkout(project, watch, stop.signal)
       // The host is shutting down, and a new agent would delay that. The fix starts again after the restart.
       if (stop.signal.aborted) return {}
-      // Setting up the worktree takes minutes, in which the user may have disabled the watch or merged the
-      // pull request.
+      // Don't start the agent if the watch has ended. Setting up the worktree takes minutes, in which the
+      // user may have disabled the watch or merged the pull request.
       if (!records.find(projectId, prNumber)) return {}
       const end = await world.work({
         threadId,

@@ -26,9 +26,9 @@ export async function restrictMembersToWriters(
   const rights = new Map(
     await Promise.all([...people].map(async (login) => [login, await readRight(forge, login)] as const)),
   )
-  // The forge only shows who may push to accounts that may push themselves. Other accounts, which use a fork,
-  // can see it for reviewers only. Trust all other members then, because their comments would otherwise
-  // always be ignored.
+  // The forge only shows who may push if the user's own account may push. An account that works with a fork
+  // can only see this for reviewers. All other members are then trusted, because their comments would
+  // otherwise always be ignored.
   const isTold = [...rights.values()].every((mayWrite) => mayWrite !== undefined)
   const reviewers = isTold ? undefined : await readReviewers(forge, pr.number)
   for (const one of byMembers) {
