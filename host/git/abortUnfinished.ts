@@ -6,7 +6,7 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 import { listConflicts, listOpenConflicts, type UnfinishedCommand } from './unfinished.ts'
 
-/** For each unfinished command, the name of Git's ref for the commit that the command was applying. */
+/** For each unfinished command, Git's name for the commit that was being applied. */
 const BROUGHT = {
   merge: 'MERGE_HEAD',
   rebase: 'REBASE_HEAD',
@@ -16,9 +16,11 @@ const BROUGHT = {
 }
 
 /**
- * Aborts an unfinished merge, rebase or similar command. If there is none, the conflicts were caused by
- * restoring a stash, which is undone. Git would also delete files that were created and staged since then, so
- * these are unstaged first. Changed files, such as resolved conflicts, are kept in a safety copy.
+ * Aborts an unfinished merge, rebase or similar command. If there is none, the conflicts come from restoring
+ * a stash, and that is undone instead.
+ *
+ * Git would also delete new files that were staged since then, so these are unstaged first. Changed files,
+ * such as resolved conflicts, are kept in a safety copy.
  */
 export async function abortUnfinished(
   folder: string,
@@ -48,8 +50,8 @@ export async function abortUnfinished(
   const open = new Set(await listOpenConflicts(root))
   const settled = (await git(root, ['ls-files', '--resolve-undo', '-z'])).split('\0')
   const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
-  // Aborting one of these two commands resets the whole folder. Aborting any other command keeps unstaged
-  // changes.
+  // Aborting a rebase or `am` resets the whole folder, including unstaged changes. Aborting any other command
+  // keeps these.
   const isHard = command === 'rebase' || command === 'am'
   const edited = changes.filter((change) => {
     const { staged, unstaged, path } = change

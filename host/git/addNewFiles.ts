@@ -5,7 +5,8 @@ import { git, LITERAL } from './git.ts'
 const MANY_FILES = 200
 const MOST_REPOSITORIES = 4
 /**
- * A file that changed right before the check may change again without a new timestamp, so it isn't cached.
+ * A file may change twice without getting a new timestamp. So files are only cached if their last change was
+ * at least this long ago.
  */
 const SETTLED_MS = 2000
 
@@ -28,8 +29,8 @@ const underWay = new Map<string, Promise<unknown>>()
  */
 export async function addNewFiles(...[folder, files, env]: Parameters<typeof add>): Promise<void> {
   if (files.size === 0) return
-  // Add files one call at a time, so that later calls can use the cached ids of the first. In parallel, each
-  // would take twice as long.
+  // Wait for the folder's previous call, because this one can then use the ids that the other has cached. In
+  // parallel, each would take twice as long.
   const own = (underWay.get(folder) ?? Promise.resolve()).then(() => add(folder, files, env))
   const ended = own.catch(() => undefined)
   underWay.set(folder, ended)

@@ -127,8 +127,8 @@ describe('with a remote', () => {
     theirs.git('push', '--quiet', 'origin', 'main')
     const fetchedFor = await fetchForPull(mine.path, undefined)
     rmSync(remote.path, { recursive: true })
-    // Make Git refuse to fetch from local folders. A pull must not even fetch from its own repository,
-    // because that fails if the repository belongs to another user.
+    // From now on, Git refuses to fetch from local folders. The pull must not even fetch from its own
+    // repository, because that fails if the repository belongs to another user.
     mine.git('config', 'protocol.file.allow', 'never')
     await pull(mine.path, { rebase, fetchedFor })
     expect(mine.read('b')).toBe('1')
@@ -500,8 +500,8 @@ describe('with a remote', () => {
         )
     const push = () => call('gitPush', { projectLocation: mine.location })
 
-    // The submodule gets an unpushed commit, but is then switched back to a pushed one. So the first push of
-    // the outer repository must not warn about unpushed commits.
+    // The submodule gets an unpushed commit, but the outer repository refers to a pushed one. So its first
+    // push must not warn about unpushed commits.
     lib.git(...IDENTITY, 'commit', '--quiet', '--allow-empty', '--message=x')
     lib.git('switch', '--quiet', '--detach', 'origin/main')
     commit(mine, {})
@@ -1042,8 +1042,8 @@ describe('worktrees', () => {
 
     for (const name of ['edited', 'generated', 'stashed', 'tagged'])
       rmSync(join(worktree.path, name), { recursive: true })
-    // The folder `committed` is a repository. Git only commits a link to it, and lists none of its files,
-    // even after its .git folder was deleted.
+    // The folder `committed` is a repository, so Git only commits a link to it, without its files. The merge
+    // must be refused, even after the .git folder was deleted.
     worktree.git('add', 'committed')
     worktree.git(...IDENTITY, 'commit', '--quiet', '--message=x')
     expect(await merge()).toMatchObject(refused('committed'))
@@ -1217,7 +1217,7 @@ describe('worktrees', () => {
     const worktreeLocation = worktree.location
     const fromSource = { worktreeLocation, sourceBranch: 'main', preserveLocalChanges: false }
     await expect(call('gitPullFromSource', fromSource)).rejects.toMatchObject(refused)
-    // The merge stays open, since the hook may accept another commit message.
+    // The merge stays unfinished, because the hook that refused it may accept another commit message.
     expect(await call('getGitStatus', { projectLocation: worktreeLocation })).toMatchObject({
       unfinishedCommand: 'merge',
     })

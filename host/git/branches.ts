@@ -52,7 +52,7 @@ export const hasBranch = (folder: string, branch: string) =>
 
 /**
  * Returns the remote branch to use if there is no local one, such as `origin/main`. If `origin` is the user's
- * fork, its copy may be outdated, and the branch in `upstream` is returned instead.
+ * fork, its branch may be outdated. In that case, returns the branch in `upstream`, the original repository.
  */
 export async function findRemoteBranch(folder: string, branch: string): Promise<string | undefined> {
   const places = ['refs/remotes/origin/', 'refs/remotes/*/'].map((place) => `${place}${branch}`)
@@ -62,7 +62,8 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
     .map((line) => line.split(' ') as [commit: string, ref: string])
   const usual = found.find(([, ref]) => ref === `refs/remotes/origin/${branch}`) ?? found[0]
   if (!usual) return undefined
-  // Other remotes don't count: they may be anyone's forks, whose commits nobody has reviewed.
+  // Only `upstream` may be used instead, if it has newer commits. Other remotes may be anyone's forks, whose
+  // commits nobody has reviewed.
   const original = found.find(([, ref]) => ref === `refs/remotes/upstream/${branch}`)
   const hasMore =
     original !== undefined &&
@@ -73,9 +74,9 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
 }
 
 /**
- * Runs a Git command on a branch, which Git first creates if only remotes have it. If it is created from
- * `upstream`, it tracks the copy in the user's fork instead: a push to the original would be refused, or mix
- * with the work of others.
+ * Runs a Git command on a branch. If only remotes have the branch, Git creates a local one first. If that
+ * comes from `upstream`, it still tracks the branch in the user's fork: a push to the original would be
+ * refused, or mix with the work of others.
  */
 export async function runWithLocalOrRemoteBranch(
   folder: string,
@@ -92,9 +93,11 @@ export async function runWithLocalOrRemoteBranch(
 }
 
 /**
- * Returns the target branch of a pull request on all remotes of the same forge. Other remotes, such as a
- * deployment server, may use any branch as their main one. Target branches that already contain the pull
- * request's commits are left out, since they don't show where its branch started.
+ * Returns the remote branches that may be the target of a pull request: the branch with this name on each
+ * remote of the same forge. Other remotes, such as a deployment server, may use any branch as their main one.
+ *
+ * Branches that already contain the pull request's commits are left out, since they don't show where its
+ * branch started.
  */
 export async function findPullRequestBases(
   folder: string,
@@ -188,7 +191,8 @@ export async function deleteBranch(
   if (remote !== undefined) return deleteRemoteBranch(folder, checkRemote(remote), branch)
   if (!(await hasBranch(folder, branch))) throw notFound(`Branch not found: ${branch}`)
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Look for the commits on all other branches. Git itself would only check the one that is checked out.
+  // Check whether another branch has these commits. Git itself would only look at the branch that is checked
+  // out.
   const isOnlyHere = !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere && !force) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`

@@ -15,8 +15,8 @@ import {
 type Options = {
   keepInSource: boolean
   /**
-   * The subfolder whose changes are moved. If a project is a part of its repository, its user doesn't see the
-   * changes outside, which somebody may be working on.
+   * The project's subfolder, if the project is only a part of its repository. Changes outside aren't moved,
+   * because the user doesn't see them, and somebody else may be working on them.
    */
   part?: string | undefined
 }

@@ -139,7 +139,7 @@ describe('status', () => {
       hasRemote: true,
       remoteInfo: { url: 'https://github.com/owner/repo', platform: 'github', owner: 'owner', repo: 'repo' },
     })
-    // Once the tracked branch is deleted, the status reports none.
+    // After the tracked remote branch was deleted, the status must not name it any more.
     folder.git('update-ref', '-d', 'refs/remotes/origin/main')
     expect(await call('getGitStatus', { projectLocation: folder.location })).toMatchObject({
       tracking: '',
@@ -198,7 +198,7 @@ describe('staging and reverting', () => {
     const moved = await moveOn()
     expect(moved).toMatchObject({ path: 'inner', isRepository: true })
     expect(moved).not.toHaveProperty('hasOnlyOwnChanges')
-    // After another commit, windows must load the diff again.
+    // The revision changes with another commit, so that windows load the diff again.
     expect((await moveOn())?.revision).not.toBe(moved?.revision)
     rmSync(join(folder.path, 'inner'), { recursive: true })
     await call('gitRevert', { projectLocation, filePath: 'inner' })
@@ -254,7 +254,7 @@ describe('staging and reverting', () => {
   })
 
   it.each(NASTY)('touches only the file that is named %j', async (name) => {
-    // As a pattern, `[id]` would also match `i`.
+    // Git must not treat `[id]` as a pattern, which would also match `i`.
     const folder = testRepository({ [name]: 'old\n', i: 'old\n' })
     const projectLocation = folder.location
     const file = { projectLocation, filePath: name }
@@ -564,8 +564,8 @@ describe('commits', () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
-    // The host finds a commit by the request's id in Git's reflog. Like lint-staged, this hook runs a reset,
-    // which adds an entry with the same id, but must not be taken for the commit.
+    // The host finds a commit by the request's id in Git's reflog. This hook runs a reset, as lint-staged
+    // does. The reset adds an entry with the same id, which must not be taken for the commit.
     const hook = '#!/bin/sh\ngit reset --quiet --soft HEAD\ntest -e ready\n'
     writeFileSync(join(folder.path, '.git/hooks/pre-commit'), hook, { mode: 0o755 })
     const rename = '#!/bin/sh\necho "SHOP-7 $(cat "$1")" >"$1"\n'

@@ -18,9 +18,11 @@ export async function stageFile(folder: string, path: string): Promise<void> {
 }
 
 /**
- * Stages all changes, or only the files in `shown`: an agent may be writing others at the same moment,
- * which the user hasn't seen. Nested repositories are left out, because Git would only commit links to them
- * that nobody else could follow.
+ * Stages all changes. If `shown` is given, stages only these files, which the user has seen, because an agent
+ * may be writing others at the same moment.
+ *
+ * Nested repositories are left out. Git would only commit a link to each of them, without its files, and
+ * other people couldn't open it.
  */
 export async function stageAll(
   folder: string,
@@ -106,8 +108,8 @@ export const leftAlone = (path: string) =>
   `"${path}" is ignored or a repository of its own, so it was left alone.`
 
 /**
- * Discards all unstaged changes, or only those of the files in `shown`, which the user has seen. Discarded
- * changes can't be recovered, so others must stay.
+ * Discards all unstaged changes. If `shown` is given, discards only the changes of these files, which the
+ * user has seen, because discarded changes can't be recovered.
  */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
   const among = shown && new Set(shown)
@@ -127,8 +129,8 @@ export async function revertAll(folder: string, shown?: readonly string[]): Prom
 }
 
 /**
- * Unstages files that were only announced with `git add -N`, and returns them. They count as new files, but
- * `git restore` would empty them.
+ * Unstages files of which only the names were staged, with `git add -N`, and returns them. They count as new
+ * files, but `git restore` would empty them.
  */
 export async function forgetAnnounced(folder: string, path: string): Promise<string[]> {
   const args = [LITERAL, 'diff', '--name-only', '--relative', '--diff-filter=A', '-z', '--', path]

@@ -25,7 +25,7 @@ export function checkRemoteUrl(url: string): string {
   const isKnown = scheme ? /^(https?|ssh|git|file)$/i.test(scheme) : !/^[^/]*\s[^/]*:\/\//.test(url)
   // Git starts a helper program for a URL like `name::rest`. If the name is `ext`, that can be any command.
   const startsHelper = /^[^/]*::/.test(url)
-  // ssh would interpret such a host as an option.
+  // ssh would interpret a host that begins with a hyphen as an option.
   const hidesOption = url.startsWith('-') || host.startsWith('-') || /^[^/:]*@-/.test(url)
   if (!isKnown || startsHelper || hidesOption || /[\0-\x1f\x7f]/.test(url)) {
     refuse(

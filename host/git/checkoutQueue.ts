@@ -5,9 +5,8 @@ const byFolder = createKeyedQueue()
 const byCheckout = createKeyedQueue()
 
 /**
- * Runs changes to one checkout one after another, even if they are for several projects: these may be parts
- * of the same repository, and share its index. Changes to the same folder run in the order in which clients
- * requested them.
+ * Runs changes to one checkout one after another. Several projects may be parts of the same checkout, and
+ * share its index. Changes to the same folder run in the order in which clients requested them.
  */
 export function inCheckoutQueue<T>(folder: string, work: () => Promise<T>): Promise<T> {
   return byFolder(folder, async () => {

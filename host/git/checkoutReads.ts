@@ -17,8 +17,8 @@ type StatusOptions = Parameters<typeof readStatus>[1] & Freshness
 type Freshness = { mayBeStale?: boolean }
 
 /**
- * How long Git's answers are cached. This covers the start of a window, which reads everything again after
- * its first `git fetch`.
+ * How long Git's answers are cached. A window reads everything when it starts, and again after its first `git
+ * fetch`. The cache lasts long enough for both.
  */
 const LIFETIME_MS = 6_000
 const lifetimeOf = ({ mayBeStale = false }: Freshness) => (mayBeStale ? 10 * LIFETIME_MS : LIFETIME_MS)
@@ -45,7 +45,7 @@ export class CheckoutReads {
     const question = (name: string) => aboutFiles(name, options)
     const answers = await this.#answersAt(folder, [question('full'), question(detail)])
     if (!answers) return readStatus(folder, { detail, signal })
-    // A full status also answers a request for a summary.
+    // If a full status is cached, it also answers a request for a summary.
     const full = answers.find<GitStatusEntry>(question('full'))
     const earlier = this.#checkoutsAt(folder)[0]?.status
     return full ?? answers.read(question(detail), () => readStatus(folder, { detail, earlier }))
@@ -59,8 +59,8 @@ export class CheckoutReads {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
       const read = () => readStatus(folder, { tellIgnored: resolve })
       const status = answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
-      // Continue without a list of ignored folders if the status never reports one, because there is no
-      // repository or Git fails.
+      // If there is no repository, or Git fails, the status never reports ignored folders. Continue without
+      // them then.
       const giveUp = () => resolve(undefined)
       status.then(giveUp, giveUp)
     })
@@ -117,8 +117,8 @@ export class CheckoutReads {
     isWanted: (checkout: WatchedCheckout) => boolean = () => true,
   ): Promise<HeldAnswers | undefined> {
     const checkout = this.#checkoutsAt(folder).find(isWanted)
-    // These answers by Git were read while the file watcher was starting. Only once it has started is it
-    // certain whether they are still valid, so wait for that.
+    // Git gave these answers while the file watcher was still starting. Wait for the watcher, because only
+    // then is it certain whether they are still valid.
     if (questions.some((question) => checkout?.answers?.isPending(question))) await checkout?.begun
     return checkout?.answers
   }

@@ -61,8 +61,8 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
   // next attempt or look complete.
   const half = `.${name}.cloning`
   await rm(join(parentPath, half), { recursive: true, force: true })
-  // A large repository can take hours on a slow connection. Only its progress
-  // output shows that Git isn't stuck.
+  // A large repository can take hours on a slow connection. Git has to report its progress, because it counts
+  // as stuck if it prints nothing for too long.
   await git(parentPath, ['clone', '--progress', '--', url, half], { env }).catch(async (error: unknown) => {
     const isThere = error instanceof GitFailure && (await hasOnlyHookFailed(join(parentPath, half), error))
     if (!isThere) throw error
@@ -76,9 +76,12 @@ type ForgeSource = Extract<Source, { kind: 'github' }>
 const MAX_SSH_SILENCE_MS = 15_000
 
 /**
- * Returns the SSH URL if the user has configured `gh` for SSH. These users often have no other way to push
- * from a terminal. Returns undefined for any account but the active one, to which the key usually belongs,
- * and if the key needs a passphrase, which can't be entered here.
+ * Returns the repository's SSH URL if the user has configured `gh` for SSH. These users often have no other
+ * way to push from a terminal.
+ *
+ * Returns undefined if the user's SSH key doesn't work here, for instance because it needs a passphrase.
+ * Accounts other than the active one get no SSH URL either, because the key usually belongs to the active
+ * one.
  */
 async function findSshUrl(gh: string, folder: string, source: ForgeSource): Promise<string | undefined> {
   const { host, login } = source.account

@@ -49,8 +49,8 @@ export type MadeCommit = { sha: string; subject: string }
 type FoundCommit = MadeCommit & { parent: string; tree: string }
 
 /**
- * Commits what is staged in the folder, or all changes there. Returns undefined if the repository keeps no
- * reflog, although the commit was made.
+ * Commits what is staged in the folder, or all changes there. If the repository keeps no reflog, returns
+ * undefined, because the new commit can't be found.
  */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   const restoreConflicts = await rememberConflicts(folder)
@@ -91,8 +91,8 @@ async function commitUnfinished(
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
-    // A rebase step may already be committed or have become empty, so it is no error if there is nothing to
-    // commit.
+    // During a rebase, the step may already be committed, or may have become empty. So it is no error if
+    // there is nothing to commit.
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {
@@ -115,8 +115,8 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
-  // Contents that a client sends back don't include the state of the user's index. But nothing was staged
-  // when they were recorded, so the index was the same as `base`.
+  // If a client has sent the contents, they don't include the state of the user's index. But nothing was
+  // staged when they were recorded, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
@@ -146,10 +146,12 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
 const BEHIND = 'behind\n'
 
 /**
- * A shell script that commits, and then updates the user's index: otherwise, the user's next commit would
- * revert this one. Both happen in one command, since a hook may outlive the host, and others may commit
- * at any time. Prints "behind" if the index can't be updated, because files are partially staged or
- * another program has locked it.
+ * A shell script that commits, and then updates the user's index. Without the update, the user's next commit
+ * would revert this one. Both happen in one command, since a hook may outlive the host, and others may commit
+ * at any time.
+ *
+ * Prints "behind" if the index can't be updated, because files are partially staged or another program has
+ * locked it.
  */
 const andUpdateIndex = (base: string) =>
   `f() { git "$@" || exit; unset GIT_INDEX_FILE; git read-tree -i -m ${base} HEAD 2>/dev/null && git update-index -q --refresh || echo behind; }; f`
@@ -169,8 +171,8 @@ const isRefusedByHead = (error: unknown) =>
   error instanceof GitFailure && error.printed.includes("cannot lock ref 'HEAD'")
 
 /**
- * Undoes our commit if someone else has committed right before it. Git then adds ours on top of theirs,
- * although it lacks their changes, and so would revert them.
+ * Undoes our commit if someone else has committed right before it. Ours lacks their changes, so on top of
+ * their commit, it would revert them.
  */
 async function takeBackMisplaced(
   folder: string,
@@ -187,8 +189,8 @@ async function runCommit(
   { message, requestId }: CommitOptions,
   { env, script }: { env?: { GIT_INDEX_FILE: string }; script?: string } = {},
 ): Promise<string> {
-  // The message is passed on stdin, because it may be longer than an argument can be. It contains no
-  // comments, whatever the user's settings say: "#12" refers to an issue.
+  // Pass the message on stdin, because it may be too long for an argument. Keep lines that begin with "#",
+  // whatever the user's settings say: "#12" refers to an issue.
   const args = ['commit', '--quiet', '--cleanup=whitespace', '--file=-', ...(await authorOfPick(folder))]
   const author = await authorOfStep(folder)
   const mark = { GIT_REFLOG_ACTION: `commit (${markOf(requestId)})` }
@@ -200,8 +202,10 @@ const markOf = (requestId: string) => `quorvane-${requestId.replace(/[^\w-]/g, '
 
 /**
  * Finds the commit that was made for a request, even by an earlier run of the host or a hook that outlived
- * it. The commit's entry in the reflog contains the request's id. `after` is the commit that was checked out
- * before. It is excluded, because a hook that resets to it adds an entry with the same id.
+ * it. The commit's entry in the reflog contains the request's id.
+ *
+ * `after` is the commit that was checked out before the request. It never counts as the result, although a
+ * hook that resets to it adds an entry with the same id.
  */
 export async function findCommitOf(
   folder: string,

@@ -13,8 +13,8 @@ export async function excludeFolder(repository: Repository, folder: string): Pro
 }
 
 /**
- * Reverts `excludeFolder` after the folder was deleted. All checkouts share Git's list of excluded folders,
- * so a new folder with the same name would be hidden in each of them.
+ * Reverts `excludeFolder` after the folder was deleted. Otherwise, Git would also hide a new folder with the
+ * same name, in every checkout of the repository.
  */
 export async function includeFolder(repository: Repository, folder: string): Promise<void> {
   const { file, pattern } = exclusionOf(repository, folder)

@@ -163,7 +163,8 @@ it("keeps the lines that others have written into the agent's files, where both 
     folder.write(files)
     await checkpoints.endTurn(app.path, 't15')
   }
-  // The first turn changes no files, so what the user writes next existed before the agent's first change.
+  // The first turn changes no files. So what the user writes next is older than the agent's first change, and
+  // the revert must keep it.
   await turn('m0', {})
   folder.write({ 'app/touching': '1\nmine\n', 'app/new': 'mine\n' })
   const first = { 'app/touching': 'agent\n', 'app/own': 'agent\n', 'app/new': 'agent\n' }

@@ -109,9 +109,11 @@ export class FileCheckpoints {
   }
 
   /**
-   * Creates the checkpoint for a message. If the message is sent again, it keeps its first checkpoint, since
-   * the agent may have changed files since. The latest messages that no agent received are an exception:
-   * changes since then are the user's, so their checkpoints are replaced.
+   * Creates the checkpoint for a message. If the message is sent again, its first checkpoint is kept, because
+   * the agent may have changed files since.
+   *
+   * If no agent has received the latest messages, only the user can have changed files since. These messages
+   * get new checkpoints.
    */
   create(folder: string, threadId: string, itemId: string): Promise<FileCheckpoint> {
     return this.#begin(folder, threadId, itemId).made
@@ -141,8 +143,8 @@ export class FileCheckpoints {
       const read = this.#find(threadId, 'before', itemId)
       if (!former || !read || former.item_id === itemId) return
       const { item_id: formerId, repository } = former
-      // This state is also the end of the previous message's turn. Store it again, because the new message's
-      // checkpoint is replaced if the agent moves to another folder.
+      // The new checkpoint also shows how the previous message's turn ended. Store that separately, because
+      // the new checkpoint is replaced if the agent moves to another folder.
       this.#drop(threadId, 'end', formerId)
       await this.#keep(threadId, 'end', { itemId: formerId, repository, snapshot: asSnapshot(read) })
     }
@@ -201,8 +203,9 @@ export class FileCheckpoints {
   }
 
   /**
-   * Replaces the turn's starting point when the agent moves to another folder of the repository. A revert
-   * will act on that folder, and comparing the two folders wouldn't show what the agent has changed.
+   * Replaces the checkpoint at which the turn started when the agent moves to another folder of the
+   * repository. A revert will change the new folder, and comparing it with the old one wouldn't show what the
+   * agent has changed.
    */
   async moveTurn(folder: string, threadId: string): Promise<void> {
     if (!this.#lastMessage(threadId)) return
@@ -230,8 +233,8 @@ export class FileCheckpoints {
       Math.floor(changedAt) > endedAt &&
       (await git(folder, ['ls-tree', '--name-only', tree, '--', path])) === ''
     const end = snapshotFolder(folder, undefined, isOfLater).then((snapshot) => {
-      // If the message was sent while an earlier turn was running, the end of that turn was recorded for it.
-      // Replace that with the end of the message's own turn.
+      // If the message was sent while an earlier turn was running, the end of that turn is stored for this
+      // message. Replace it with the end of the message's own turn.
       this.#drop(threadId, 'end', itemId)
       return this.#keep(threadId, 'end', { itemId, repository, snapshot })
     })
@@ -245,8 +248,8 @@ export class FileCheckpoints {
   async endCutTurn(folder: string, threadId: string, endedAt: string): Promise<void> {
     const message = this.#lastMessage(threadId)
     const end = message && this.#find(threadId, 'end', message.item_id)
-    // Nothing to do if the end of this turn is already recorded. An end from before `endedAt` is that of an
-    // earlier turn, during which the message was sent.
+    // Do nothing if the end of this turn is already recorded. If the recorded end is older than `endedAt`, it
+    // belongs to an earlier turn, which was still running when the message was sent.
     if (!message || (end && end.created_at >= endedAt)) return
     await this.endTurn(folder, threadId)
     const { item_id: itemId, repository, tree: before } = message
@@ -279,7 +282,8 @@ export class FileCheckpoints {
       const { item_id: itemId, repository } = message
       const known = this.#find(threadId, 'edits', itemId)
       const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
-      // Git deletes contents to which nothing refers, so refer to those of the edited files from a tree.
+      // Create a tree that refers to the contents of the edited files, because Git deletes contents to which
+      // nothing refers.
       const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
       blobs.delete(NO_FILE)
       const input = Array.from(blobs, (blob) => `100644 blob ${blob}\t${blob}\n`).join('')
@@ -371,8 +375,8 @@ export class FileCheckpoints {
     )
     const wanted = files.flatMap(({ path }) => (changed.has(path) ? [] : path))
     await restoreFiles(folder, asSnapshot(copy), new Set(wanted))
-    // An earlier attempt, whose answer never reached the client, may have restored some files. So report only
-    // those that still differ.
+    // An earlier attempt may have restored some files already, although its answer never reached the client.
+    // So only report files that still differ.
     const missing = new Set((await changesBetween(folder, present.tree, copy.tree)).map(({ path }) => path))
     const left = files.flatMap(({ path }) => (changed.has(path) && missing.has(path) ? path : []))
     if (left.length === 0) return
@@ -587,7 +591,10 @@ async function snapshotMovedTo(folder: string): Promise<Snapshot> {
   return { tree: (await git(folder, ['rev-parse', 'HEAD^{tree}'])).trim(), leftOut: [] }
 }
 
-/** Returns the files whose current version is also on a remote, where a revert doesn't change them. */
+/**
+ * Returns the files whose current version is also on a remote. A revert only changes them in this folder, and
+ * not on the remote.
+ */
 async function findPushed(folder: string, present: Snapshot, files: readonly string[]): Promise<string[]> {
   const newest = ['--merged=HEAD', '--sort=-committerdate', '--count=1', '--format=%(objectname)']
   const { exitCode, output } = await runGit(folder, ['for-each-ref', ...newest, 'refs/remotes'])

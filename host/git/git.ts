@@ -27,8 +27,8 @@ type GitOptions = {
   /** Ends Git if it prints nothing for this long. */
   maxSilenceMs?: number
   /**
-   * For the host's checkpoints and safety copies. Git reads the files for these without the repository's
-   * filters, until the user allows the filters.
+   * For the host's own checkpoints and safety copies. If the user hasn't allowed the filters in the
+   * repository's settings, Git reads the files without them, instead of failing.
    */
   isPrivate?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
@@ -139,8 +139,9 @@ export async function runGit(
 }
 
 /**
- * Commands that the user requests, or that contact a remote. All other commands only read, so they must not
- * start the program that a repository's settings name for fetching.
+ * Commands that the user requests, or that contact a remote. They fail if they would start a program from the
+ * repository's settings that the user hasn't allowed. All other commands only read, and run without such
+ * programs.
  */
 const ACTING = new Set(
   'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(
@@ -162,7 +163,7 @@ export function setGitSignIn(find: SignIn): void {
   signIn = find
 }
 
-/** Subcommands that don't write any files. */
+/** Subcommands of the commands in `ACTING` that don't write any files. */
 const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|repair|lock|unlock))\b/
 
 /** Runs Git without starting any program from the repository's own settings that the user hasn't allowed. */
@@ -193,8 +194,8 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
 }
 
 /**
- * Keyed by repository: the environment with the credentials that its remote last accepted. A checkout may
- * need these to download large files, and must not fail halfway.
+ * Keyed by repository: the environment with the credentials that its remote last accepted. Checkouts get them
+ * as well, because they may have to download large files, and must not fail halfway.
  */
 const lent = new Map<string, Environment>()
 
@@ -258,7 +259,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...alias, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
-      // Detached from the terminal, neither Git nor ssh can prompt for input there.
+      // Detach Git from the terminal, so that neither Git nor ssh can prompt for input there.
       detached: process.platform !== 'win32',
       windowsHide: true,
       // Every pipe makes Git's start slower, so open the input only if it's needed.

@@ -160,8 +160,8 @@ function ownerRefusal(errors: string): string | undefined {
 const MAX_REASONS = 3
 
 /**
- * Git only reports that the remote declined. The reason, such as a protected branch,
- * is in the remote's own output.
+ * Returns why a remote has declined, for instance because a branch is protected. Git's own error doesn't
+ * contain the reason, but the remote's output does.
  */
 function remoteRefusal(errors: string): string | undefined {
   if (!/^ ! \[remote rejected\]|returned error: 403/m.test(errors)) return undefined

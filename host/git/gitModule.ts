@@ -59,9 +59,9 @@ export function createGitModule(host: HostContext): HostModule {
   // message's checkpoint is created slightly before its thread is stored, so recent ones are kept.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
-  // In an experiment, several agents solve the same task in separate worktrees. Earlier versions kept the
-  // checkpoints of their threads after removing these worktrees, and a revert would then change the project's
-  // folder. Threads that have continued there keep their newer checkpoints.
+  // Delete old checkpoints from experiments, in which several agents solve the same task in separate
+  // worktrees. Earlier versions kept them after removing these worktrees, and a revert would now change the
+  // project's own folder. Threads that have continued there keep their newer checkpoints.
   for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
     for (const { threadId, worktreeState } of candidates)
       if (worktreeState === 'removed' && catalog.thread(threadId)?.done)
@@ -99,8 +99,8 @@ export function createGitModule(host: HostContext): HostModule {
   ]
 
   /**
-   * Records when the agents' turns ended that were cut off because the host was killed. Otherwise, files that
-   * the user changes from now on would count as the agents' work.
+   * Records the end of turns that were cut off because the host was killed. Otherwise, files that the user
+   * changes from now on would count as the agents' work.
    */
   async function endCutTurns() {
     for (const { id } of catalog.threads().filter(({ interruptedTurn }) => interruptedTurn)) {

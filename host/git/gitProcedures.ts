@@ -37,7 +37,10 @@ import type { WaitingStashes } from './waitingStashes.ts'
 import { addWorktree, forgetDeletedWorktrees, removeWorktree } from './worktrees.ts'
 
 const MAX_KEPT_COMMITS = 100
-/** Every pull may stash the user's changes: Git's settings may ask for that, and a rebase requires it. */
+/**
+ * Every pull is recorded as one that may stash the user's changes: Git's settings may ask for that, and a
+ * rebase requires it.
+ */
 const MAY_SET_ASIDE = { preserveLocalChanges: true }
 
 /** The Git procedures for clients: reading, changes, remotes, worktrees and checkpoints. */
@@ -74,7 +77,8 @@ export function createGitProcedures(
   async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
     const links = await linksToPush(folder, branch).catch(() => new Map<string, string>())
     await push()
-    // This asks the submodules' remotes, which may be slow, so don't wait for the result.
+    // Find submodules whose commits are missing on their remotes. The remotes may be slow, so don't wait for
+    // the result.
     const missing = findMissing(folder, links).catch(() => [])
     void missing.then((submodules) => {
       if (submodules.length > 0) host.events.publish({ type: 'submodules-unpushed', folder, submodules })

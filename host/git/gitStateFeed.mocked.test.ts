@@ -100,7 +100,8 @@ it('asks git once for all who want to know the same, and never tells what is ove
     const { status } = await call('gitProjectSnapshot', { projectLocation, includeGhCheck: false })
     return { ...status, commands: vi.mocked(git).mock.calls.length }
   }
-  // Wait until the status is cached: the host reads it again if the file watcher has only just started.
+  // Wait until the status is cached. If the file watcher has only just started, the host reads the status
+  // again.
   await expect.poll(readSnapshot).toMatchObject({ commands: 0, unstaged: [] })
   folder.write({ a: '2\n' })
   await seen(({ targets }) => targets[projectId]?.status?.unstaged.length === 1)
