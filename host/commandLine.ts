@@ -8,8 +8,8 @@ export type CommandLine = { openBrowser: boolean; port: number; dataDir: string;
 const DEFAULT_PORT = 4780
 
 /**
- * Parses the host's options. `more` lists additional boolean options, of which the given
- * ones are returned in `switches`.
+ * Parses the host's options. `more` lists additional boolean options, and `switches` contains those of them
+ * that were given.
  */
 export function parseCommandLine(args: string[], more: readonly string[] = []): CommandLine {
   let values

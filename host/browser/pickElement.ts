@@ -29,7 +29,8 @@ export const SELECTOR = `function () {
     const page = root.defaultView
     let frame
     try { frame = page?.frameElement } catch {}
-    // Another site's frame doesn't reveal its own element, so find that by its address.
+    // A page that is embedded in another site's page can't access the frame element around it. So select that
+    // element by the address of the embedded page.
     if (!frame && page && page !== page.top) ways.unshift('iframe[src="' + page.location.href + '"]')
     element = root.host ?? frame
   }

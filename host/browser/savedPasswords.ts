@@ -79,7 +79,9 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
         .map(([id, { password: _password, ...about }]) => ({ id, ...about }))
         .toSorted((a, b) => a.origin.localeCompare(b.origin) || a.username.localeCompare(b.username)),
     password: (id: string) => find(id).password,
-    /** Throws if this would replace a different password, unless `replaces` is set. */
+    /**
+     * Throws if this would overwrite a different password that is already saved, unless `replaces` is set.
+     */
     async save({ id, updatedAt, replaces, ...fields }: Edit): Promise<void> {
       await requireKeyStore()
       const all = read()

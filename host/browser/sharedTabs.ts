@@ -84,7 +84,10 @@ export function createSharedTabs(store: Store, records: BrowsingRecords) {
       isExtracted = value
       changed()
     },
-    /** Saves the tabs, and ignores all changes that pages report while they close. */
+    /**
+     * Saves the tabs, and ignores all later changes. The pages close next, which must not remove their tabs
+     * from the saved ones.
+     */
     close() {
       save()
       isClosed = true

@@ -85,18 +85,22 @@ function createCommandRoute(host: HostContext): Route {
   return {
     ...route,
     operation({ kind }: ProjectCommand, session) {
-      // Every client may send the first prompt of a thread, and this command then saves the thread's settings
-      // with the project. All other commands change what the host works on, and need the permission to manage
+      // Any client that may send prompts may use `set-draft-config`, which saves the settings of a new thread
+      // with its project. All other commands change what the host works on, and need the permission to manage
       // projects.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
-      // The answer is stored, in case the client repeats the command. It contains secrets if the client may
-      // manage projects, so it is stored under another name than the answers for other clients.
+      // The host stores the answer, in case the client repeats the command. For clients that may manage
+      // projects, the answer contains secrets. It is stored under another name, so that other clients never
+      // get it.
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
 }
 
-/** Returns the GitHub account that clones the project. Later requests about the clone use it, too. */
+/**
+ * Returns the GitHub account with which the project is cloned. The project keeps it for its later requests to
+ * GitHub.
+ */
 async function accountOf(host: HostContext, source: CloneSource): Promise<ForgeAccount | undefined> {
   const gh = findGh(host)
   return gh && source.kind === 'github' ? chosenAccount(gh, source.account) : undefined

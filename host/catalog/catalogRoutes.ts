@@ -20,8 +20,8 @@ import {
 import { visibleProject } from './visibleProject.ts'
 
 /**
- * Serves the lists of projects and threads. Clients that set limits get pages within these, and a
- * confirmation that the host supports them. Other clients get the whole lists.
+ * Serves the lists of projects and threads. If the client sets limits, it gets the lists in pages, and a
+ * confirmation that this host supports that. Other clients get the whole lists.
  */
 export function createCatalogRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const { store, catalog, events, settings } = host
@@ -29,8 +29,8 @@ export function createCatalogRoutes(host: HostContext, modules: readonly HostMod
     get('/api/snapshot', 'session:read', ({ query, session }) => {
       const reads = readsCapability(query)
       const maxBytes = numberOf(query, 'maxBytes')
-      // Projects are few and small, so they may only fill a quarter of the answer. Threads may fill half of
-      // it.
+      // Projects may fill a quarter of the answer, because they are few and small, and threads half of it.
+      // The other fields need the rest.
       const projects = reads
         ? readProjectPage(store, {
             limit: pageLimit(numberOf(query, 'projectLimit'), LIST_PAGE_LIMIT),

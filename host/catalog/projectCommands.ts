@@ -29,8 +29,8 @@ import { createMemories } from '../memory/memories.ts'
 import { moveBeside } from './reorder.ts'
 
 /**
- * Applies a change to the project list. This is synchronous, so that the change is written together with its
- * receipt, the stored answer for retries of the request.
+ * Applies a change to the project list. Must stay synchronous, because the same transaction stores the
+ * answer, which the client gets again if it repeats the request.
  */
 export function applyProjectCommand(
   host: HostContext,
@@ -71,8 +71,8 @@ export function applyProjectCommand(
 }
 
 /**
- * Creates the project for work outside any folder, which always exists, and updates it if the user's home has
- * moved.
+ * Creates the built-in project for work that doesn't belong to any folder. If the user's home has moved,
+ * updates the project's location.
  */
 export function ensureHomeProject({ catalog }: HostContext): void {
   const known = catalog.project(HOME_PROJECT_ID)
@@ -89,8 +89,8 @@ export function addFolder(
   { name, workspaceId, ghAccount }: Partial<Pick<Project, 'name' | 'workspaceId' | 'ghAccount'>> = {},
 ): ProjectCommandResult {
   const path = requireFolder(folder)
-  // Compare the real path as well: a link leads to the same project, and so does a path in another case if
-  // the disk ignores case.
+  // Compare the real path as well, because the user may reach the same folder through a link, or write it in
+  // another case on a disk that ignores case.
   const names = [path, realpathSync.native(path)]
   const projects = host.catalog.projects()
   const known = projects.find(
@@ -112,8 +112,8 @@ export function addFolder(
 }
 
 /**
- * Returns the name of a folder's project. To tell two projects called "api" apart, the second also gets the
- * name of its nearest parent folder that the first isn't in.
+ * Returns the name for a folder's new project. If another project has that name already, a parent folder that
+ * only the new one has is added, as in "api (shop)".
  */
 function folderProjectName(path: string, projects: readonly Project[]): string {
   const folderName = basename(path) || path

@@ -3,9 +3,9 @@ import { homedir } from 'node:os'
 import { join, relative } from 'node:path'
 
 /**
- * Returns the folder for a browser's profile and extension, which is normally the data folder. A browser from
- * a Snap can access neither hidden folders in the user's home, as the data folder usually is, nor anything
- * outside the home. It gets a folder of its own.
+ * Returns the folder for a browser's profile and extension. This is normally the data folder, which is often
+ * a hidden folder in the user's home. A browser that was installed as a Snap can't access hidden folders
+ * there, nor anything outside the home, so it gets a folder of its own.
  */
 export function engineFolder(program: string | undefined, dataDir: string, home = homedir()): string {
   const snap = /\/snap\/bin\/([^/]+)$/.exec(program ?? '')?.[1]

@@ -12,7 +12,8 @@ import { createPipeClient, type RelayingClient } from './pipeClient.ts'
 export type EngineOptions = {
   program: string
   /**
-   * A profile of our own, never the user's: programs can read the whole profile through the debugging pipe.
+   * The folder of the browser's profile. Never the user's own profile, because programs that control the
+   * browser through its debugging pipe can read all of it.
    */
   profileDir: string
   /** The page of the first window. Without it, the browser has no windows and only draws pages. */
@@ -93,9 +94,9 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
 }
 
 /**
- * Removes the lock of a killed browser if it names another computer. Many computers change their name with
- * the network, and the next browser would ask the user whether the profile is free. It is free, because the
- * host has locked the data folder around it.
+ * Removes the lock that a killed browser has left in its profile, if the lock names another computer. Many
+ * computers change their name with the network, and the next browser would ask the user whether another
+ * computer is using the profile. None is, because only one host at a time can use this data folder.
  */
 export function removeStaleProfileLock(profileDir: string): void {
   const lock = join(profileDir, 'SingletonLock')
@@ -110,8 +111,9 @@ export function removeStaleProfileLock(profileDir: string): void {
 const NEVER = 2
 
 /**
- * Disables preloading. The browser connects to sites that a page hints at, even if the page's policy forbids
- * connections. Data that an agent has read could leak in a site's name, without a click.
+ * Disables preloading. Pages can name sites to which the browser should connect in advance, and it does so
+ * even if the page's security policy forbids connections. A page could leak an agent's data in the name of
+ * such a site.
  */
 function forbidLookingAhead(profileDir: string): void {
   const folder = join(profileDir, 'Default')
@@ -125,7 +127,7 @@ function forbidLookingAhead(profileDir: string): void {
 }
 
 /**
- * Browser features to disable. All but the first preload hidden pages for an address bar, which takes
+ * Browser features to disable. All except `Translate` preload hidden pages for an address bar. This takes
  * seconds, and our windows have no address bar.
  */
 const UNWANTED_FEATURES = [

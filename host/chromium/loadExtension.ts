@@ -42,7 +42,7 @@ export async function loadExtension(
   const { id } = await engine.send<{ id: string }>('Extensions.loadUnpacked', { path: folder })
   const session = await attach(await findWorker(engine, id))
   const send: PipeClient['send'] = (method, params) => engine.send(method, params, session)
-  // If the browser pauses new pages until we continue them, it also pauses new workers.
+  // Continue the worker. If the browser pauses new pages until we continue them, it also pauses new workers.
   await send('Runtime.runIfWaitingForDebugger')
   await untilActive(send)
   return {
@@ -60,7 +60,7 @@ export async function loadExtension(
   }
 }
 
-/** Waits until the worker is active. The browser never answers what a worker asks before that. */
+/** Waits until the worker is active. Before that, the browser never answers the worker's calls. */
 async function untilActive(send: PipeClient['send']): Promise<void> {
   const expression = "self.registration?.active?.state === 'activated'"
   for (let tries = 0; tries < TRIES; tries += 1) {
@@ -73,7 +73,7 @@ async function untilActive(send: PipeClient['send']): Promise<void> {
 
 async function findWorker(engine: PipeClient, extensionId: string): Promise<string> {
   for (let tries = 0; tries < TRIES; tries += 1) {
-    // The default filter leaves out workers.
+    // Include workers, which the default filter leaves out.
     const { targetInfos } = await engine.send<{ targetInfos: TargetInfo[] }>('Target.getTargets', {
       filter: [{}],
     })

@@ -110,7 +110,8 @@ export function createPipeClient(toEngine: Writable, fromEngine: Readable): Rela
     },
     relay(root, { deliver, onEnd }) {
       /**
-       * Returns the session id as developer tools expect it: none for the page to which they are connected.
+       * Returns the session id for messages to developer tools. They expect none for the page to which they
+       * are connected.
        */
       const named = (session: string) => (session === root ? {} : { sessionId: session })
       function tell({ sessionId = '', method, params }: Message) {

@@ -11,8 +11,8 @@ type Options = {
   signal: AbortSignal
   mayConnect?: ((address: string) => boolean) | undefined
   /**
-   * Whether the site may be in the user's own network, because the user has agreed. Redirects must not lead
-   * there.
+   * Whether the user has agreed to load from this site even if it is in their own network. Redirects to other
+   * sites there are still refused.
    */
   isKnownSite?: boolean | undefined
 }
@@ -39,7 +39,7 @@ function open(
 ): Promise<IncomingMessage> {
   const host = url.hostname.replace(/^\[|\]$/g, '')
   if (!/^https?:$/.test(url.protocol) || url.username || url.password) throw new Error('Not a public page.')
-  // Numeric addresses are never looked up, so check them here.
+  // Check numeric addresses here. All others are checked when their name is looked up.
   if (ipaddr.isValid(host) && !mayConnect(host)) throw new NotPublicError('Not a public address.')
   return new Promise((resolve, reject) => {
     const client = url.protocol === 'https:' ? https : http

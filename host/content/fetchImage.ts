@@ -7,8 +7,8 @@ const TIME_LIMIT_MS = 20_000
 const IMAGE_TYPE = /^image\/[\w.+-]+$/
 
 /**
- * Returns an image from the web, for a page that may load none itself: agents and strangers choose the
- * addresses, and each request could leak data to a site.
+ * Loads an image from the web for a client's page. The page itself may not load any, because agents and
+ * strangers choose the addresses, and each request could leak data to a site.
  */
 export async function fetchImage(
   { url, isOwnNetwork }: { url: string; isOwnNetwork?: boolean | undefined },

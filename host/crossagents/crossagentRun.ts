@@ -19,7 +19,7 @@ import { memberBriefing } from './briefings.ts'
 import type { Route } from './routing.ts'
 import { decideByRights, type RunRights } from './runRights.ts'
 
-/** What a run, which is a delegated task, needs from the thread that it works for. */
+/** What a run (a delegated task) needs from the thread whose agent has delegated it. */
 export type RunPlace = {
   threadId: string
   /** Returns the folder in which the thread's agent works now. The agent may move to another one. */
@@ -68,13 +68,17 @@ export class CrossagentRun {
   readonly #callKinds = new Map<string, string>()
   #session: AgentSession | undefined
   #takeRights: (() => Promise<void>) | undefined
-  /** The permissions with which the turn began, for agents that only apply new ones with the next turn. */
+  /**
+   * The permissions with which the agent's turn began. Only set for agents that can't apply new permissions
+   * before their next turn.
+   */
   #held: { approvalPolicy: string | undefined; label: string; rights(): RunRights } | undefined
   #status: RunStatus = 'running'
   #answer = { itemId: '', text: '' }
   /**
-   * The items that show what the agent has said and done. If there are none, a failed run can be repeated.
-   * Some agents first send a failure as their answer, which is then removed from this set.
+   * The items that show what the agent has said and done. If there are none, a failed task can be given to
+   * another agent. Some agents report a failure as if it were their answer and then withdraw it, which
+   * removes it from this set.
    */
   readonly #told = new Set<string>()
   /** Whether the agent's last request for a permission was refused. */
@@ -128,7 +132,7 @@ export class CrossagentRun {
     if (!isTaken) this.#messages.push(message)
   }
 
-  /** Applies the thread's new permissions. Returns the agent's name if it continues with earlier ones. */
+  /** Applies the thread's new permissions. Returns the agent's name if the agent can't use them yet. */
   applyPermissions(): string | undefined {
     if (this.#takeRights) ignoreFailure(this.#takeRights())
     const held = this.#held
@@ -155,8 +159,8 @@ export class CrossagentRun {
         const told = agentErrorMessage(error)
         const failure = { kind: 'failed' as const, message: told ?? '', told, isSignedOut }
         this.#show(this.#mapper.endTurn(this.#stopping.signal.aborted ? { kind: 'cancelled' } : failure))
-        // Don't start the task again with another agent if this one has already done a part of it, unless the
-        // user wants that.
+        // If this agent has already done a part of the task, don't start the task again with another agent,
+        // unless the user wants that.
         const mayRetry = !this.#stopping.signal.aborted && (retriesAnyFailure || this.#told.size === 0)
         if (!mayRetry || selection === selections.at(-1)) throw error
       }
@@ -221,8 +225,8 @@ export class CrossagentRun {
           }
           usage.recordTurn({ ...session.takeSpent(), ...spender, threadId, sessionId: session.id })
         }
-        // Some agents end their turn when the user refuses a step. Name this reason, or the delegating agent
-        // would start the same task again.
+        // Some agents end their turn when the user refuses a step. Give this as the reason, because the
+        // delegating agent would otherwise start the same task again.
         if (reason === 'cancelled' && this.#wasRefused)
           throw new Error(`${definition.label} stopped: it was not allowed to take a step.`)
         if (reason !== 'end_turn')
@@ -269,8 +273,8 @@ export class CrossagentRun {
       // Leave out the context and cost of the agent that does the delegated task, because the thread only
       // shows those of its own agent.
       if (event.type === 'context.updated' || event.type === 'usage.spent') return []
-      // An agent withdraws an answer by replacing it with an empty one, so it no longer counts as work. A
-      // command with empty output does count, because it has been run.
+      // If the agent withdraws its answer by replacing it with an empty text, the answer no longer counts as
+      // work. This only applies to answers: a command without output still counts, because it has been run.
       if (
         event.type === 'content.delta' &&
         event.stream === 'assistant_text' &&

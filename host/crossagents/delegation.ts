@@ -52,7 +52,10 @@ export class Delegation {
   readonly #closing = new AbortController()
   readonly closed = this.#closing.signal
   #waiting = new AbortController()
-  /** Tasks for which the next `wait` returns at once, so that the lead agent reads the user's message. */
+  /**
+   * Running tasks for which the lead agent's next `wait` returns at once, because the agent can only read the
+   * user's new message after that.
+   */
   readonly #unawaited = new Set<CrossagentRun>()
   #briefedOn = ''
 
@@ -164,8 +167,9 @@ export class Delegation {
   }
 
   /**
-   * Ends the lead agent's calls that wait for tasks, because it only reads the user's message once its tool
-   * call has returned. Also ends the next such call for each task, since the agent may already have sent it.
+   * Makes the lead agent's `wait` calls return, because the agent only reads the user's message after its
+   * tool call has ended. The next `wait` for each task also returns at once, since the agent may make that
+   * call before it can read the message.
    */
   endWaits(): void {
     this.#waiting.abort()
@@ -173,7 +177,10 @@ export class Delegation {
     for (const run of this.#running()) this.#unawaited.add(run)
   }
 
-  /** Call when the lead agent has read the user's message, so that it can wait for tasks again. */
+  /**
+   * Call when the lead agent has read the user's message. From then on, its `wait` calls wait for tasks
+   * again.
+   */
   allowWaits(): void {
     this.#unawaited.clear()
   }

@@ -17,10 +17,11 @@ export type RunRights = {
 const EDITS = new Set(['edit', 'delete', 'move', 'switch_mode'])
 
 /**
- * Returns the permissions of a run, which is a delegated task. It never has more than its thread. Every agent
- * has its own permission modes, and only the strictest and the most permissive can be compared between
- * agents. So if the run has another agent than the thread, it may do everything or has to ask for everything.
- * An agent that may not edit has to ask as well, so that the host can refuse.
+ * Returns the permissions of a delegated task, which never exceed those of its thread.
+ *
+ * Permission modes can't be compared between different agents. So the task gets the thread's mode only if it
+ * has the same agent, or the most permissive mode if the thread has that. Otherwise, its agent has to ask
+ * before each step. An agent that may not edit has to ask as well, so that the host can refuse.
  */
 export function runRights(
   thread: Pick<ThreadConfig, 'approvalPolicy' | 'mode'>,

@@ -83,7 +83,8 @@ export class AgentDevices {
     if (!session) throw new Error('No such device is open to you. Open it with device_open.')
     if (access === 'control' && session.agentAccess !== 'control')
       throw new Error('The user lets you only look at this device.')
-    // A window that was reloaded no longer shows the device, so check again on each use.
+    // Check on each use whether a client still shows the device, because a window that was reloaded no longer
+    // does.
     session.isUnseen ||= !isShown(session)
     return session
   }

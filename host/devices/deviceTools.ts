@@ -112,8 +112,8 @@ const describeSteps = (tool: string, steps: Readonly<Record<string, Step>>) =>
     .join('\n')
 
 /**
- * The tools with which an agent uses devices. Each tool has many steps, such as tapping. Agents request their
- * descriptions when they need them, which saves tokens.
+ * The tools with which an agent uses devices. Each tool has many steps, such as tapping. To save tokens, the
+ * steps are only described when an agent asks for that.
  */
 export function deviceTools(
   _host: unknown,

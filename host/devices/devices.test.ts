@@ -210,7 +210,7 @@ it.skipIf(!adb)('shows a device live, and follows the finger of whoever may cont
     socket.send(JSON.stringify({ type: 'device-preview-credit', version: 1, bytes: 1e6, packets: 64 })),
   )
   const geometry = '{"type":"device-preview-geometry","epoch":1}'
-  // The screen doesn't change, so its first picture must arrive although no other follows.
+  // The host must send the first picture without waiting for a second one, because the screen doesn't change.
   await expect.poll(() => got).toEqual(expect.arrayContaining(['record 1', 'record 2', 'record 3', geometry]))
 
   const touch = (epoch: number, points: object[]) => {

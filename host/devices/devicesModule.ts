@@ -14,7 +14,7 @@ import { describeScreen } from './describeScreen.ts'
 import { type HeldDevice, noteShown } from './deviceSessions.ts'
 import { createPreviews } from './previews.ts'
 
-/** For requests that have all their data in the path, so that any body is accepted. */
+/** Accepts any body, for requests that have all their data in the path. */
 const AnyBody = z.unknown()
 
 const toClient = ({ id, access, generation, device }: HeldDevice): DeviceSession => ({
@@ -34,7 +34,7 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
   const path = '/api/threads/:threadId/devices/:sessionId'
   return {
     capabilities: {
-      // Clients needn't ask whether an agent has opened a device if this machine has no `adb`.
+      // If this machine has no `adb`, clients needn't ask whether an agent has opened a device.
       deviceWorkspace: { versions: [1], agentSessions: devices.isOffered() },
       deviceLivePreview: { versions: [1] },
     },

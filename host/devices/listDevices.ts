@@ -1,7 +1,7 @@
 import type { DeviceEntry } from '../../renderer/contracts/records/hosts/device.ts'
 import { DEVICE_CONTROLS } from './controlDevice.ts'
 
-/** Only emulators can be given a location. */
+/** Whether the device is an emulator. Only emulators can be given a location. */
 const isEmulator = (id: string) => id.startsWith('emulator-')
 const EMULATOR_CONTROLS = [...DEVICE_CONTROLS, 'location' as const]
 

@@ -21,7 +21,7 @@ export type LiveDevice = {
  * all.
  */
 const RECORD = 'screenrecord --output-format=h264 --bit-rate 6000000 -'
-/** Viewers needn't rotate the picture, because the recording already shows a rotated device upright. */
+/** Tells viewers not to rotate the picture, because the recording already shows a rotated device upright. */
 const UPRIGHT = Buffer.from('{"orientation":"portrait"}')
 /** A picture arrives in several parts. After a pause of this length, it is complete. */
 const QUIET_MS = 30

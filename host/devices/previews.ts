@@ -15,8 +15,8 @@ type Place = { threadId: string; sessionId: string }
 type Preview = { about: DevicePreview; sockets: Set<WebSocket>; expiry: NodeJS.Timeout }
 
 /**
- * A preview ends if its viewer doesn't renew it within this time. Viewers do so every twenty seconds, but
- * those that have left or lost their access must not go on seeing the screen.
+ * A preview ends if its viewer doesn't renew it within this time, which viewers do every twenty seconds.
+ * Otherwise, a viewer that has lost its access could go on watching the screen.
  */
 const LIFETIME_MS = 60_000
 const TICKET_MS = 10_000

@@ -2,8 +2,9 @@ import { HostError } from '../http/hostError.ts'
 import { quoteForDevice } from './adb.ts'
 
 /**
- * Returns the command that types a text. `input text` reads `%s` as a space, and a space as the end of the
- * text. If the user's text contains `%s`, it is typed in two parts.
+ * Returns the command that types a text. `input text` reads `%s` as a space, and ends the text at a real
+ * space. If the user's text itself contains `%s`, its two characters are typed separately, so that they don't
+ * become a space.
  */
 export const typingLine = (text: string): string =>
   text

@@ -5,8 +5,8 @@ type Tag = (typeof PREVIEW_TAGS)[keyof typeof PREVIEW_TAGS]
 export type VideoRecords = {
   push(bytes: Buffer): void
   /**
-   * Call when no data has arrived for a moment. The last unit of the video is complete then. Otherwise, only
-   * the start of the next unit would show that.
+   * Call when no data has arrived for a moment, because the last unit of the video is complete then. The data
+   * itself only shows this once the next unit begins.
    */
   flush(): void
 }

@@ -36,8 +36,8 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
   /** Returns where to send the request, and removes this host's own tokens and cookies from it. */
   function admit(request: IncomingMessage): { id: string; target: string; sessionId: string } {
     const url = requestUrl(request)
-    // Check the path as it was sent, because a parsed address hides some encoded dots, which could lead out
-    // of the allowed path.
+    // Check the original path. Parsing the address resolves encoded dots such as `%2e%2e`, which would hide
+    // that the path leads out of the allowed one.
     const asked = parseEnvironmentProxyPath(request.url ?? '')
     if (asked?.kind !== 'match') {
       throw new HostError(400, 'invalid_path', 'The address of this request cannot be read.')
@@ -67,11 +67,12 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     url.searchParams.delete(socket)
     url.searchParams.delete(media)
     delete request.headers[HEADERS.parentAuthorization]
-    // Browsers send the same cookies to all ports of a machine. These belong to this host's forwarded ports
-    // and to other programs of the user, so don't forward them.
+    // Don't forward cookies. Browsers send the same cookies to all ports of a machine, so they may belong to
+    // other programs of the user.
     delete request.headers.cookie
-    // Remove headers that would make the remote host refuse the request: it knows neither the page's origin
-    // nor this host's names, and it accepts no forwarded requests while its own remote access is disabled.
+    // Remove headers that would make the remote host refuse the request. It doesn't know the page's origin or
+    // this host's names. It also refuses requests that come through a proxy while its own remote access is
+    // disabled.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'
@@ -116,24 +117,24 @@ function disarm(headers: IncomingHttpHeaders): void {
   const type = headers['content-type'] ?? 'text/html'
   if (/script/i.test(type)) headers['content-type'] = 'text/plain; charset=utf-8'
   headers['x-content-type-options'] = 'nosniff'
-  // Isolate everything that could run scripts. If the header lists several types, browsers use the last, so a
-  // list never counts as harmless.
+  // Isolate all content that could run scripts. If the header lists several types, browsers use the last one,
+  // so treat every list as unsafe.
   if (!/^(?:image\/(?!svg)|audio\/|video\/|application\/(?:json|octet-stream|pdf)\b)[^,]*$/i.test(type)) {
     headers['content-security-policy'] = "default-src 'none'; style-src 'unsafe-inline'; sandbox"
   }
 }
 
 /**
- * The headers of a remote machine's answer that are passed on. Others can send a browser elsewhere, with the
- * tokens of its request, or set, clear or register something for this address.
+ * The headers of a remote machine's answer that are safe to pass on. Others could redirect the browser
+ * together with the tokens of its request, or change what it stores for this host's address, such as cookies.
  */
 const HARMLESS =
   /^(?:accept-ranges|cache-control|connection|content-(?:disposition|encoding|length|range|type)|date|etag|last-modified|retry-after|sec-websocket-(?:accept|extensions|protocol)|transfer-encoding|upgrade|x-quorvane-.*)$/
 
 function keepHarmless(headers: IncomingHttpHeaders): void {
   for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
-  // This host reports with this header that it has refused its own token. A remote machine must not be able
-  // to send it.
+  // With this header, this host tells clients that it was the one that refused their token. A remote machine
+  // must not be able to claim that.
   delete headers[HEADERS.environmentAuthority]
 }
 

@@ -52,9 +52,9 @@ const STORED_AS = 'environments'
 const FIRST_RETRY_MS = 1000
 const LONGEST_RETRY_MS = 60_000
 /**
- * The pause after errors that must not be retried often. If a host doesn't start, each attempt costs its
- * machine an installation. If a login is refused, the key may be locked only briefly, but some machines block
- * clients after too many attempts.
+ * The pause after errors that must not be retried often. If the remote host doesn't start, each attempt may
+ * install it again. If the machine refuses the login, the SSH key may only be locked for a moment, but some
+ * machines block clients after too many attempts.
  */
 const SELDOM_RETRY_MS = 5 * 60_000
 /**
@@ -253,7 +253,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       state: 'disconnected',
       attempt: undefined,
       opening: undefined,
-      // Remove the old tunnel at once. It takes a moment to close, and must not be taken for the next one.
+      // Forget the old tunnel at once. It takes a moment to close, and must not be mistaken for the tunnel of
+      // the next connection.
       tunnel: undefined,
       lastError: undefined,
     })
@@ -311,8 +312,8 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       // Install the new host first: if that fails, the connection to the old one stays open.
       const target = sshTarget(requireRevision(id, expectedRevision))
       await prepareRemoteHost(target)
-      // The installation took minutes. If the user has disabled or changed the environment meanwhile, don't
-      // stop its agents.
+      // The installation took minutes. If the user has disabled or changed the environment in the meantime,
+      // this throws, so that the remote host and its agents go on.
       requireRevision(id, expectedRevision)
       await stopRemoteHost(target)
       disconnect(id)
@@ -331,7 +332,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { state } = liveOf(id)
       if (state !== 'hostkey-mismatch' && state !== 'identity-changed') return describe(change(id, {}))
       note(id, { state: 'disconnected', lastError: undefined })
-      // A machine that was set up anew also has a new host, so forget the id of the old one.
+      // If the machine was set up anew, it also has a new host. So forget the id of the old one.
       return describe(change(id, { childDesktopId: undefined }))
     },
     /** Pairs a client with the remote host, on which the client gets no more rights than `scopes`. */

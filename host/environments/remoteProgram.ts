@@ -157,7 +157,8 @@ async function readShellEnvironment() {
   const [answer] = /{"quorvane":.*/.exec(said) ?? []
   if (!answer) return process.env
   const { QUORVANE_NODE, SHLVL, PWD, OLDPWD, _, ...env } = JSON.parse(answer).quorvane
-  // Agents that are scripts need Node, too, and this shell may not find the one that we use.
+  // Some agents are scripts that need Node. Add the folder of the Node that runs this program, because the
+  // user's shell may not find any.
   const ownNode = process.env.PATH.split(delimiter)[0]
   const folders = (env.PATH ?? '').split(delimiter)
   return { ...env, PATH: (folders.includes(ownNode) ? folders : [ownNode, ...folders]).join(delimiter) }
@@ -171,7 +172,8 @@ function prepare() {
 
 async function start() {
   let known = await askForLink()
-  // This takes a moment, in which another connection may begin to start the host.
+  // Read the environment before checking whether another connection is starting the host. This takes a
+  // moment, in which one may begin to do so.
   const env = !known && existsSync(finished) ? await readShellEnvironment() : undefined
   while (!known && isStarting()) {
     await wait(100)
@@ -181,7 +183,8 @@ async function start() {
   const prepared = prepare()
   if (prepared.kind === 'missing') return prepared
   const log = openSync(join(root, 'log'), 'w', 0o600)
-  // The host must outlive this connection, because its agents continue without a client.
+  // Start the host as a separate process that outlives this connection, because its agents continue without a
+  // client.
   const program = [join(folder, 'quorvane.cjs'), '--no-open', '--port', '0', '--data', dataDir]
   const child = spawn(process.execPath, program, { cwd: home, env, detached: true, stdio: ['ignore', log, log] })
   let ended = false
@@ -204,7 +207,8 @@ async function start() {
 
 async function install() {
   const env = await readShellEnvironment()
-  // Packages are built for the Node that installs them, so our own must be found first.
+  // Packages are built for the Node that installs them. So the Node that will run the host has to come first
+  // in the path.
   env.PATH = process.env.PATH + delimiter + env.PATH
   const npm = spawnSync('npm', ['ci', '--omit=dev', '--no-audit', '--no-fund'], { cwd: folder, env, encoding: 'utf8' })
   if (npm.status === 0) {
@@ -242,7 +246,8 @@ async function answerRequest() {
   return { start, prepare, install, stop }[action]()
 }
 
-// The disk may be full, for instance, or a folder may belong to another account.
+// Report all other errors, too. The disk may be full, for instance, or a folder may belong to another
+// account.
 const answer = await answerRequest().catch((error) => ({ kind: 'failed', reason: error.message }))
 process.stdout.write('\\n${ANSWER_MARK}' + JSON.stringify(answer) + '\\n', () => process.exit(0))
 `

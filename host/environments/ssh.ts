@@ -22,8 +22,8 @@ export type SshTarget = {
 
 const CONNECT_SECONDS = 15
 /**
- * Installing the host takes minutes over a slow line. But an unreachable disk of that machine, or a proxy on
- * the way, can block a command forever, and then there would be no retry.
+ * How long a command may run. Installing the host over a slow line takes minutes. But an unreachable disk of
+ * the remote machine, or a proxy on the way, can block a command forever, and it would never be retried.
  */
 const LONGEST_RUN_MS = 30 * 60_000
 const LONGEST_LOOK_MS = 60_000
@@ -43,8 +43,8 @@ export function sshArguments(
     ServerAliveInterval: '10',
     ServerAliveCountMax: '3',
     StrictHostKeyChecking: acceptsNewKey ? 'accept-new' : 'yes',
-    // These override the user's own settings, which may run commands or forward ports that are meant for a
-    // terminal.
+    // Override the user's own settings for the remote machine. They are meant for a terminal, and may run
+    // commands or forward ports.
     UserKnownHostsFile: `"${knownHosts}" ${alsoKnown}`.trim(),
     UpdateHostKeys: 'no',
     // Prints the reason of a failure, but not the machine's greeting or mere notices.
@@ -54,12 +54,13 @@ export function sshArguments(
     PermitLocalCommand: 'no',
     RemoteCommand: 'none',
     RequestTTY: 'no',
-    // Don't share a connection with the user's terminals. It would show no host key, and its forwards and
-    // processes would continue after ours have ended.
+    // Don't share a connection with the user's terminals. A shared connection shows no host key, and it would
+    // keep our port forwards and processes running after our own `ssh` has ended.
     ControlMaster: 'no',
     ControlPath: 'none',
     ControlPersist: 'no',
-    // A hashed name can't be found when its key is replaced, so the old key would stay trusted.
+    // Store the machine's name as plain text. A hashed name can't be found when the machine's key is
+    // replaced, so the old key would stay trusted.
     HashKnownHosts: 'no',
     ...options,
   }
@@ -92,8 +93,8 @@ export async function runSsh(
   command: string,
   { input, signal, withoutLogin }: RunOptions = {},
 ): Promise<string> {
-  // `ssh` only reports host keys that it doesn't know yet, so ignore this computer's other lists of known
-  // keys.
+  // Hide this computer's other lists of known host keys from `ssh`, because it only reports a key that it
+  // doesn't know yet.
   const nobody: Record<string, string> = withoutLogin
     ? { PreferredAuthentications: 'none', GlobalKnownHostsFile: 'none', VerifyHostKeyDNS: 'no' }
     : {}

@@ -25,8 +25,9 @@ const REFUSED_RETRY_MS = 5 * 60_000
  */
 export const MOST_REFUSALS = 6
 /**
- * Errors other than a lost network, and how much each counts towards `MOST_REFUSALS`. A host that doesn't
- * start may do so tomorrow, but is retried rarely, because each attempt costs its machine an installation.
+ * How much each error counts towards `MOST_REFUSALS`. Errors that aren't listed, such as a lost network, can
+ * be retried at once. A host that doesn't start may do so tomorrow, so that counts as 0. But it is retried
+ * rarely, because each attempt may install the host again.
  */
 const REFUSALS: Partial<Record<string, number>> = {
   ssh_host_key_refused: Infinity,
@@ -81,8 +82,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   }
 
   /**
-   * Returns the existing connection if it still works. For a new one, the user might have to confirm the
-   * login with a touch or a PIN.
+   * Returns the existing connection if it still works. This spares the user a new login, which they might
+   * have to confirm with a touch or a PIN.
    */
   async function findStanding({ opening, last }: Machine): Promise<Opened | undefined> {
     if (opening || !last?.tunnel.isOpen) return undefined
@@ -97,8 +98,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     machine.preparing ??= prepareRemoteHost(machine.to, ending.signal).finally(() => delete machine.preparing)
     await machine.preparing
     while (machine.opening) await machine.opening.catch(() => undefined)
-    // If the user has removed the machine while the new build was being installed there, don't stop its host:
-    // its agents must go on.
+    // If the user has removed the machine while the new build was being installed there, this throws, so that
+    // the old host and its agents go on.
     requireKept(machine)
     machine.opening = stopRemoteHost(machine.to)
       .then(() => openAnew(machine))
@@ -161,8 +162,8 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
   ): Promise<Opened> {
     const refusal = refusals.get(machine.id)
     if (refusal && isAutomatic && !isDue(refusal)) throw refusal.error
-    // The user has started this attempt and can unlock the SSH key, so forget earlier refusals by the
-    // machine.
+    // The user has started this attempt, and can unlock the SSH key. So start counting the machine's refusals
+    // again.
     if (!isAutomatic) refusals.delete(machine.id)
     return replacesHost ? replaceHost(machine) : open(machine)
   }

@@ -46,7 +46,7 @@ it.skipIf(!hasSshServer)(
       await expect(fetch(`http://127.0.0.1:${wished}`)).rejects.toMatchObject({
         cause: { code: 'ECONNREFUSED' },
       })
-      // This machine has slept, and `ssh` hasn't noticed yet that its connection is dead.
+      // Simulate a machine that has slept: its connection is dead, but `ssh` hasn't noticed that yet.
       isReached = false
       vi.setSystemTime(Date.now() + 3_600_000)
       vi.advanceTimersByTime(5000)

@@ -136,9 +136,9 @@ function onWaking(act: () => Promise<void>): () => void {
 }
 
 /**
- * Forwards our port over the open connection. The user's own settings for the machine may forward ports that
- * are meant for a terminal, so the connection was opened with an option that clears all forwards. It would
- * also have cleared ours.
+ * Forwards our port over the connection after it was opened. It was opened with an option that clears all
+ * forwards, because the user's own settings may forward ports that are meant for a terminal. The option would
+ * have cleared our forward, too.
  */
 async function addForward(control: string, forward: string, target: string): Promise<boolean> {
   const child = startSsh(['-F', 'none', '-S', control, '-O', 'forward', '-L', forward, '--', target])
@@ -147,8 +147,8 @@ async function addForward(control: string, forward: string, target: string): Pro
 }
 
 /**
- * On Windows, a running `ssh` takes no commands, so our port must be forwarded from the start of the
- * connection. The forwards in the user's own settings are then opened as well.
+ * Whether a running `ssh` can be told to forward a port. It can't on Windows, so our port is forwarded from
+ * the start of the connection there. The forwards in the user's own settings are then opened as well.
  */
 const canBeControlled = process.platform !== 'win32'
 
@@ -164,7 +164,9 @@ const answers = (port: number, patienceMs?: number): Promise<boolean> =>
     () => false,
   )
 
-/** Whether nothing listens on this port. A host that only answers slowly may be busy, and doesn't count. */
+/**
+ * Whether nothing listens on this port. Returns false after a timeout, because a slow host may only be busy.
+ */
 const isDeserted = (port: number): Promise<boolean> =>
   ask(port).then(
     () => false,

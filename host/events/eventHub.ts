@@ -11,7 +11,10 @@ export type EventHub = {
   readonly epoch: string
   /** The number of the newest event. */
   readonly seq: number
-  /** Numbers the event and sends it to every connected window. Store the change before publishing it. */
+  /**
+   * Numbers the event and sends it to every connected window. Store the change first, because windows may
+   * load the changed data as soon as they get the event.
+   */
   publish(event: PublishedEvent): void
   /** Returns all events after `seq`, or undefined if some of them are no longer kept. */
   since(seq: number): readonly SentEvent[] | undefined

@@ -210,8 +210,8 @@ it('keeps no connection of somebody whom it has refused', async () => {
   const closed = new Promise((resolve) => stranger.once('close', resolve).on('error', () => undefined))
   stranger.write(`GET /ws HTTP/1.1\r\nhost: ${hostname}\r\nconnection: upgrade\r\nupgrade: websocket\r\n\r\n`)
   await once(stranger.resume(), 'end')
-  // The host must close the refused connection completely. Otherwise, it would accept this data, and the
-  // socket would never close.
+  // The host must close the whole connection, and not only its own side. Otherwise, it would go on accepting
+  // this data, and the socket would never close.
   const timer = setInterval(() => stranger.write('more'), 10)
   await closed
   clearInterval(timer)

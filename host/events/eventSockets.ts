@@ -67,8 +67,8 @@ export function serveEventSockets(options: Options): EventSockets {
     for (const socket of perSession.get(id)?.keys() ?? []) socket.terminate()
   })
   /**
-   * Open connections with their requests. A local proxy's connections look local, so only the request shows
-   * which ones to close when remote access is switched off.
+   * Open connections and their requests. Connections through a local proxy look like local ones. So when
+   * remote access is switched off, only the request shows whether a connection has to be closed.
    */
   const streams = new Map<Duplex, IncomingMessage>()
   names.onClosed(() => {

@@ -27,8 +27,8 @@ export async function captureCandidates(
     candidates.map(async (candidate) => {
       const worktree = await findCandidateWorktree(folder, candidate)
       if (!worktree) return []
-      // Include everything that will be committed if this candidate wins, or the hash would change with that
-      // commit.
+      // Include large new files as well, because they will be committed if this candidate wins. If they were
+      // left out, the hash would change with that commit.
       const { tree } = await snapshotFolder(worktree.path, Infinity)
       const { base, last } = await readOwnWork(worktree.path, candidate.branch, baseCommit)
       const [present, own] = (await git(worktree.path, ['rev-parse', 'HEAD^{tree}', `${last}^{tree}`])).split(

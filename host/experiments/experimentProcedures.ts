@@ -60,14 +60,14 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
         const worktree = await findCandidateWorktree(folder, candidate)
-        // Forks of this thread, and threads that continue it with another agent, may share its worktree. They
-        // don't prevent its removal.
+        // Forks of the candidate's thread, and threads that continue it with another agent, may share its
+        // worktree. The worktree can be removed although they use it.
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)
         if (left) host.events.publish({ type: 'worktree-files-left', folder: left })
-        // The thread has no worktree now and continues in the project's own folder. Reverting it to an old
-        // checkpoint would undo the changes of the experiment's winner there.
+        // The thread has no worktree now and continues in the project's own folder. Delete its checkpoints,
+        // because reverting to one would undo the changes of the experiment's winner there.
         await checkpoints.forget(candidate.threadId)
         return {}
       }),
@@ -108,8 +108,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
 }
 
 /**
- * Notes on the thread of a candidate, one of several agents with the same task, whether its agent was stopped
- * before it had finished. The thread is idle in both cases.
+ * Notes on a candidate's thread whether its agent was stopped before it had finished, because the thread is
+ * idle in both cases. A candidate is one of several agents with the same task.
  */
 function noteCandidateEnd({ store, catalog, events }: HostContext, threadId: string, end: string): void {
   const thread = catalog.thread(threadId)

@@ -12,7 +12,8 @@ export function createExperimentRoutes({ host, feed }: ThreadParts): Route[] {
       const { body, params, commit } = call
       if (body.experimentId !== params.id)
         throw new HostError(400, 'invalid_request', 'The command is for another experiment.')
-      // Store pending events of agents first, so that a failing command doesn't roll them back.
+      // Store pending events of agents first. Otherwise, a failing command would roll them back together with
+      // its own changes.
       feed.flush()
       const answer = commit(() => ({ revision: applyExperimentCommand(host, body) }))
       // This event also makes windows reload the experiments.

@@ -30,7 +30,8 @@ export async function fileAnswer(place: string, type: string, range: string | un
 }
 
 /**
- * Supports a single range, as media players send it. Any other form gets the whole file, which HTTP allows.
+ * Supports a single range, as media players request it. Returns undefined for all other forms, and the whole
+ * file is sent, which HTTP allows.
  */
 function parseRange(range: string | undefined, size: number): { start: number; end: number } | undefined {
   const [, first = '', last = ''] = /^bytes=(\d*)-(\d*)$/.exec(range ?? '') ?? []

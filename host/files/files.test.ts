@@ -157,7 +157,7 @@ describe('trees', () => {
         refused,
       )
     }
-    // Deleting the link itself is allowed: it is in the project, only its target isn't.
+    // Deleting the link itself is allowed. It is inside the project, although its target isn't.
     await call('deleteProjectEntry', { projectLocation, path: 'way out' })
     expect(outside.read('secret')).toBe('secret')
     await expect(call('deleteProjectEntry', { projectLocation, path: '.' })).rejects.toMatchObject({
@@ -418,8 +418,8 @@ it.each([
   ['moved with all of its repository', 'app', renameSync],
 ])('follows a project to the folder to which it was %s, with its worktrees', async (_how, part, bring) => {
   const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
-  // These Git settings run a program. The user hasn't allowed that in the folder to which the project is
-  // brought, so Git must not run it there.
+  // The repository's settings make Git run a program. Git must not run it in the project's new folder,
+  // because the user hasn't allowed that there.
   folder.git('config', 'filter.own.clean', 'cat')
   const add = async (path: string) => {
     const command = { kind: 'add-existing', path }
@@ -510,8 +510,8 @@ it("guards a project's notes against writers who saw an older state", async () =
   const { result } = await save(null, 'one', { id: 'phone', save: 3 })
   expect(result).toMatchObject({ status: 'saved', notes: { projectId: project.id, doc: 'one' } })
   expect(await save(null, 'two')).toEqual({ result: { status: 'conflict', notes: result.notes } })
-  // A window may be closed before it gets the answer to a save. `writers` shows it later that the save has
-  // arrived, even if others have saved since.
+  // A window may be closed before it gets the answer to a save. When it opens again, `writers` shows it that
+  // its save has arrived, even if other windows have saved since.
   const { result: next } = await save(result.notes.revision, 'three', { id: 'desk', save: 1 })
   expect(next).toMatchObject({ status: 'saved', notes: { writers: { phone: 3, desk: 1 } } })
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })

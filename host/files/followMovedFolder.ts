@@ -32,8 +32,8 @@ export function followMovedFolder(store: Store, dataDir: string): void {
 }
 
 /**
- * Finds former locations of the data folder in the attachment paths of messages, since earlier versions
- * didn't store them. Only counts locations whose attachments now exist in the current data folder.
+ * Finds former locations of the data folder. Earlier versions didn't store these, so this searches the
+ * messages for attachment paths. A location only counts if its attachments exist in the current data folder.
  */
 function findFormer(store: Store, dataDir: string): string[] {
   const rows = store

@@ -7,7 +7,10 @@ import { readTextFile, writeTextFile } from './textFiles.ts'
 
 const refuse = (code: string) => Promise.reject(Object.assign(new Error(code), { code }))
 
-/** Runs while the new text is being written to the disk. */
+/**
+ * A callback that runs while the new text is being written to the disk. Tests set it to change the file at
+ * that moment.
+ */
 const meanwhile = vi.hoisted(() => vi.fn<() => void>())
 
 vi.mock('node:fs/promises', async (original) => {

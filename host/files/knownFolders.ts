@@ -79,8 +79,8 @@ type Located = {
 }
 
 /**
- * Procedures that only start to watch a folder. They may run while its disk is unreachable, and take effect
- * once it is back.
+ * Procedures that only start to watch a folder. They are allowed while the folder's disk is unreachable,
+ * because they take effect once the disk is back.
  */
 const NOTING: ReadonlySet<string> = new Set(['gitWatchProject', 'gitWatchWorktrees'])
 

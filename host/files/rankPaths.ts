@@ -32,7 +32,7 @@ export function rankPaths(candidates: readonly Candidate[], query: string, limit
     best.splice(place, 0, { candidate, score })
     if (best.length > limit) best.pop()
   }
-  // If any path contains the query as typed, drop those that only have its letters scattered.
+  // If any path contains the query as typed, drop those that only contain its letters with others in between.
   const hasWhole = (best[0]?.score ?? 0) >= WHOLE
   return best.filter(({ score }) => !hasWhole || score >= WHOLE).map(({ candidate }) => candidate)
 }
@@ -55,9 +55,11 @@ function fold(text: string): string {
 }
 
 /**
- * Scores a query of one or several words. Several words match as one name with blanks, or as parts of
- * the path in any order. Scattered letters only match a single word, since a long path contains nearly
- * any twenty letters somewhere.
+ * Scores a query of one or several words. Several words match if the path contains them as one name, or each
+ * of them anywhere.
+ *
+ * For a single word, it is enough that the path contains its letters in this order. With several words,
+ * nearly every long path would match like that.
  */
 function scoreWords(path: string, words: readonly string[]): number | undefined {
   const together = words.join('')

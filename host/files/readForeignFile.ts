@@ -35,7 +35,8 @@ export function readForeignFile(path: string, maxBytes = MAX_BYTES): Promise<Buf
 }
 
 /**
- * Whether `readForeignFile` refused to read an existing file. Other programs, such as Git, may still read it.
+ * Whether `readForeignFile` refused to read a file that exists. Don't treat the file as missing then, because
+ * other programs, such as Git, may still read it.
  */
 export const isUnsafeFile = (error: unknown): boolean =>
   ['ENOTFILE', 'EFBIG', 'ETIMEDOUT'].includes((error as NodeJS.ErrnoException).code ?? '')

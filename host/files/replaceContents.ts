@@ -28,7 +28,8 @@ export async function replaceContents(
   // `rename` ignores the permissions of the file that it replaces, so check them first.
   await access(place, constants.W_OK)
   const { mode, nlink, uid, gid } = await stat(place)
-  // Replacing a file with hard links would leave the old text under its other names.
+  // Write into a file that has hard links, instead of replacing it. Otherwise, the old text would stay under
+  // the file's other names.
   if (nlink > 1) return writeInPlace(place, text, mayReplace)
   await moveIntoPlace(place, text, { mode, uid, gid, mayReplace }).catch((error: NodeJS.ErrnoException) => {
     if (!STAYS_IN_PLACE.has(error.code)) throw error
@@ -62,7 +63,7 @@ async function moveIntoPlace(
     } finally {
       await file.close()
     }
-    // The process's umask may have removed permissions.
+    // Set the permissions again, because the process's umask may have removed some.
     await chmod(draft, mode)
     await mayReplace()
     await rename(draft, place)

@@ -39,7 +39,10 @@ export async function searchFiles(
 
 const SPARE = 20
 
-/** An empty query, with which a search opens, lists the files again. Later keystrokes use the cached list. */
+/**
+ * Returns the paths to search. A search opens with an empty query, for which the files are listed again.
+ * Later keystrokes use the cached list.
+ */
 function candidatesFor(folder: string, search: Search): Promise<Candidate[]> {
   const config = search.searchConfig ?? buildSearchConfig({ globalUseIgnoreFiles: true })
   const list = search.query ? recentList : newList

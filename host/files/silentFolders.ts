@@ -31,8 +31,9 @@ export function checkFolder(folder: string): Promise<Found> {
 }
 
 /**
- * Checks many folders. Hundreds of worktrees may be on one disk, and checking all at once could block every
- * file system thread, so the first folder in each parent is checked before its siblings.
+ * Checks many folders. Hundreds of worktrees may be on one unreachable disk, where each check blocks a file
+ * system thread. So this first checks one folder in each parent. If that doesn't respond, the others get the
+ * same result without a check.
  */
 export async function checkFolders(folders: Iterable<string>): Promise<Map<string, Found>> {
   const found = new Map<string, Found>()

@@ -29,7 +29,7 @@ export async function readTextFile(place: string, path: string): Promise<Project
     throw fileError(error, path)
   })
   const text = encodingOf(bytes)?.decode(bytes)
-  // The file couldn't be saved without loss, so don't open it.
+  // Don't open binary files, because saving them as text would damage them.
   if (text === undefined) return { path, status: 'binary', modifiedAtMs, sizeBytes }
   const hasBom = text.startsWith(BYTE_ORDER_MARK)
   const content = hasBom ? text.slice(1) : text
