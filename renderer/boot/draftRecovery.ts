@@ -100,8 +100,8 @@ function clearDraft(scope: string) {
 function isObsolete(submission: ClientSubmission, drafts: StoredDrafts): boolean {
   const { state, scope } = submission
   const owner = parseScope(scope)
-  // The copy of a message that a host has accepted only remains if the clean-up after sending has failed.
-  // Keep it, so that the clean-up runs again at the next start.
+  // A host has accepted this message. Its copy only still exists because the clean-up after sending has
+  // failed. Keep the copy, so that the clean-up runs again at the next start.
   if (state === 'accepted' || !owner) return false
   // The draft of a new thread is only cleared when its first message is sent. This message wasn't sent, so
   // the draft still contains its text.

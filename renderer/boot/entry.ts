@@ -63,8 +63,8 @@ async function startAttachedWindow(host: HostObject, attach: unknown) {
     await Promise.all([rehydrate(), useAppStore.persist.rehydrate()])
     await ensureStandaloneOwner(attach)
   } catch {
-    // If connecting fails, the window still works with its stored data, and the user can connect to the
-    // server from the list of hosts.
+    // If connecting fails, the window still works with its stored data, and the user can connect to the host
+    // from the list of hosts.
   }
 }
 

@@ -22,7 +22,7 @@ export async function watchManagedAuthority(): Promise<void> {
   isWatching = true
   const { subscribeManagedAuthorityStatus } = await import('../runtime/managed/authority.ts')
   subscribeManagedAuthorityStatus(() => {
-    // Failures can be ignored: the next status change runs this again, and the servers also reconnect
+    // Failures can be ignored: the next status change runs this again, and the connections are also retried
     // automatically.
     syncManagedEnvironmentServers().catch(() => undefined)
   })

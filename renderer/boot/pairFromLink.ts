@@ -15,7 +15,10 @@ import { useRemoteServersStore } from '../remote/servers/store.ts'
 import type { RemoteServer } from '../remote/servers/types.ts'
 import { RemoteRequestError } from '../runtime/client/errors.ts'
 
-/** Links with which this page has paired or is pairing. If an attempt fails, its link is removed. */
+/**
+ * The links that this page has already used for pairing, or is using now. If an attempt fails, its link is
+ * removed from this set.
+ */
 const consumedPairingFingerprints = new Set<string>()
 
 const endpointOf = ({ host, url }: PairingLink) => host ?? url.origin

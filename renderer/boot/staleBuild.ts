@@ -22,8 +22,8 @@ export function isMissingCode(failure: unknown): boolean {
 }
 
 /**
- * Reloads the page if a failure comes from a newer deployment, at most once a minute. Returns whether a
- * reload is in progress, in which case the failure must not be shown.
+ * Reloads the page if a failure may come from a new version on the host, at most once a minute. Returns
+ * whether the page is about to reload. The failure must not be shown then.
  */
 export function recoverFromStaleBuild(failure: unknown): boolean {
   if (isReloading) return true

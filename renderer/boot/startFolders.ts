@@ -13,10 +13,9 @@ import { askAfterRefusal, callHost, readBridge } from '../runtime/bridge.ts'
 import { startThreadActions } from '../threads/actions/startThreadActions.ts'
 
 /**
- * Connects the folders of the client before anything renders. Folders must not import each other in a cycle,
- * so a folder can declare in its `ports.ts` which functions it needs from others. These are set here, or by a
- * function of the other folder that is called here. If a port isn't set, the window doesn't have that
- * feature.
+ * Connects the folders of the client before anything renders. To avoid import cycles, a folder declares in
+ * its `ports.ts` which functions it needs from other folders. They are set here, directly or by a function of
+ * the other folder. If one isn't set, the window doesn't have that feature.
  */
 export function startFolders(): void {
   settingsPorts.settingsHost = {
@@ -36,7 +35,7 @@ export function startFolders(): void {
   // last. Until the settings have been read, they have their default values.
   ignoreFailure(startSharedSettings())
   startRemoteHosts()
-  // Sync what agents remember only in the main window, because one window is enough.
+  // Only the main window syncs the agents' memory, because one window is enough for that.
   if ((readBridge()?.windowKind ?? 'main') === 'main') {
     ignoreFailure(
       import('../extensions/memory/sync/startMemorySyncScheduler.ts').then((memory) =>

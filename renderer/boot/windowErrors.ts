@@ -7,7 +7,10 @@ const RESIZE_OBSERVER_NOISE = [
   'ResizeObserver loop limit exceeded',
 ]
 
-/** Whether the browser itself raised this error, and the page can ignore it. */
+/**
+ * Whether the error can be ignored: it contains no details, or is only the browser's warning about a
+ * `ResizeObserver`.
+ */
 export function isBenignError({ error, message, filename, lineno, colno }: ErrorEvent): boolean {
   const isOpaque = /^Script error\.?$/.test(message) && !error && !filename && lineno === 0 && colno === 0
   return (

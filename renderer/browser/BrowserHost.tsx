@@ -68,8 +68,7 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
       <div
         ref={wrapper}
         role="presentation"
-        // Escape closes the browser if nothing else uses it: the page, the address bar and menus handle it
-        // themselves.
+        // Escape closes the browser, unless the page, the address bar or a menu has already handled the key.
         onKeyDown={(event) => {
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
           if (event.currentTarget.contains(event.target as Node)) closeOverlay()

@@ -59,7 +59,7 @@ function WorkspaceOfHost({ threadId, visible: isPanelShown = true, titleTarget, 
   })
   const live: LiveView = { ...preview, isActive }
 
-  // The workspace can move between the main window and its own. This element moves with it, so that the
+  // The workspace can move between this window and a separate one. This element moves with it, so that the
   // device's live picture isn't interrupted.
   const [place] = useState(() =>
     Object.assign(document.createElement('div'), { className: 'min-h-0 flex-1' }),

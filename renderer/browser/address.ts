@@ -27,8 +27,8 @@ export function normalizeBrowserAddress(typed: string): string {
 export const stripAddressScheme = (address: string): string => address.replace(/^https?:\/\/(?:www\.)?/i, '')
 
 /**
- * Returns the text to suggest after the caret, up to the next slash. A user who types a host usually wants
- * its first page, not the page that they visited most.
+ * Returns the text to suggest after the caret, up to the next slash. A user who types a host name usually
+ * wants the site's first page, not the page that they have visited most.
  */
 export function completeAddress(typed: string, address: string): string | undefined {
   // If the typed text ends with a slash, there is nothing to complete.

@@ -35,8 +35,8 @@ function openBesideTheHost(href: string): void {
   const opened = callHost('browserCreateTab', { url: href, activate: true })
   const show = () =>
     isCompactLayout() ? usePanelStore.getState().openMobileUtilityPage('browser') : showBrowser('panel')
-  // Opening the first page starts the host's browser, which takes seconds. So don't wait for the page, but
-  // only until its tab is in the list. If the list were empty, the browser would open another tab.
+  // Opening the first page starts the host's browser, which takes seconds, so don't wait for the page. But
+  // wait until its tab is probably in the list, because an empty browser opens another tab when it is shown.
   const isListed = new Promise((resolve) => setTimeout(resolve, TAB_LISTED_MS))
   Promise.race([opened, isListed]).then(show, () => undefined)
   opened.catch(showFailure)

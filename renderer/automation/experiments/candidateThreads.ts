@@ -14,8 +14,8 @@ import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiv
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
 /**
- * Returns a thread that is currently working in the worktree of a competing agent. This may also be another
- * thread, such as a fork, whose unfinished changes would be mistaken for that agent's.
+ * Returns a thread that is working in the worktree of one of the competing agents. This may also be a fork,
+ * for example, whose unfinished changes would be mistaken for those of the competing agent.
  */
 export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()

@@ -125,7 +125,8 @@ export async function removeCandidateWorktrees(
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // The host must also delete the branches of agents whose worktree no longer exists, so pass these, too.
+      // Also return an entry if the worktree no longer exists, because the host must still delete the agent's
+      // branch.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))

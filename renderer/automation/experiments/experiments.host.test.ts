@@ -213,7 +213,7 @@ describe('a launch', () => {
     ])
       await expect(sendToThread({ threadId, ...command })).rejects.toMatchObject({ code: 'experiment_owned' })
 
-    // If the phone has added an unrelated thread to the experiment's group, it can remove that thread again.
+    // The phone can add an unrelated thread to the experiment's group, and must be able to remove it again.
     const guest = {
       threadId: 'guest',
       projectId: project.id,

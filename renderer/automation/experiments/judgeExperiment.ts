@@ -46,9 +46,8 @@ type Report = (progress: ExperimentJudgeProgress) => void
 type Judge = ExperimentJudgeSelection & { agent: AgentStatus; mode: JudgeMode }
 
 /**
- * The experiments in which the user has cancelled the choice of a winner by an agent. Needed because the host
- * can't cancel a request that it hasn't received yet, so this window must not send it or must ignore its
- * result.
+ * The experiments in which the user has cancelled the choice of a winner by an agent. The host can't cancel a
+ * request that it hasn't received yet, so this window must not send that request, or must ignore its result.
  */
 const cancelledIds = new Set<string>()
 

@@ -18,8 +18,9 @@ type Action = { experimentId: string; revision: ExperimentState['revision'] } & 
 export type AppExperimentActionInput = Launch | Action
 
 /**
- * Runs an action for a caller outside the user interface, such as an agent. Fails if the experiments have
- * changed since the caller read them. `admit` may take long, for example to ask the user for permission.
+ * Runs an action on an experiment for a caller outside the user interface, such as an agent. Calls `admit`
+ * first, which may ask the user for permission. Fails if the experiments have changed since the caller read
+ * them, even if that happened during `admit`.
  */
 export async function runAppExperiment(
   { input, experimentId }: { input: AppExperimentActionInput; experimentId: string },

@@ -63,7 +63,7 @@ export type AutomationErrorKey =
   | 'retry'
   | 'completion'
 
-/** Used instead of a time zone: the host's local time. */
+/** Used as the time zone of schedules that follow the host's local time. */
 export const DEVICE_LOCAL = 'device-local'
 
 const WEEKDAYS = [1, 2, 3, 4, 5]

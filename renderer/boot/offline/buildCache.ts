@@ -19,7 +19,10 @@ export const isHtml = (response: Response) =>
 export const isPageOfThisBuild = (html: string) =>
   html.includes(`"${BUILD_VERSION}"`) || html.includes(`'${BUILD_VERSION}'`)
 
-/** Stores the whole build or nothing, so that a later worker never takes a partial copy for a full one. */
+/**
+ * Stores all files of this build. If one of them fails, deletes the whole copy, so that a later service
+ * worker doesn't mistake it for a complete one.
+ */
 export async function storeBuild(): Promise<void> {
   const cache = await caches.open(CACHE_NAME)
   try {

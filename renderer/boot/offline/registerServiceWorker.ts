@@ -8,7 +8,8 @@ export async function registerCanonicalServiceWorker(): Promise<void> {
   while (!navigator.onLine) await nextEvent('online')
   const registration = await registerWorker()
   // Ask the browser to keep the page's data. Otherwise, a device that is short of space may delete text that
-  // wasn't sent yet. Don't ask on an ordinary page, where some browsers show the user a question.
+  // wasn't sent yet. Only ask in an installed app, because some browsers would show the user a question on an
+  // ordinary page.
   if (isStandaloneWebApp()) ignoreFailure(navigator.storage?.persist?.())
   reportLoadedFiles(registration, `${location.origin}/assets/`)
 }

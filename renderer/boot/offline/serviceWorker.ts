@@ -16,7 +16,8 @@ scope.addEventListener('install', (event) => event.waitUntil(storeBuild().then((
 scope.addEventListener('activate', (event) => {
   const takeOver = async () => {
     await scope.clients.claim()
-    // Reload the pages in a separate event, because they can't load before this one has ended.
+    // Send a message to this worker, which then reloads the pages. Don't reload them here, because they can't
+    // load before the `activate` event has ended.
     scope.registration.active?.postMessage({ type: 'refresh-build-clients' })
   }
   event.waitUntil(takeOver())

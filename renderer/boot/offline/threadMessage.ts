@@ -19,8 +19,8 @@ export function readThreadMessage(sent: unknown, origin: string): ThreadMessage 
 }
 
 /**
- * Returns the URL of a path on this origin. Checks the origin of the resolved URL, because `//` isn't the
- * only start of a path that browsers take for another host.
+ * Returns the URL of a path on this origin. Checks the origin of the resolved URL, because browsers take
+ * several kinds of paths for the address of another host, not only those that start with `//`.
  */
 export function resolveOwnPath(path: unknown, origin: string): string | undefined {
   if (typeof path !== 'string' || !path.startsWith('/') || /[?#]/.test(path)) return undefined

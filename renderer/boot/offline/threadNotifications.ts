@@ -24,7 +24,7 @@ export async function showThreadNotification(text: string | undefined): Promise<
     badge: shellPath(BADGE),
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
-    // Replacing an older notification about the same thread makes no sound without this.
+    // Without this, a notification that replaces an older one about the same thread makes no sound.
     renotify: true,
     data: message.url,
   }

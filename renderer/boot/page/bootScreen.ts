@@ -136,8 +136,8 @@ export function bootScreen() {
     try {
       last = Math.max(last, Number(sessionStorage.getItem(RELOAD_MARK)))
     } catch {
-      // Storage is blocked. The time of the last reload, which prevents endless reloads, is then only in the
-      // page's address.
+      // If storage is blocked, the time of the last reload is only in the page's address. It is needed to
+      // prevent endless reloads.
     }
     if (!isManual && Date.now() - last < 60_000) return show('failed')
     try {
@@ -152,8 +152,8 @@ export function bootScreen() {
   }
 
   /**
-   * Whether the page has unsaved text. Check this first: the boot screen would cover the text, and the
-   * browser only asks the user when the page reloads.
+   * Whether the page has unsaved text. Check this before showing the boot screen. The browser would only ask
+   * the user at the reload, when the boot screen already covers the text.
    */
   const holdsUnsavedText = () => !dispatchEvent(new Event('beforeunload', { cancelable: true }))
 

@@ -1,7 +1,6 @@
 /**
- * Loads the styles by script. They are by far the largest file for which a browser would wait before it shows
- * anything, even the boot screen. This way they block nothing, and the client's entry module waits for them
- * instead.
+ * Loads the styles by script. A browser would otherwise show nothing before they have arrived, not even the
+ * boot screen, and they are by far the largest file. This way, only the client's entry module waits for them.
  */
 export function loadStyles() {
   const links = [...document.querySelectorAll<HTMLLinkElement>('link[rel="preload"][as="style"]')]

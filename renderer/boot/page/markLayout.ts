@@ -1,4 +1,7 @@
-/** Marks the page with its kind of viewport and window, for the styles. The client runtime updates this. */
+/**
+ * Sets attributes that describe the screen and the window, for styles that are used before the client starts.
+ * The client keeps the attributes up to date.
+ */
 export function markLayout() {
   try {
     const root = document.documentElement

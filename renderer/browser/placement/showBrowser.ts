@@ -2,8 +2,8 @@ import { isAnyOverlayOpen } from '../../state/panels/overlays.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 
 /**
- * Shows the browser: full-screen for "overlay", as a drawer if another overlay is open, and otherwise in the
- * side panel.
+ * Shows the browser: full-screen if `mode` is "overlay", otherwise in the side panel. While another overlay
+ * is open, uses a drawer instead of the side panel.
  */
 export function showBrowser(mode: string): void {
   const panels = usePanelStore.getState()

@@ -4,8 +4,8 @@ interface BrowserDock {
   /** The element over which the docked browser is positioned. There is at most one. */
   slotEl: HTMLElement | null
   /**
-   * Whether the side panel shows the browser. The selected tab alone doesn't say so, because that tab may
-   * have been closed.
+   * Whether the side panel shows the browser. The panel's selected tab isn't enough to decide this, because
+   * that tab may have been closed.
    */
   isShownInPanel: boolean
   setSlotEl: (element: HTMLElement | null) => void

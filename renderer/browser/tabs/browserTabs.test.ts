@@ -35,7 +35,8 @@ it('closes a tab at once, and not again for a host that is behind', () => {
   expect(shown()).toBe('a [c]')
   edit.settle(true)
   browser().setState(report('a c', 'c'))
-  // The host has confirmed that the tab was closed, so this must be a new tab with the same id.
+  // The host has already confirmed that the tab was closed. If it now reports a tab with this id, that is a
+  // new one.
   browser().setState(report('a b c', 'b'))
   expect(shown()).toBe('a [b] c')
 })

@@ -58,8 +58,8 @@ export function forgetPendingTabEdits(): void {
 }
 
 /**
- * Returns the browser's state with the pending edits applied. Pass `isReport` if the state has just come from
- * the host, because it may confirm edits.
+ * Returns the browser's state with the pending edits applied. Set `isReport` if the state has just come from
+ * the host. Edits that it already contains are then no longer pending.
  */
 export function applyPendingBrowserTabEdits(state: BrowserState, isReport: boolean): BrowserState {
   if (isReport)

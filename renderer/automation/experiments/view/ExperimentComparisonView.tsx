@@ -56,8 +56,8 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
   const isActive = useHasActiveCandidate(experiment)
   const winnerThread = useThread(experiment.winnerThreadId)
   const section = useRef<HTMLElement>(null)
-  // The composer that started the experiment has disappeared. Take the focus, or it would return to a row of
-  // the sidebar.
+  // The composer that started the experiment has disappeared, and the focus with it. Focus this view, because
+  // the focus would otherwise move to a row of the sidebar.
   useEffect(() => {
     if (document.activeElement === document.body) section.current?.focus()
   }, [id])
@@ -192,8 +192,8 @@ function useHasActiveCandidate(experiment: Experiment): boolean {
 }
 
 /**
- * Moves the agent's name to the end of a thread's title. In a narrow list, the titles would otherwise look
- * the same.
+ * Changes a thread's title from "agent · model" to "model · agent". In a narrow list, only the start of each
+ * title is visible, and would be the same for all threads of an agent.
  */
 function putConfigurationFirst(threadId: string, name: CandidateName): void {
   if (name.details && getThread(threadId)?.title === `${name.details} · ${name.name}`)

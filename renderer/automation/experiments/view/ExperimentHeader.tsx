@@ -110,8 +110,8 @@ function JudgeButton({ experiment, operation, isActive, hasJudge, onJudge }: Pro
       {operation === 'crown' ? t('Judging…') : t('Judge')}
     </Button>
   )
-  // Wrap a disabled button, because it can't receive the pointer or focus, and its hint explains why it is
-  // disabled.
+  // A disabled button can't receive the pointer or focus, so the hint that says why it is disabled would
+  // never be shown. Wrap the button in an element that can.
   return (
     <Tooltip content={hint} placement="bottom" delay={300}>
       {isDisabled ? (

@@ -44,8 +44,8 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
       crew,
     }
     useAppStore.getState().updateProjectDraftConfig(project.id, chosen)
-    // New threads prefer the settings on the host and in the project's unsent draft, so also store the chosen
-    // team of sub-agents there.
+    // New threads prefer the settings on the host and in the project's unsent draft to those of this window,
+    // so store the chosen team of sub-agents there, too.
     setProjectDraftConfigOnHost(project.id, chosen)
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)

@@ -2,10 +2,7 @@ import { useRef, useState } from 'react'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { useIsDiscardingExperiment } from '../askToDiscardExperiment.tsx'
 
-/**
- * `crown` means to choose the winner, whether this is done by the user or by an agent that compares the
- * results.
- */
+/** `crown` means that a winner is chosen, by the user or by an agent. */
 export type ExperimentOperation = 'crown' | 'merge' | 'discard' | 'cleanup' | 'pr'
 export type RunOperation = (operation: ExperimentOperation, action: () => Promise<unknown>) => void
 

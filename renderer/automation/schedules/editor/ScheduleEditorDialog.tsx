@@ -39,7 +39,10 @@ const PROBLEMS = {
 
 type Props = {
   initial: ScheduleDraft
-  /** The latest version of the schedule. It may change during the edit, such as when it pauses itself. */
+  /**
+   * The latest version of the schedule. It may change while the editor is open, for example because the
+   * schedule pauses itself.
+   */
   stored: Schedule | undefined
   hostKey: ScheduleHostKey
   agents: readonly AgentStatus[]
@@ -50,14 +53,18 @@ type Props = {
 }
 
 export function ScheduleEditorDialog({ initial, stored, hostKey, agents, commands, error, onClose }: Props) {
-  // Only the user's changes are stored here and saved. All other fields follow changes in other windows.
+  // Only store and save the fields that the user has changed. The others come from `stored`, so that they
+  // show changes from other windows.
   const [typed] = useState(() => typedSchedule.read(hostKey))
   const [changes, setChanges] = useState<Partial<ScheduleDraft>>(typed?.changes ?? {})
   const draft = useMemo(
     () => ({ ...(stored ? scheduleToDraft(stored) : initial), ...changes }),
     [stored, initial, changes],
   )
-  /** The stored prompt as the user has seen it. If it has changed since, saving doesn't replace it. */
+  /**
+   * The prompt that the user has seen. If the stored one has changed since, saving fails instead of replacing
+   * it.
+   */
   const [formerPrompt, setFormerPrompt] = useState(initial.prompt)
   const [chosenEnabled, setEnabled] = useState(typed?.enabled)
   const enabled = chosenEnabled ?? stored?.enabled ?? draft.enabled

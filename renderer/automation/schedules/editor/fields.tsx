@@ -98,8 +98,8 @@ export function NumberRow({ description, ...field }: Labelled & NumberProps) {
 }
 
 /**
- * Represents invalid input. For a text such as "5-", the field's value is empty, which must not count as an
- * empty field.
+ * Represents invalid input, such as "5-". The browser then reports an empty value, which must not be mistaken
+ * for an empty field.
  */
 const UNREADABLE = '?'
 
@@ -113,8 +113,8 @@ export function NumberFieldWithSuffix({ label, suffix, value, onChange, ...input
         type="number"
         aria-label={label}
         className="w-0 flex-1 tabular-nums"
-        // This input returns an empty text if the user has typed something invalid. React must then set an
-        // empty value, because any other would replace what the user typed.
+        // While the input is invalid, the browser reports an empty value. React must get the same value here,
+        // because it would otherwise replace what the user typed.
         value={value === UNREADABLE ? '' : value}
         // `onChange` isn't called when an empty field changes to an invalid text, but `onInput` is.
         onInput={read}

@@ -6,8 +6,8 @@ import type { ScheduleDraft } from '../scheduleDraft.ts'
 import { idOnHost, rowsOfHost, type ScheduleHostKey } from '../scheduleHost.ts'
 
 /**
- * Returns the threads in which the schedule's runs could continue, with their ids on the host and the latest
- * first.
+ * Returns the threads that the schedule's runs can continue, the latest first. Uses the ids that the threads
+ * have on their host.
  */
 export function heartbeatTargets(
   { projects, threads }: Pick<AppState, 'projects' | 'threads'>,

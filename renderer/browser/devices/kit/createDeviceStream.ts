@@ -32,7 +32,7 @@ export type DeviceStreamState = {
 
 export type DeviceStream = ReturnType<typeof createDeviceStream>
 
-/** The connection works, but can't show a picture, so reconnecting wouldn't help. */
+/** Thrown if the connection works, but can't show a picture. Reconnecting wouldn't help then. */
 class NoPictureError extends Error {
   override name = 'NoPictureError'
 }

@@ -1,8 +1,8 @@
 import { PREVIEW_TAGS } from '../../../contracts/wire/devicePreview.ts'
 
 /**
- * The maximum number of pictures that may wait to be decoded. A short pause can delay this many. If there are
- * more, the decoder is too slow and would never catch up.
+ * The maximum number of pictures that may wait to be decoded. After a short pause of the browser, up to this
+ * many may be waiting. If there are more, the decoder is too slow and would never catch up.
  */
 const MAX_WAITING = 120
 

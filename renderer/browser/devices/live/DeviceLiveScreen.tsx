@@ -83,7 +83,7 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
         {status !== 'streaming' && (
           <p
             role="status"
-            // The last picture stays visible below and may be as bright as the text, so darken it.
+            // The last picture stays visible behind this text and may be as bright as the text, so darken it.
             className={`absolute inset-0 grid place-items-center bg-black/70 p-4 text-center ${status === 'error' ? 'text-danger' : 'text-white/80'}`}
           >
             {statusText(status)}

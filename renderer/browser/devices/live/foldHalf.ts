@@ -3,7 +3,7 @@ import { uprightPicture } from '../kit/pictureTurn.ts'
 
 export type FoldSide = 'left' | 'right'
 
-/** Rotates a picture upright and draws one half of it. The canvas gets exactly that size. */
+/** Rotates a picture upright and draws one half of it on the canvas, which gets the size of that half. */
 export function drawFoldHalf(
   target: HTMLCanvasElement,
   source: CanvasImageSource,

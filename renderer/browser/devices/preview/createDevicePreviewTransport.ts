@@ -7,8 +7,8 @@ import { openDevicePreviewRelaySocket } from './openDevicePreviewRelaySocket.ts'
 import { openDevicePreviewStream } from './openDevicePreviewStream.ts'
 
 /**
- * The only access to a host that the device viewer gets. It is limited to one preview, and ends when that is
- * closed.
+ * The functions through which the device viewer reaches the host. They only work for one preview, and only
+ * until it is closed.
  */
 export type DevicePreviewTransport = {
   fetch(input: string | URL | Request, init?: Pick<RequestInit, 'method' | 'signal'>): Promise<Response>
@@ -97,8 +97,8 @@ export function withPreviewHost<Result>(
 }
 
 /**
- * Returns the path of an address relative to the preview's address. Throws if it is outside of that or
- * belongs to another device.
+ * Returns the path of an address relative to the preview's address. Throws if the address isn't below the
+ * preview's, or belongs to another device.
  */
 function pathBelow(base: URL, address: string, device: string, { isSocket = false } = {}): string {
   const url = URL.canParse(address) ? new URL(address) : undefined

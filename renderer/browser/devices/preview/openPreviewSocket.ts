@@ -7,8 +7,8 @@ export const PREVIEW_OPEN_MS = 30_000
 export type OpenSocket = (url: string) => Promise<WebSocket>
 
 /**
- * Opens a socket that can be cancelled. The opener itself can't be stopped, so a socket that opens after the
- * cancellation is closed immediately.
+ * Opens a socket, but rejects as soon as `signal` aborts. The call of `open` can't be stopped, so a socket
+ * that still opens afterwards is closed immediately.
  */
 export async function openSocketAbortable(
   url: string,

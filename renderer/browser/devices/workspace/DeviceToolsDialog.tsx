@@ -24,8 +24,8 @@ export function DeviceToolsDialog({ onClose, ...form }: Props) {
     <Modal
       isOpen
       title={t('Device tools')}
-      // If the tools are shown in a separate window, the component library doesn't find the title, so repeat
-      // it.
+      // In a separate window, the component library doesn't find the title, so set the dialog's accessible
+      // name here, too.
       aria-label={t('Device tools')}
       onOpenChange={(isOpen) => !isOpen && onClose()}
     >

@@ -75,8 +75,8 @@ export const offersControl = ({ controls }: DeviceEntry, type: DeviceControl['ty
   controls?.actions.includes(type) === true
 
 /**
- * The state of one thread's device session. Operations don't queue: a new one replaces the last, whose late
- * results are ignored. A session that is no longer wanted when it opens is detached immediately.
+ * Manages the device session of one thread. A new operation replaces the running one, whose late result is
+ * ignored. If a session is no longer wanted when it opens, it is detached immediately.
  */
 export function createDeviceWorkspace(threadId: string) {
   const store = createStore<DeviceWorkspaceState>()(() => ({
@@ -334,8 +334,8 @@ export function createDeviceWorkspace(threadId: string) {
       }),
 
     /**
-     * Loads the devices. Continues the session `adopted`, which another workspace or an agent has opened, if
-     * given. Returns a function that closes the workspace and its session.
+     * Loads the devices. If `adopted` is given, continues that session, which another workspace or an agent
+     * has opened. Returns a function that closes the workspace and its session.
      */
     begin(adopted?: DeviceSession): () => void {
       isOver = false
