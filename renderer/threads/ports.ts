@@ -14,8 +14,8 @@ import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
 export interface ThreadPorts {
   /**
-   * Returns a connection to the host that owns a thread or project. Undefined if that exists only in this
-   * window.
+   * Returns a connection to the host that owns a thread or project. Undefined if only this window has the
+   * thread or project.
    */
   owningHostAdapter: (record: OwnedRecord) => HostConnectionAdapter | undefined
   /**

@@ -74,8 +74,8 @@ export async function resolveBareBasename(
 
 function revealFolder(root: FilesRootContext, path: string): void {
   openFilesPanel(root.projectId, root.worktreePath)
-  // If the editor has unsaved text, the file panel keeps showing the previous folder. Leave its tree alone
-  // then.
+  // If the editor has unsaved text, the file panel stays in the folder that it showed before. Don't change
+  // that folder's tree.
   if (!isSameFilesRoot(useFileEditorStore.getState().rootContext, root)) return
   const tree = useProjectTreeStore.getState()
   const names = path.split('/').filter(Boolean)

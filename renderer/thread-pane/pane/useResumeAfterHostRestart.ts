@@ -9,8 +9,9 @@ import { resumeUnlessHeld } from '../../threads/actions/sessions/resumeThread.ts
 import { retainThreadHistory } from '../../threads/history/retainThreadHistory.ts'
 
 /**
- * For each thread, an id that its host changes with every restart, as it was when the agent was last resumed.
- * Resume the agent only once per restart, so that it stays ended if the user ends it.
+ * The host run in which each thread's agent was last resumed. A run is identified by an id that the host
+ * changes with every restart. An agent is resumed only once per run, so that it stays ended if the user ends
+ * it.
  */
 const seenToIn = new Map<string, string | undefined>()
 

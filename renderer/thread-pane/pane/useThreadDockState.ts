@@ -37,8 +37,8 @@ export type ThreadDockState = {
 }
 
 /**
- * Returns the state of the panels above a thread's composer. Returns the same object while an answer streams.
- * Dismissed errors are remembered as long as the pane exists.
+ * Returns the state of the panels above a thread's composer. Returns the same object while an answer streams,
+ * so that the panels don't re-render. Dismissed errors are remembered as long as the pane exists.
  */
 export function useThreadDockState(threadId: string): ThreadDockState {
   const hasSidePanel = use(HasSidePanelContext)
@@ -97,7 +97,7 @@ export function dismissThreadGoal(threadId: string): void {
   if (item) useGoalDockDismissStore.getState().dismiss(threadId, item)
 }
 
-/** Shows a plan that the user has dismissed again when the agent changes it. */
+/** If the user has dismissed a plan and the agent then changes it, shows the plan again. */
 function useRevivedPlan(threadId: string): void {
   const retiredId = useTodoDockStore((state) => state.byThreadId[threadId]?.retiredSourceItemId)
   useEffect(() => {

@@ -11,7 +11,7 @@ import { createChatPaneFileActions } from './createChatPaneFileActions.ts'
 
 /**
  * Returns the data about a thread that the rows of its conversation need. Returns the same object until any
- * of that changes.
+ * of that changes, so that the rows don't re-render.
  */
 export function useThreadItemContext(
   thread: Thread,

@@ -11,9 +11,9 @@ import { answerRequest } from './requestOutcome.ts'
 import { denialByMessage } from './requestReaders.ts'
 
 /**
- * Sends a message that may also answer a request: writing to an agent that asks for permission means no. A
- * request that arrived while the user was typing isn't declined. The host does both in one call, so that no
- * agent is refused without receiving the reason.
+ * Sends a message. If the agent is waiting for a permission, the message also declines that request, unless
+ * the request only arrived while the user was typing. The host receives both in one call, so that it never
+ * declines a request without giving the agent the reason.
  */
 export async function answerByMessage(
   thread: Thread,
@@ -36,8 +36,8 @@ export async function answerByMessage(
   }).catch((error: unknown) => {
     if (!outcome) throw error
   })
-  // If another answer to the request was already being sent, this one wasn't sent, and neither was the
-  // message. Send the message alone.
+  // There is no outcome if another answer to the request was already being sent. The message wasn't sent
+  // either then, so send it without an answer.
   return outcome ?? deliver()
 }
 
@@ -57,8 +57,8 @@ async function inTwoCalls(
     })
   if (intent === 'send') await decline()
   const outcome = await deliver()
-  // Some agents end their turn when a request is declined, and the host then sends them the next message.
-  // Decline only after the delivery, so that this message comes before the queued ones.
+  // Decline only after the message was delivered. Some agents end their turn when a request is declined, and
+  // the host would then send them the queued messages before this one.
   if (intent === 'steer' && outcome.kind === 'accepted') await decline().catch(showFailure)
   return outcome
 }

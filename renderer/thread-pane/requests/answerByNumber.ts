@@ -19,8 +19,9 @@ const UNREAD_MS = 1000
 let newsTold: string | undefined
 
 /**
- * If a message is only the number beside an answer, gives that answer. `kept`: the number can't be used yet,
- * and stays in the composer. `message`: it is a message for the agent.
+ * If a message consists only of the number beside an answer, gives that answer and returns `given`. Returns
+ * `kept` if that answer can't be given now, so that the number stays in the composer. Returns `message` for
+ * any other text, which is then sent to the agent.
  */
 export function answerByNumber(threadId: string, content: DraftContent): 'given' | 'kept' | 'message' {
   const number = numberIn(content)

@@ -206,8 +206,7 @@ it('is out of reach at first: the press may have been meant for the request befo
     return document.elementFromPoint(x + 2, y + 2) === button.element()
   }
   const dock = document.querySelector<HTMLElement>('[data-runtime-request]')!
-  // The request ignores presses while it appears. Start that animation again, because it may already have
-  // ended.
+  // The request ignores presses during its opening animation. That may have ended already, so restart it.
   dock.style.animation = 'none'
   expect(dock.getAnimations()).toEqual([])
   dock.style.animation = ''

@@ -83,8 +83,8 @@ function readToolDetails(details: unknown): ToolDetails | undefined {
 }
 
 /**
- * Codex removes the shell from a command. If the script contains quotes, Codex leaves it in several quoted
- * pieces, which are joined here.
+ * Joins the quoted pieces of a command. Codex reports a command without the shell that runs it, but leaves
+ * the script in several quoted pieces if it contains quotes.
  */
 function withoutShellQuotes(command: string): string {
   if (!QUOTED_PIECES.test(command)) return command
@@ -207,8 +207,9 @@ export function denyOptionOf(request: ReadRequest): RequestOption | undefined {
 }
 
 /**
- * The option that a message chooses in an open request. Undefined for a helper's request: the message goes to
- * the thread's own agent, so the helper would be stopped without receiving the reason.
+ * The option that declines an open request when the user sends a message instead. Undefined if the request
+ * comes from a helper (an agent that works for the thread's agent): only the thread's agent gets the message,
+ * so the helper would be refused without a reason.
  */
 export const denialByMessage = (request: RuntimeRequest): RequestOption | undefined =>
   isAskedByHelper(request) ? undefined : denyOptionOf(readRequest(request))
@@ -221,7 +222,7 @@ export function planFeedbackOption(request: ReadRequest & { kind: 'plan' }): Req
 }
 
 /**
- * Whether the answer to a plan is the name of an approval policy. That policy then has to be set in the
+ * Whether the answer to a plan is the name of an approval policy, which the caller must then set in the
  * thread. After any other answer, the agent reports its new mode itself.
  */
 export const isModeChangingPlanAnswer = (optionId: string): boolean =>

@@ -8,9 +8,9 @@ import { captureParentConversationContext } from './parentSnapshot.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 /**
- * Asks a question in the thread's side chat. Starts a new one only if there is none, because that would end
- * the existing one and delete its conversation. In both cases, the stored copy of the question is marked as
- * accepted once the question is sent.
+ * Asks a question in the thread's side chat. Uses the existing side chat if there is one, because starting
+ * another would end it and delete its conversation. Once the question is sent, its stored copy is marked as
+ * accepted.
  */
 export async function askInSideChat(
   threadId: string,

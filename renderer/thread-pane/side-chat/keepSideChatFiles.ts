@@ -7,9 +7,10 @@ import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 const OWNER_ID = 'side-chats'
 
 /**
- * Keeps the files of side chat drafts. The desktop shell stores these drafts, but their files are in this
- * browser, which deletes files that no stored draft refers to. So one draft refers to them all, including
- * those of a first message, which is sent after its composer was removed. Returns a function that stops this.
+ * Keeps the files that are attached to side chat drafts. The browser deletes files that none of its own
+ * drafts refers to, but side chat drafts are stored in the desktop shell. So an extra draft in the browser
+ * refers to all these files, including those of a first message that is still being sent. Returns a function
+ * that stops this.
  */
 export function keepSideChatFiles(): () => void {
   return useSideChatPanelStore.subscribe(({ entries }, before) => {

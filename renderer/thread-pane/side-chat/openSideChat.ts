@@ -11,7 +11,10 @@ import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 interface SideChatOptions {
-  /** Id of the stored message that opens the side chat. A retry finds the same side chat by it. */
+  /**
+   * Id of the stored message that opens the side chat. A retry uses the same id, so that it doesn't open a
+   * second side chat.
+   */
   clientSubmissionId?: string
   autoStart?: boolean
   unsent?: SideChatDraft
@@ -33,7 +36,7 @@ export async function revealSideChat(threadId: string, { takesFocus = true } = {
     return true
   }
   await showInPanel(entry)
-  // A side chat without a thread still shows a draft, which takes the focus itself.
+  // If the side chat has no thread yet, its composer takes the focus itself.
   if (takesFocus && entry.existingThreadId)
     useAppStore.getState().requestComposerFocus(entry.existingThreadId)
   return true

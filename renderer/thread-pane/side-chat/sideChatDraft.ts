@@ -8,8 +8,8 @@ import { attachmentName, attachmentSegments } from '../../state/drafts/draftAtta
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 
 /*
- * The desktop shell stores a draft as a prompt with segments. If the draft is only quotes with a question
- * below them, the question isn't in the segments, but only in the prompt.
+ * The desktop shell stores a draft as a text (`prompt`) and a list of segments. If the user has only written
+ * a question below some quotes, the segments contain the quotes, but only `prompt` contains the question.
  */
 
 const GAP = '\n\n'

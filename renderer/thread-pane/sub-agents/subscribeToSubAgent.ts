@@ -84,8 +84,8 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
 }
 
 /**
- * Removes text from a loaded history that was already streamed. Otherwise, it would be appended a second
- * time.
+ * Prevents duplicate text when a history is loaded. Removes the text of those items that this window already
+ * has, because it would be appended to them a second time.
  */
 export function withoutKnownText(history: RuntimeEvent[], hasText: (itemId: string) => boolean) {
   return history.filter((event) => event.type !== 'content.delta' || event.replace || !hasText(event.itemId))

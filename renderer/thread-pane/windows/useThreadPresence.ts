@@ -9,8 +9,8 @@ import { threadsById } from '../../state/selectors/records.ts'
 import { probeHostThreadPresence } from '../../threads/actions/outcomes/probeHostThreadPresence.ts'
 
 /**
- * Fetches a thread that this window should show, but that its lists may lack, as soon as its host can be
- * reached. With `attachRemote`, a paired host's thread is opened even if it is listed, because it gets
+ * Fetches a thread that this window should show but may not have yet, as soon as its host can be reached.
+ * Pass `attachRemote` to also open a thread of another host that this window already lists, because it gets
  * no live updates otherwise.
  */
 export function useThreadPresence(

@@ -16,7 +16,8 @@ export function ThreadForkDialog({ sourceThreadId, throughItemId }: Props) {
   const source = useThread(sourceThreadId)
   const close = useThreadForkStore((state) => state.close)
   const [title, setTitle] = useState(() => t('{title} (fork)', { title: source?.title ?? '' }))
-  // Retries repeat the first request, because an attempt that failed here may have succeeded on the host.
+  // Keep the first request and repeat it in a retry, with the same ids. The host may have forked the thread
+  // although the first attempt failed here.
   const [kept, keep] = useState<ForkRequest>()
   const [isBusy, setBusy] = useState(false)
   const [error, setError] = useState<string>()

@@ -42,16 +42,16 @@ export function noteAppliedMessages(
   if (hasUnsequenced) return note(null)
   for (const [space, sequence] of Object.entries(sequences) as [EventSpace, number][]) {
     host?.session.recordApplied(sequence, [host.hostId], space)
-    // The host numbers only the events of its own socket (`loopback`) like its histories. The numbers of
-    // other events can't be compared with them, so don't store these.
+    // Only the numbers of the host's own socket (`loopback`) can be compared with those of its histories.
+    // Don't store any other numbers.
     note(space === 'loopback' ? sequence : null)
   }
 }
 
 /**
- * Call when the queued rest of a partly applied host message is dropped. The changes that the host could send
- * contain the whole message, so its beginning would be applied twice. This forces a full read of the history
- * instead.
+ * Call when the rest of a partly applied host message is dropped from the queue. A read of only the changes
+ * would then return the whole message, and its beginning would be applied twice. This forces a full read of
+ * the history instead.
  */
 export function abandonPartlyAppliedMessage(threadId: string): void {
   if (!partlyApplied.delete(threadId)) return

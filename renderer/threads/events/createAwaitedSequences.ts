@@ -2,8 +2,9 @@ import { markRuntimeHistoryCoverageLost } from '../../runtime/history/historySca
 import { isRendererRuntimeInterestWireCovered } from '../../runtime/interests.ts'
 
 /**
- * Hosts omit the events of threads that no view watches. When such a thread is watched after all, its history
- * must include the omitted messages. Otherwise events are missing, and the history is read again.
+ * Detects omitted events that a thread still lacks. Hosts don't send the events of threads that no view
+ * watches. If such a thread is watched later, its history must contain the omitted events. Otherwise, the
+ * history is read again.
  */
 export function createAwaitedSequences(options: {
   appliedSequence: (threadId: string) => number | undefined
@@ -15,8 +16,8 @@ export function createAwaitedSequences(options: {
   const awaitedAtRecovery = new Map<string, number>()
 
   /**
-   * Recovers the thread if the event that it waits for is missing. `coveredSequence`: the number of the
-   * newest event that the thread's history is known to contain.
+   * Recovers the thread if its history still lacks the newest omitted event. `coveredSequence` is the number
+   * of the newest event that the history is known to contain.
    */
   function check(threadId: string, coveredSequence?: number) {
     const sequence = awaited.get(threadId)

@@ -70,8 +70,8 @@ function prepareRoomForHistory(threadId: string): () => boolean {
   return () => {
     const { pendingLaunchProviderSwitches, clearThreadRuntimeEvents, hydrateThreadCompletedTurns } =
       useAppStore.getState()
-    // While the thread is being moved to another agent, the history would be refused, and the thread left
-    // empty.
+    // Don't clear the thread while it is being moved to another agent. The new history would then be refused,
+    // and the thread would stay empty.
     if (pendingLaunchProviderSwitches[threadId]) return false
     const reported = turns().filter(({ endedAt, isEstimated }) => !isEstimated && !earlier.has(endedAt))
     keepUnconfirmedMessages(threadId, () => {

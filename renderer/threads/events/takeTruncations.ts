@@ -3,9 +3,10 @@ import { invalidateRuntimeHistoryState } from '../../runtime/history/runtimeHist
 import { RemoteTurnsPaging } from '../../runtime/history/viewedThreads.ts'
 
 /**
- * Handles reports that the user went back to an earlier point of a conversation. The position for reading
- * older pages is then no longer valid. Returns the batches without the reports that a thread's loaded history
- * already includes (`isKnown`), and the threads to read again because that point isn't loaded.
+ * Handles reports that the user went back to an earlier point of a conversation. Forgets the position for
+ * reading older pages, because it is no longer valid. Returns the batches without those reports that the
+ * thread's loaded history already includes (`isKnown`). `unloaded` contains the threads to read again,
+ * because the point isn't among their loaded items.
  */
 export function takeTruncations(
   batches: readonly RuntimeEventBatch[],

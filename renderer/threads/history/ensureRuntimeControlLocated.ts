@@ -20,8 +20,9 @@ const locations = new Map<string, ThreadLoad>()
 const generations = new WeakMap<ThreadLoad, HistoryGeneration>()
 
 /**
- * Finds out where the agent's current goal belongs in the conversation, by reading older pages of the host's
- * history. Snapshots contain the goal without its position. Resolves false if that isn't possible now.
+ * Finds the position of the agent's current goal in the conversation by reading older pages of the history.
+ * This is needed because snapshots contain the goal without its position. Resolves false if the position
+ * can't be found now.
  */
 export async function ensureRuntimeControlLocated(threadId: string): Promise<boolean> {
   const history = getRuntimeHistoryState(threadId)
@@ -88,8 +89,8 @@ function placeControl(threadId: string, history: RuntimeHistoryState, beforeItem
   const controlId = history.unlocatedControl!.id
   if (!ids.includes(controlId) || !ids.includes(beforeItemId)) return false
   history.unlocatedControl = null
-  // If the agent's goal is now right before the oldest loaded item, other items may still be missing between
-  // them. Then keep the goal marked as an item whose surroundings aren't loaded.
+  // If the agent's goal now stands right before the oldest loaded item, items that aren't loaded may belong
+  // between the two. So keep the goal marked as an item whose surroundings aren't loaded.
   const oldest = ids.find((id) => id !== controlId && !history.sparseControlIds.has(id))
   if (beforeItemId !== oldest) history.sparseControlIds.delete(controlId)
   moveThreadRuntimeItemBefore(threadId, controlId, beforeItemId)

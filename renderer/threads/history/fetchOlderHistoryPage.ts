@@ -23,8 +23,8 @@ export type OlderPageResult =
 const unavailable: OlderPageResult = { kind: 'unavailable' }
 
 /**
- * Finds the page that ends where the loaded items begin. If that position is unknown (`needsRebase`), the
- * pages are first searched for the oldest loaded item.
+ * Reads the page right before the oldest loaded item. If the position of that item is unknown
+ * (`needsRebase`), first searches the pages for the item.
  */
 export async function fetchOlderHistoryPage(
   threadId: string,

@@ -69,8 +69,8 @@ function loadNewestHistory(threadId: string, options: HydrationOptions): Promise
 }
 
 /**
- * Clears the pending status of a cancelled load if the history was installed by other means. A newer
- * load sets the status itself.
+ * Clears the pending status that a cancelled load has left, if the history was loaded in another way. If a
+ * newer load is running, leaves the status alone, because that load sets it.
  */
 function settleAfterCancel(threadId: string): void {
   const { runtimeHydrationStatus, setRuntimeHydrationStatus } = useAppStore.getState()

@@ -8,7 +8,10 @@ const PAGE_SIZE = 500
 const MAX_PAGES = 100
 const TIME_LIMIT_MS = 15_000
 
-/** Reads a thread's whole history from its host, bypassing the store. Throws rather than end early. */
+/**
+ * Reads a thread's whole history from its host, without adding it to the store. Throws if the history can't
+ * be read to its beginning, so that the result is never incomplete.
+ */
 export async function* itemsNewestFirst(
   thread: Thread,
   { compactDetails = false } = {},

@@ -12,9 +12,9 @@ import { unconfirmedMessages } from './unconfirmedMessages.ts'
 const KEEPING_DELAY_MS = 500
 
 /**
- * Stores what arrived live since a history was read, for the next load of the page: phones discard background
- * pages, and the host may be unreachable by then. Saves when a turn begins or ends, and when the page is
- * hidden. Returns a function that stops this.
+ * Stores the loaded histories for the next load of the page, including what events have added to them. Phones
+ * discard background pages, and the host may be unreachable when the user returns. Saves when a turn begins
+ * or ends, and when the page is hidden. Returns a function that stops this.
  */
 export function keepHistoriesForReload(): () => void {
   const keptVersions = new Map<string, string>()
@@ -58,8 +58,8 @@ export function keepHistoriesForReload(): () => void {
 
 /**
  * Returns what this window has loaded of a thread, for the next load of the page. Undefined if the thread
- * isn't on its host yet, if its history isn't loaded, or if only the host can find where the loaded part
- * begins.
+ * isn't on its host yet, if its history isn't loaded, or if this window doesn't know at which position the
+ * loaded part begins.
  */
 function snapshotOfWindow(threadId: string): ThreadSnapshot | undefined {
   const thread = getThread(threadId)

@@ -40,9 +40,9 @@ const STORE = 'histories'
 const { maxRecordBytes, maxItems, maxRecords, maxTotalBytes, openTimeoutMs } = RECENT_HISTORY
 
 /**
- * Keys of the cached histories. They show at once whether a history is cached, while the database would only
- * answer when the window is already busy rendering the thread. Histories that another window has cached since
- * are missing here, and are read from the host.
+ * Keys of the cached histories. They show at once if a history isn't cached. The database would answer later,
+ * when the window is already busy rendering the thread. Histories that another window has cached since are
+ * missing here, and are read from the host instead.
  */
 const kept = { keys: new Set<IDBValidKey>(), isComplete: false }
 
@@ -130,7 +130,7 @@ async function learnKeys(database: IDBDatabase): Promise<void> {
 
 /**
  * Deletes the oldest histories until the rest fits the limits. `written` is the key of the history that was
- * just stored, of length `bytes`, or just deleted if `bytes` is 0.
+ * just stored, and `bytes` is its length. If that history was deleted instead, `bytes` is 0.
  */
 function trim(histories: IDBObjectStore, written: string, bytes: number): Promise<void> {
   let count = bytes > 0 ? 1 : 0

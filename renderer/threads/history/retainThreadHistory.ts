@@ -29,8 +29,9 @@ export function retainThreadHistory(threadId: string): ThreadHistoryLease {
     else if (!interest.continuous) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)
     return whenSettled(threadId)
   }
-  // Load the history again once the thread is in the store, which says what host to ask. A thread that was
-  // just created elsewhere may be opened before that.
+  // A thread may be opened before it is in the store, for example if it was just created in another window.
+  // Only the store says which host to ask for its history, so load the history again once the thread is
+  // there.
   const stopAwaitingRow = useAppStore.subscribe(
     ({ threads }) => threadsById(threads).has(threadId),
     (isListed) => isListed && ignoreFailure(load()),

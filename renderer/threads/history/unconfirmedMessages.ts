@@ -11,8 +11,8 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const onTheirWay = new Set<unknown>(
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
-  // If the host's response to the thread's creation was lost, the next message repeats that request. Until
-  // then, the first message is unconfirmed.
+  // The host may have created the thread although its response was lost. The next message then repeats the
+  // request, and until that is done, the thread's first message is unconfirmed.
   const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
   onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])
@@ -36,8 +36,9 @@ export function hasUncertainMessages(threadId: string): boolean {
 }
 
 /**
- * Marks messages as failed whose response was lost and that the host doesn't have, if the loaded pages reach
- * back to when they were sent. Call when a thread is up to date with its host.
+ * Marks messages as failed if the host's response to them was lost, and the host's history doesn't contain
+ * them. Skips messages from a time that the loaded part of the history doesn't cover. Call when a thread is
+ * up to date with its host.
  */
 export function failLostMessages(threadId: string): void {
   const { runtimeItemsByIdByThread, applyRuntimeEvents } = useAppStore.getState()

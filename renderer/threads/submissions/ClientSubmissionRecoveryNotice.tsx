@@ -167,7 +167,8 @@ async function findOpenSubmission(
       )
     ).at(-1)
   if (kind === 'thread') return (await find(() => true)) ?? findOwnLaunch(ownerId, isLive)
-  // Prefer a message whose text has left the draft. The text of a message that was never sent is still there.
+  // Prefer a message that has left the draft, because its text may exist nowhere else. The text of a message
+  // that was never sent is still in the draft.
   const hasTakenDraft = (one: ClientSubmission) => !isLocalCheckpoint(one) && one.state !== 'prepared'
   return (await find(hasTakenDraft)) ?? find(isLocalCheckpoint)
 }

@@ -34,10 +34,11 @@ const LeftSchema = lazy(() =>
 const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
 
 /**
- * The model choices that this window has stored or taken over from other windows, keyed by thread. A choice
- * is taken over only once, so that it doesn't replace a model that the host reports later. `told` is the
- * model that the host had reported before the choice. A working agent keeps that model until its turn ends,
- * so the host may report it again without replacing the choice.
+ * The model choices that this window has stored or adopted from other windows, keyed by thread. Each choice
+ * is adopted only once, so that it doesn't replace a model that the host reports later.
+ *
+ * `told` is the model that the host had reported before the choice. The host may report that model again,
+ * because a working agent keeps it until its turn ends. Such a report doesn't replace the choice.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -47,17 +48,17 @@ const toldModel = (threadId: string): ThreadConfig | undefined =>
 const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parseJson(text ?? '')).data
 
 /**
- * Stores a newly chosen model. Expects the thread as it was before the choice. If the thread has a crew
- * (helpers of its agent), stores nothing, because the crew changes together with the model. The choice then
- * lasts until the page is closed.
+ * Stores a newly chosen model, so that it survives a reload. Expects the thread as it was before the choice.
+ * If the thread has a crew (a team of agents), stores nothing, because the crew changes together with the
+ * model.
  */
 export function storeChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)
   const [was, choice] = [ModelChoiceSchema.parse(before), ModelChoiceSchema.parse(config)]
   if (threadConfigsEqual(was, choice)) return
-  // If the user changes a choice that wasn't sent yet, remember the model from before that choice. This only
-  // applies if the stored choice is the model shown here: it may come from another window, or the host may
-  // already have it.
+  // The user may be changing an earlier choice that wasn't sent yet. In that case, remember the model from
+  // before the earlier choice. This doesn't apply if the thread shows another model than the earlier choice,
+  // for example because that was made in another window.
   const left = readLeft(known.get(id)?.text)
   const isShown = left?.agentKind === agentKind && threadConfigsEqual(left.choice, was)
   const instead = isShown ? left.instead : was
@@ -78,9 +79,9 @@ function keep(threadId: string, text: string): void {
 }
 
 /**
- * Forgets the stored model once a message was sent with it. A message that only wakes the agent may use the
- * earlier model, and the stored one is then still needed. Returns a function that stores it again if the host
- * refuses the message.
+ * Forgets the stored model once a message was sent with it. Keeps it if the message was sent with the earlier
+ * model, because the choice is then still to be sent. Returns a function that stores the model again if the
+ * host refuses the message.
  */
 export function forgetSentModel(threadId: string, sent: ThreadConfig): () => void {
   const read = () => webStorage()?.getItem(keyOf(threadId))

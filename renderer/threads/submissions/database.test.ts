@@ -10,8 +10,8 @@ async function readSubmissions() {
   const reading = runClientDraftTransaction<unknown[]>(['submissions'], 'readonly', (transaction, answer) =>
     onResult(transaction.objectStore('submissions').getAll(), answer),
   )
-  // Awaiting this lets promises settle, but the database only answers later. So the read is still pending
-  // when this function returns.
+  // Awaiting this lets the promises settle, but the database needs longer to answer. So the read is still in
+  // progress when this function returns, as the tests need.
   await openClientDraftDatabase()
   return { reading }
 }

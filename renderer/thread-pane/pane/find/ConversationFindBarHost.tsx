@@ -14,7 +14,10 @@ import { FrameChain } from '../../../timeline/scroll/FrameChain.ts'
 import { findConversationMatches, findOlderMatches, type FindMatch } from './findConversationMatches.ts'
 import { useHistoryMatches } from './useHistoryMatches.ts'
 
-/** How long to keep moving the view to a match. The list itself waits a little before it scrolls to a row. */
+/**
+ * How long to keep scrolling to a match. A single attempt isn't enough, because the list waits a little
+ * before it scrolls to a row.
+ */
 const REACHING_MS = 1200
 const USER_SCROLLS = ['wheel', 'pointerdown', 'touchstart', 'keydown'] as const
 

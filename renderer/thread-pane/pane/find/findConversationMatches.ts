@@ -18,7 +18,10 @@ export type FindMatch = { itemId: string; itemIndex?: number; occurrence: number
 
 const shownTexts = new WeakMap<RuntimeItem, string>()
 
-/** Finds matches in the text that rows show while collapsed, whether or not they are currently rendered. */
+/**
+ * Finds matches in all loaded rows, even in those that aren't rendered. Searches only the text that a row
+ * shows while it is collapsed.
+ */
 export function findConversationMatches(
   entries: readonly TimelineEntry[],
   items: Readonly<Record<string, RuntimeItem>>,
@@ -36,7 +39,7 @@ export function findConversationMatches(
   })
 }
 
-/** Matches in messages that only the host has. */
+/** Returns the matches that the host found in messages that this window hasn't loaded. */
 export const findOlderMatches = (
   matches: HistoryMatches['matches'],
   items: Readonly<Record<string, RuntimeItem>>,

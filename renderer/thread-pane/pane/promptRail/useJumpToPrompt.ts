@@ -13,8 +13,8 @@ type Inputs = {
 }
 
 /**
- * A jump to a prompt. While older pages are loading, the list keeps showing `frozenEntries`. The list is
- * `hidden` while it scrolls to the prompt.
+ * A jump to a prompt. While older pages of the history are loading, the list keeps showing `frozenEntries`,
+ * the entries from before the jump. The list is `hidden` while it scrolls to the prompt.
  */
 type Jump = { pendingId?: string; frozenEntries?: readonly TimelineEntry[]; hidden?: boolean }
 

@@ -3,7 +3,8 @@ import { useMediaQuery } from '../../../frame/util/useMediaQuery.ts'
 import { CONVERSATION_WIDTH, ROW_INSET } from '../../../timeline/list/limits.ts'
 
 /**
- * The space between a pane's left edge and the text of its conversation. Null without a mouse or trackpad.
+ * The width of the space between a pane's left edge and its conversation's text, where the prompt marks are
+ * shown. Null without a mouse or trackpad, because the marks are hidden then.
  */
 export function usePaneGutter(scroller: HTMLElement): { pane: HTMLElement; gutter: number } | null {
   const pane = scroller.closest<HTMLElement>('[data-quorvane-thread-pane]')

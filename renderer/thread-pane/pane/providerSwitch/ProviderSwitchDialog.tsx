@@ -30,8 +30,8 @@ type Props = {
 }
 
 /**
- * Mount this only while it is open. The dialog closes only once the other agent is being started, so that its
- * prompt isn't lost if something fails before that.
+ * Mount this dialog only while it is open. It closes only once the other agent is being started, so that the
+ * typed prompt isn't lost if something fails before that.
  */
 export function ProviderSwitchDialog(props: Props) {
   const { thread, project, projectLocation, installedAgents } = props
@@ -46,7 +46,8 @@ export function ProviderSwitchDialog(props: Props) {
   }))
   const [typed] = useState(() => typedHandoff.read(thread.id))
   const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
-  // Unique to this draft, so that text which is still being saved after a discard doesn't reappear.
+  // Use a different composer id for each draft. Otherwise, text that is still being saved when the user
+  // discards a draft would appear in the next one.
   const composerId = `switch:${draftId}`
   const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
   const [selection, setSelection] = useState<OwnedSelection>(

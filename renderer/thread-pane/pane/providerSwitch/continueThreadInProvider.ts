@@ -73,8 +73,8 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
   function undo(): void {
     toast.close(notice)
     const { threadDraftContents, saveThreadDraftContent, removeThreadRuntimeItem } = useAppStore.getState()
-    // Return the text to the draft, because it exists nowhere else. Save a new object, so that the composer
-    // notices the change.
+    // Put the typed text back into the thread's draft, because it isn't stored anywhere else. Save a new
+    // object, so that the composer notices the change.
     const draft = threadDraftContents[threadId] ?? emptyDraft
     saveThreadDraftContent(threadId, { ...mergeDraftContent(draftContentFromSideChatEntry(typed), draft) })
     for (const shownId of [messageId, itemId]) if (shownId) removeThreadRuntimeItem(threadId, shownId)

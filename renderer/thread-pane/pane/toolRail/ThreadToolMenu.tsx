@@ -25,8 +25,9 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
   const isCompact = useCompactLayout()
   const hasOnScreenKeyboard = useOnScreenKeyboard()
   const [isOpen, setIsOpen] = useState(false)
-  // Pressing the button in an unfocused pane also focuses that pane, and the side panel then switches to it.
-  // The same press must open the menu, and not close the panel.
+  // Whether the button was pressed in a pane that didn't have the focus. The press also focuses that pane,
+  // and the side panel may then show one of its tools. The press must still open the menu, not close the
+  // panel.
   const [isEntering, setIsEntering] = useState(false)
   const closesPanel = hidesPanel && !isEntering
   if (closesPanel && isOpen) setIsOpen(false)
@@ -49,8 +50,9 @@ export function ThreadToolMenu({ threadId, tools, hidesPanel, onHidePanel }: Pro
           id={`thread-tools-${threadId}`}
           label={label}
           aria-expanded={closesPanel || isOpen}
-          // Don't take the focus, because the next space that the user types would close the panel. On a
-          // touch device, the button takes the focus to close the keyboard.
+          // Leave the focus in the composer. Otherwise, the next space that the user types would press this
+          // button and close the panel. On a touch device, the button does take the focus, which closes the
+          // on-screen keyboard.
           preventFocusOnPress={!isCompact && !hasOnScreenKeyboard}
           onPressStart={noteWhereFrom}
           onPress={closesPanel ? onHidePanel : () => changeOpen(true)}

@@ -199,7 +199,8 @@ function SingleChoice(props: ControlProps) {
   const { field, onChange, onChoice } = props
   const { placeholder, minLength, maxLength } = field
   const value = String(props.value)
-  // Remember that the text was typed, because it may briefly equal the id of a choice.
+  // Whether the user typed the value instead of choosing it. The value alone doesn't show that, because typed
+  // text may briefly equal the id of a choice.
   const [wasTyped, setWasTyped] = useState(false)
   const isTyped = wasTyped || !isChoice(field, value)
   function handleChoose(optionId: string, submits: boolean) {

@@ -71,8 +71,8 @@ export function ElicitationForm({
 
   function handleChange(key: string, value: ElicitationValue) {
     setValues({ ...chosen, [key]: value })
-    // The text that an option had replaced is in the field again. Forget the stored copy, so that the text
-    // doesn't return after the user deletes it.
+    // If the user has restored the text that an option had replaced, forget the stored copy. Otherwise, the
+    // text would return after the user deletes it.
     if (value === replaced[key]) change(() => ({ replaced: dropKey(replaced, key) }))
   }
 

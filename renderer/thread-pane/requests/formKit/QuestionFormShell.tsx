@@ -87,7 +87,7 @@ export function QuestionFormShell(props: Props) {
 
 /**
  * If the user starts to type after clicking an option, moves the focus to the last used text field, which is
- * usually the composer. The form only has the focus so that Enter submits the answer.
+ * usually the composer. A click leaves the focus in the form only so that Enter submits the answer.
  */
 function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element

@@ -54,9 +54,9 @@ export function dropRequestDraft(threadId: string, requestId: string): () => voi
 }
 
 /**
- * What the user has entered for a thread's requests and for the questions in its messages, by id, oldest
- * first. Each answer has the form of a message, or is empty if the user only chose options, which is quickly
- * done again. Edits of queued messages aren't included.
+ * Returns the unsent answers to a thread's requests and to the questions in its messages, by id, oldest
+ * first. Each is formatted as a message. It is empty if the user only chose options, because it is easy to
+ * choose them again.
  */
 export const givenAnswers = (threadId: string): GivenAnswers => selectAnswers(useDrafts.getState(), threadId)
 

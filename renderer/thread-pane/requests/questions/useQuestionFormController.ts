@@ -24,8 +24,8 @@ type GivenAnswers = {
 }
 
 /**
- * A question is answered by choosing an option or by typing a text. Each replaces the other, which returns
- * when the text is deleted or the option is deselected.
+ * A question is answered by choosing an option or by typing a text. Choosing replaces the text, and typing
+ * replaces the choice. What was replaced returns when the user removes the new answer.
  */
 export function useQuestionFormController(form: UserInputForm, threadId: string, requestId: string) {
   const { questions } = form

@@ -31,8 +31,8 @@ export function readUserInputForm(details: unknown): UserInputForm | undefined {
 }
 
 /**
- * Parses an agent's questions. If one has no short name, a `question` is named by its text, and a `field` by
- * its id.
+ * Parses an agent's questions. A question without a short name gets its own text as the name, or its id if
+ * `kind` is `field`.
  */
 export function parseUserInputQuestions(raw: unknown, kind: 'question' | 'field'): UserInputQuestion[] {
   if (!Array.isArray(raw)) return []

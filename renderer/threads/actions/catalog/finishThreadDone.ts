@@ -9,8 +9,8 @@ import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /**
- * Closes what a thread no longer needs once it is done, including its worktree's terminals if no
- * other open thread is there.
+ * Closes what a thread no longer needs once it is done. This includes the terminals of its worktree, unless
+ * another open thread uses the same worktree.
  */
 export function finishThreadDone(threadId: string): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)

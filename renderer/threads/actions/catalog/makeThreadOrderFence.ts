@@ -4,7 +4,10 @@ import { catalogSyncOwnerFor, type CatalogKind } from '../../../runtime/catalogS
 import type { RemoteHostClient } from '../../../runtime/client/remoteHostClient.ts'
 import { ports } from '../../ports.ts'
 
-/** What the sidebar needs from a host before and after the user moves a project or thread in a list. */
+/**
+ * What the sidebar needs to know about a host, and to request from it, when the user moves a project or
+ * thread in a list.
+ */
 export type ThreadOrderFence = {
   readonly fenceKey: string
   /** Whether the host stores the order of the threads for all clients. */
@@ -25,8 +28,9 @@ type WithClient = <Result>(work: (client: RemoteHostClient) => Promise<Result>) 
 const flatReorderAnswers = new Map<string, { generation: unknown; answer: Promise<boolean> }>()
 
 /**
- * Returns what the sidebar needs from a host when the user sorts projects or threads. `generation` changes
- * when the connection is replaced, because another host may answer then.
+ * Returns what the sidebar needs from a host when the user sorts projects or threads. `generation` identifies
+ * the current connection. After a reconnect, the host is asked again what it supports, because another host
+ * may answer.
  */
 export function makeThreadOrderFence(
   connectionKey: string,

@@ -10,8 +10,9 @@ import { unarchiveThreadCommand } from './threadCommands.ts'
 const READING_MS = 10_000
 
 /**
- * Notifies the user of threads that they didn't archive one by one: another window or device archived them,
- * or the user archived a whole worktree. Restoring them also restores unsent text.
+ * Notifies the user of archived threads that the user didn't archive one by one: another window or device
+ * archived them, or the user archived a whole worktree. The notice offers to restore them with their unsent
+ * text.
  */
 export function notifyArchivedThreads(threadIds: readonly string[]): void {
   const { threadDraftContents, view } = useAppStore.getState()

@@ -29,7 +29,8 @@ export function archiveThreadAtOnce(threadId: string, terms: PutAwayTerms): void
   const archive = () => useAppStore.getState().archiveThread(threadId)
   const closeWindow = () => closeThreadWindow(threadId)
   const command = (id: string) => ({ kind: 'archive' as const, threadId: id, ...terms })
-  // The user may have restored the thread while its host couldn't be reached. Its window must stay open then.
+  // The host may only confirm this much later. If the user has restored the thread meanwhile, keep its window
+  // open.
   const closeUnlessRestored = () => getThread(threadId)?.archived !== false && closeWindow()
   if (withHostThreadCommand(thread, command, archive, { onSuccess: closeUnlessRestored })) return
   closeWindow()

@@ -156,8 +156,8 @@ export async function deliverThreadInput(
 }
 
 /**
- * Sends the input to the thread's agent, or launches the agent with it. After a launch, the message on screen
- * already shows the outcome.
+ * Sends the input to the thread's agent, or launches the agent with it. A launch also updates the message on
+ * screen with the outcome, so the caller doesn't have to.
  */
 async function sendOrLaunch(
   request: DeliverThreadInputRequest,
@@ -291,8 +291,8 @@ function showInput(request: DeliverThreadInputRequest): ShownMessage | undefined
 }
 
 /**
- * Returns a function that sets the thread's last activity to now. It does nothing if the activity has changed
- * between the two calls.
+ * Returns a function to call after a send, which sets the thread's last activity to now. It does nothing if
+ * the activity has already been updated since the send began.
  */
 function rememberActivity({ id, updatedAt }: Thread): () => void {
   const activity = () => useAppStore.getState().threads.find((thread) => thread.id === id)?.updatedAt

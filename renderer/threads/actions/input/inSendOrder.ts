@@ -1,4 +1,7 @@
-/** Key of a separate queue, in which a composer's messages wait until their files are uploaded. */
+/**
+ * Key of the queue in which a composer's messages wait until their files are uploaded. It is separate from
+ * the queue for sending.
+ */
 export const composerLine = (threadId: string) => `composer ${threadId}`
 
 /** The last send of each queue. */

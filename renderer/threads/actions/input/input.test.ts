@@ -142,7 +142,7 @@ describe('a message to an agent', () => {
     expect(await outcomeOf(sent)).toBe(outcome)
     expect(deliveries()).toEqual([delivery])
     expect(threadOf('t1')?.status).toBe(status)
-    // Whichever call delivered the message, it used the id that the timeline shows.
+    // The message may have been delivered by either call. Both must use the id that the timeline shows.
     const [message] = messages()
     expect([...host.called('sendThreadInput'), ...host.called('startThread')]).toEqual(
       expect.arrayContaining([expect.objectContaining({ userMessageItemId: message?.id, prompt: 'Go on' })]),

@@ -8,7 +8,7 @@ import { holdsPermissions } from '../../../state/threads/pendingConfig.ts'
  */
 export function keepsPermissions({ id, presentationMode }: Thread): true | undefined {
   const pending = useAppStore.getState().pendingByThreadId[id]?.config
-  // Pending changes of permissions aren't recorded for a terminal, so its messages always set the permissions
-  // that this window shows.
+  // In a terminal's thread, this window doesn't record whether the user has changed the permissions. So a
+  // message there always sets the permissions that this window shows.
   return (presentationMode === 'gui' && !(pending && holdsPermissions(pending))) || undefined
 }

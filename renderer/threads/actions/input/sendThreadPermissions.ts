@@ -15,8 +15,8 @@ import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
 /**
- * Every set of permissions that may currently apply on a thread's host, because changes are still being sent.
- * Keyed by thread.
+ * For each thread, the sets of permissions that its host may currently have. There are several while changes
+ * are still being sent.
  */
 const knownPermissions = new Map<string, ThreadPermissions[]>()
 
@@ -53,8 +53,9 @@ export function sendThreadPermissions(threadId: string, earlier: ThreadPermissio
 }
 
 /**
- * Warns that the running turn keeps the earlier permissions, because older hosts can't change them. Leaving
- * plan mode forbids nothing, and happens with each plan that the user approves, so it needs no warning.
+ * Warns that the running turn keeps the earlier permissions, because an older host can't change them during a
+ * turn. Leaving plan mode only adds permissions, and happens whenever the user approves a plan, so it needs
+ * no warning.
  */
 function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
   const leavesPlanMode = earlier.mode === 'plan' && thread.config.mode !== 'plan'

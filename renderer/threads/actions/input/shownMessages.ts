@@ -134,9 +134,9 @@ function markDelivery(message: ShownMessage, delivery: ClientInputDelivery): voi
 }
 
 /**
- * Restores the thread's status from before a failed message. If the outcome of the next message is still
- * unknown, that message gets this status to restore, because the thread only seemed to be working when it was
- * sent. Otherwise, a thread whose messages all failed would seem to be working forever.
+ * Restores the status that the thread had before a message that failed or wasn't sent. If a later message is
+ * still being sent, hands that status on to it. Otherwise, the later message would restore "working" if it
+ * fails too, and the thread would seem to be working forever.
  */
 function withdraw(message: ShownMessage, state: ShownState): void {
   const next = takeOpenMessage(message)

@@ -62,8 +62,8 @@ export async function announceLaunchThread(
 }
 
 /**
- * Creates a thread on its host, together with its first message. If the host couldn't be reached at first,
- * the thread is created with the next message that the user sends.
+ * Creates a thread on its host, together with its first message. If the host couldn't be reached then, this
+ * is called again with the next message that the user sends.
  */
 export async function createOnHost(
   host: HostConnectionAdapter,
@@ -131,8 +131,8 @@ async function tryAgain<Answer>(
       const isAway = isHostConnectionError(error)
       if (isOutcomeUncertainError(error)) uncertainError = error
       const isInTime = tries < AGAIN_AFTER_MS.length || (isAway && Date.now() < patience)
-      // If the last attempt didn't reach the host, an earlier one still may have. Report the error of that
-      // one, because its outcome is uncertain.
+      // If the last attempt didn't reach the host, an earlier one still may have. Throw the error of the
+      // earlier attempt then, because it tells the caller that the outcome is uncertain.
       if (!isInTime || !isWanted() || !(isAway || mayHelp(error)))
         throw isAway ? (uncertainError ?? error) : error
     }

@@ -35,7 +35,7 @@ type WorktreeSubmission = ProjectSubmission & { worktreeBranch: string }
 type NewWorktree = { path: string; branch: string; isNewBranch: boolean; hasMovedChanges: boolean }
 
 export type WorktreeLaunch =
-  /** Without a path, the host creates and sets up the worktree itself. */
+  /** `worktreePath` is missing if the host creates and sets up the worktree itself. */
   { outcome: 'accepted'; worktreePath?: string } | { outcome: 'cancelled' }
 
 /**
@@ -211,8 +211,8 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
 }
 
 /**
- * Shows a thread as inactive that was archived while its worktree was being created. The thread and the
- * worktree stay until the user returns to them.
+ * Call for a thread that was archived while its worktree was being created. Shows the thread as inactive. The
+ * thread and its worktree stay until the user returns to them.
  */
 function putToRest({ id }: Thread): void {
   useAppStore.getState().finishWorktreeProvisioning(id)

@@ -78,8 +78,9 @@ function rememberDraftConfig(
   { agentKind, config: launched, presentationMode, worktreeIsNewBranch }: ProjectSubmission,
 ) {
   const { lastDraftConfig: last } = project
-  // The user sets a terminal's options in the agent's own interface. So keep the options that were last
-  // chosen for a chat, including permissions, as the defaults for the next chat.
+  // In a terminal, the user sets the options in the agent's own interface, so this window doesn't know them.
+  // Keep the options that were last chosen for a chat, including permissions, as the defaults for the next
+  // chat.
   const chosen = last?.agentKind === agentKind ? last : { model: '' }
   const config = presentationMode === 'terminal' ? chosen : launched
   const worktreeMode = !isHomeProject(project) && worktreeIsNewBranch === true

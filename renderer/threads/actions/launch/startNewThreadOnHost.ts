@@ -52,8 +52,8 @@ export async function startNewThreadOnHost(
   const start = replay ?? (await firstStart(host, launch, creation))
   recordHostThreadCreation(thread.id, { commandId, isNewWorktree, metadataCreated, replay: start })
 
-  // A repeated request may fail because of the connection. Only the host's own error for the
-  // command counts as a refusal.
+  // Whether the host has refused to start the thread. For a repeated request, only the host's own error for
+  // the command proves that, because the first request may have succeeded.
   const isRefusal = (error: unknown) =>
     !isOutcomeUncertainError(error) && (!replay || isCommandFailedError(error))
   try {
@@ -74,8 +74,8 @@ export async function startNewThreadOnHost(
 }
 
 /**
- * If the answer to a start was lost, the same start is repeated with its original message. This function then
- * sends the newer message that the user has written after the first attempt.
+ * Sends the message that the user wrote after a start whose answer was lost. That start was repeated with its
+ * original message, so the newer one has to be sent separately.
  */
 async function sendWhatCameLater(
   host: HostConnectionAdapter,

@@ -26,8 +26,8 @@ export type StartOutcome =
   | 'cancelled'
 
 /**
- * Starts the agent on the right host: one that doesn't have the thread yet, the one that owns
- * it, or this window's own.
+ * Starts the thread's agent on the host that owns the thread, or on this window's own host. If the owning
+ * host doesn't have the thread yet, also creates the thread there.
  */
 export async function startSession(launch: LaunchRequest): Promise<StartOutcome> {
   const { thread, providerSwitch } = launch

@@ -15,8 +15,8 @@ export function insertModelSwitchMarker({ id, config }: Thread): ModelSwitchMark
 }
 
 /**
- * The model that received the thread's last message. Undefined if the thread was then switched to another
- * agent, because that one hasn't answered yet.
+ * The model that received the thread's last message. Undefined if no message was sent since the thread was
+ * switched to another agent.
  */
 export function lastTurnModel(threadId: string): string | undefined {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()

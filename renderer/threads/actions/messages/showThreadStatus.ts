@@ -2,7 +2,8 @@ import type { ThreadRuntimeUpdate } from '../../../contracts/records/hosts/hostE
 import { useAppStore } from '../../../state/app/store.ts'
 
 /**
- * Shows a status that the thread's host hasn't reported. Keeps the host's `canResumeWithConfig` by default.
+ * Shows a status that the thread's host hasn't reported. Whether the agent can be resumed
+ * (`canResumeWithConfig`) stays unchanged, unless `update` contains it.
  */
 export function showThreadStatus(
   threadId: string,

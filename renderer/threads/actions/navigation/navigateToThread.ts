@@ -36,8 +36,8 @@ type Opening = NavigationOptions & { threadId: string; viewBefore: WorkspaceView
 
 let navigations = 0
 /**
- * Cancels the opening of a thread that is still in progress, and stops keeping the history of the thread that
- * was opened last.
+ * Cleans up after the conversation that was opened last: cancels its opening if that is still in progress,
+ * and stops keeping its history in memory.
  */
 let leaveConversation: (() => void) | null = null
 

@@ -35,8 +35,8 @@ export function openNewThreadInWorktree(projectId: string, worktreePath: string,
 }
 
 /**
- * Shows the project's draft. A draft that it replaces keeps its text, because each project has a separate
- * one.
+ * Shows the project's draft, possibly in place of another project's draft. The text of the other one isn't
+ * lost, because each project has its own draft.
  */
 function placeDraft(projectId: string): void {
   const { view, openDraft, openDraftSideBySide } = useAppStore.getState()
@@ -46,8 +46,8 @@ function placeDraft(projectId: string): void {
 }
 
 /**
- * Returns the project for a new thread that the user starts while this project is shown. Another one is used
- * if this is the home project (for work outside any folder) and the user has disabled it.
+ * Returns the project for a new thread that the user starts while `project` is shown. That is the same
+ * project, unless it is the home project (for work outside any folder) and the user has disabled it.
  */
 export function draftProjectBeside(project: Project): Project | undefined {
   const { homeScopeEnabled } = useSharedSettingsStore.getState()

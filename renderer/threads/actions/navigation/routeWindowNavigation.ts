@@ -7,9 +7,9 @@ import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import type { ThreadTarget } from '../../../contracts/shell/windows.ts'
 
 /**
- * Opens a thread or view in another window if it belongs there, and returns true then. A thread with its own
- * window is shown in that window. Such a window, and that of a side chat, leaves everything but its own
- * conversation to the main window.
+ * If a thread or view belongs in another window, opens it there and returns true. A thread with its own
+ * window is shown in that window. The windows of threads and side chats show nothing but their own
+ * conversation, so they send everything else to the main window.
  */
 export function routeWindowNavigation(target: ThreadTarget, threadId?: string): boolean {
   const hasOwnWindow =

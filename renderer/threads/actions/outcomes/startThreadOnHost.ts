@@ -50,8 +50,8 @@ type Environment = Parameters<typeof declaresCapability>[0]
 const environments = new Map<string, Promise<Environment>>()
 
 /**
- * Whether the host has a capability. Asks only once per session. Rejects if there is no answer: a host that
- * is mistaken for an older one would get a thread without its message.
+ * Whether the host has a capability. Asks only once per session. Rejects if the host doesn't answer, because
+ * a host that is mistaken for an older one would get a new thread without its first message.
  */
 async function hostDeclares({ sessionKey, withClient }: HostConnectionAdapter, capability: string) {
   let answer = environments.get(sessionKey)

@@ -4,7 +4,7 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 
 export type Folder = { projectId: string; worktreePath?: string | null | undefined }
 
-/** Whether both refer to a project's own folder, or to the same worktree of it. */
+/** Whether both are the same folder: the project's own folder, or one of its worktrees. */
 export function isSameFolder(a: Folder, b: Folder): boolean {
   return a.projectId === b.projectId && (a.worktreePath || '') === (b.worktreePath || '')
 }

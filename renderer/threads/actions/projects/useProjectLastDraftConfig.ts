@@ -6,7 +6,7 @@ type LastDraftConfig = Project['lastDraftConfig']
 
 /**
  * Returns the project's defaults for new threads as they were when the component first rendered. Later
- * changes are ignored.
+ * changes are ignored, because they must not change the options in an open draft.
  */
 export function useProjectLastDraftConfig(projectId: string): LastDraftConfig {
   const [seen, setSeen] = useState<{ projectId: string; config: LastDraftConfig }>()

@@ -6,9 +6,9 @@ import { t } from '../../../frame/text/t.ts'
 import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
 
 /**
- * Archives or removes threads, which ends their agents. Asks the user first if any agent is working. If the
- * user wasn't asked, the host must check again (`unlessAtWork`), because this window may have been suspended,
- * or reach the host much later.
+ * Archives or removes threads, which ends their agents. Asks the user first if any agent is working. If none
+ * seems to be, the host must check that again (`unlessAtWork`), because this window may be out of date, or
+ * its request may reach the host much later.
  */
 export function confirmStoppingAgents(
   threads: readonly Thread[],
@@ -30,9 +30,9 @@ export function confirmStoppingAgents(
 }
 
 /**
- * Returns the conditions under which a host may delete threads if the user isn't asked separately about their
- * agents. Agents that the user sees working may be stopped. A side chat is removed with its panel even if its
- * agent is working.
+ * Returns the conditions under which a host may delete these threads. If the user sees an agent working, the
+ * host may stop it. Otherwise, the host must refuse if an agent has started since (`unlessAtWork`). A side
+ * chat may always be deleted, even if its agent is working.
  */
 export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
   ...(!threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) && { unlessAtWork: true }),
@@ -40,8 +40,8 @@ export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
 })
 
 /**
- * Returns the conditions under which a host may remove threads that can only be removed together. Agents that
- * the user knows to be working may be stopped, but no others.
+ * Returns the conditions under which a host may remove threads that have to be removed together. The host may
+ * stop the agents that the user sees working, but must refuse if any other agent is working.
  */
 export function termsTogether(
   threads: readonly Thread[],

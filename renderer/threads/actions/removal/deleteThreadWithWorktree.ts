@@ -11,8 +11,8 @@ import { useDeleteDialogStore } from './useDeleteDialogStore.ts'
 import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
 /**
- * Deletes a thread, and its worktree if no other thread is there. `lossSearch` is the search for uncommitted
- * work whose result the user has seen.
+ * Deletes a thread. Also deletes its worktree, unless another thread uses it. `lossSearch` is the search for
+ * uncommitted work whose result the user has already seen.
  */
 export function deleteThreadWithWorktree(
   threadId: string,

@@ -46,9 +46,9 @@ export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[
 }
 
 /**
- * Removes the threads of each host with one command, if the host supports that. Threads whose agents the user
- * knows to be working get a separate command: the one for all others must not stop an agent that has started
- * since the user was asked.
+ * Removes threads with one command per host, if the host supports that. This command must not stop agents
+ * that have started since the user was asked. So threads whose agents the user saw working get a separate
+ * command, which may stop them.
  */
 function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))

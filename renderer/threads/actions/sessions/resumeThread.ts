@@ -53,7 +53,10 @@ function resumeWithHost({ id, remoteServerId }: Thread): void {
   })
 }
 
-/** A terminal can start from scratch if it can't be resumed. A conversation would lose its context. */
+/**
+ * Whether the thread's agent can be started again. A terminal can always start from scratch. A conversation
+ * needs its earlier session, because the agent would lose the context without it.
+ */
 function canResume({ status, presentationMode, sessionRef, canResumeWithConfig }: Thread): boolean {
   return (
     status === 'inactive' && (presentationMode !== 'gui' || sessionRef !== undefined || canResumeWithConfig)

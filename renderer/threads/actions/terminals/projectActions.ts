@@ -41,8 +41,8 @@ export function stopProjectAction(projectId: string, actionId: string, worktreeP
 }
 
 /**
- * Stops a command that is running in the tab. After a reload, the window first has to find out again which
- * host runs the tab's shell.
+ * Stops the command that is running in a tab. First finds out which host runs the tab's shell, because the
+ * window has lost that information if it was reloaded.
  */
 function endHeldRun(tab: ShellTab): void {
   adoptTab(tab)

@@ -8,8 +8,8 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { runTitleGeneration } from './runTitleGeneration.ts'
 
 /**
- * Requests a title from an agent. Undefined if the user has disabled generated titles, for which projects in
- * WSL have separate settings.
+ * Requests a title for a thread from an agent. Returns undefined if the user has disabled generated titles.
+ * Projects in WSL have separate settings for this.
  */
 export function generateThreadTitle(
   projectLocation: ProjectLocation,

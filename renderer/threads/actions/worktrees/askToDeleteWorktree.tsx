@@ -5,8 +5,8 @@ import { t } from '../../../frame/text/t.ts'
 import { branchStays, type LossSearch, WorktreeLosses } from './worktreeLosses.tsx'
 
 /**
- * Asks the user to confirm. Lists the threads that are deleted too and easily overlooked: archived ones,
- * which no list shows, and those still at work.
+ * Asks the user whether to delete a worktree with its threads. Names those threads that are easily
+ * overlooked: archived ones, which no list shows, and those whose agents are working.
  */
 export function askToDeleteWorktree(
   name: string,

@@ -66,8 +66,8 @@ async function deleteOnHost(
     const owner = thread && ports.owningHostAdapter(thread)
     return owner?.sessionKey === host.sessionKey ? owner.hostId : []
   })
-  // Stop if any of the threads belongs to another host, because it would lose its worktree without that host
-  // being asked.
+  // Stop if any of the threads belongs to another host. That host would have to be asked before its thread
+  // loses the worktree.
   if (hostIds.length === 0 || hostIds.length !== threadIds.length) return
 
   const unpin = threadIds.map((threadId) => host.pinThread(threadId))

@@ -70,7 +70,10 @@ function isMerged(projectId: string, worktreePath: string, branch: string): bool
   return pullRequest?.state === 'merged' && pullRequest.headSha === local?.commit
 }
 
-/** The host keeps a branch whose commits would be lost, and the user is asked, unless `force` is set. */
+/**
+ * Deletes a local branch. If its commits would be lost, keeps the branch and asks the user, unless `force` is
+ * set.
+ */
 export async function deleteLocalBranch(
   project: Project,
   request: { branch: string; force: boolean; expectedOwnerToken?: string },

@@ -88,8 +88,8 @@ function compactThread(state: AppState, threadId: string): void {
   forgetThreadRuntimeCaches(threadId)
   compaction.measuredCount -= removed.length
   if (hasRemovedHistory) {
-    // Any number as cursor means that there are older pages. Which one doesn't matter, because the next read
-    // first finds out where the loaded part begins.
+    // The cursor must be a number, because there are older pages now. Its value doesn't matter: with
+    // `needsRebase`, the next read first finds out where the loaded part begins.
     history.cursor ??= ids.length
     history.needsRebase = true
     history.scan = null

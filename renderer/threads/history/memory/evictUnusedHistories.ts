@@ -29,7 +29,8 @@ export function evictUnusedHistories(): void {
   const unused = Object.keys(state.runtimeItemIdsByThread)
     .filter((threadId) => !inUse.has(threadId) && !retainedHistories.has(threadId))
     .filter((threadId) => unconfirmedMessages(threadId).length === 0)
-    // New events may recreate an evicted thread with a few items. Evict that one again before larger ones.
+    // If new events arrive for an evicted thread, it returns with only a few items. Among threads that were
+    // viewed equally long ago, evict such small ones first.
     .sort((a, b) => viewedAt(a) - viewedAt(b) || itemCount(a) - itemCount(b))
   for (const threadId of selectRuntimeEvictions(state, unused)) {
     state.evictThreadRuntimeItems(threadId)

@@ -10,9 +10,9 @@ export type CompactionPlan = {
 }
 
 /**
- * Finds out which of a thread's newest items must stay in memory: those within the budget, and everything
- * since the oldest item that is still needed. The first of them must be an item to which older pages can be
- * joined again.
+ * Determines which old items of a thread can be removed from memory. Keeps the newest items that fit the
+ * budget, and everything since the oldest item that is still needed. The first item that stays must be one to
+ * which older pages can be joined when they are loaded again.
  */
 export function planCompaction(
   itemsInOrder: readonly RuntimeItem[],

@@ -56,7 +56,8 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
 }
 
 /**
- * Whether it is unknown if the host has created the thread, and this window is no longer trying to create it.
+ * Whether this window has stopped trying to create the thread on its host, without knowing whether the host
+ * has created it.
  */
 function isInDoubt({ id }: Thread): boolean {
   const { metadataCreationUncertain, replay } = pendingHostThreadCreation(id) ?? {}

@@ -122,7 +122,8 @@ export async function installRemoteThreadHistory(
     if (authoritative) {
       scan.finish(runtimeResumeCursor, snapshotSeq)
       adapter.session.recordApplied(snapshotSeq, [adapter.hostId])
-      // Drop the queued events that the history contains. Before it was installed, they were still needed.
+      // Drop the queued events that the history contains. Do this only once it is installed, because they are
+      // still needed if the install fails.
       lease.complete(snapshotSeq)
       keepRecentHistory(adapter, bounded)
     }

@@ -112,8 +112,8 @@ export function applyThreadHistoryChanges(changes: HistoryChanges): boolean {
       threadId: adapter.hostId,
       events,
     })
-    // Up to `controlSeq`, the window has already applied everything but the conversation, so only that is
-    // missing.
+    // Up to `controlSeq`, the window has already applied all events except those that add to the
+    // conversation. Only these are missing.
     const missing = seq > captured.controlSeq ? batch?.events : batch?.events.filter(isBulkRuntimeEvent)
     if (missing?.length)
       applyRuntimeEvents(threadId, [...adapter.projectRuntimeEvents<RuntimeEvent>(missing)])

@@ -87,8 +87,8 @@ function installOpenRequests(
 ): void {
   useAppStore.setState(({ runtimeRequestsByThread: byThread }) => {
     const held = byThread[thread.id] ?? []
-    // Some agents continue without an answer, and accept it even after their turn has ended. So keep their
-    // requests even if they no longer wait for the user.
+    // Some agents continue without waiting for an answer, and accept it even after their turn has ended. So
+    // if the snapshot contains open requests, keep them, even if the thread isn't waiting for the user.
     const isAwaiting = requests.length > 0 || isAwaitingUser(thread)
     const open = reconcileOpenRequests(held, requests, isAwaiting, openRequestIdsAtReadStart)
     return open === held ? {} : { runtimeRequestsByThread: { ...byThread, [thread.id]: [...open] } }

@@ -53,8 +53,8 @@ export type InstallOptions = {
   /** Signal of the load that installs this snapshot. All other loads of the thread are cancelled. */
   installingSignal?: AbortSignal
   /**
-   * Keeps showing other agents that work for this thread as running, even if the history says that they have
-   * stopped, because this machine's host continues them.
+   * Set if the thread's host is on this machine. Other agents that work for the thread are then still shown
+   * as running, even if the history says that they have stopped, because this host continues them.
    */
   preserveCrossagentRows?: boolean
   /**

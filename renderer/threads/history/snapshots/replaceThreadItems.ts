@@ -17,8 +17,8 @@ import { mergeWithLoadedHistory, withLocalDetails, type HeldItems } from './snap
 import { failLostMessages, unconfirmedMessages } from '../unconfirmedMessages.ts'
 
 /**
- * Inserts the items that only this window has. Each goes before the item that followed it so far, and a
- * rejected first message goes to the top.
+ * Inserts the messages that exist only in this window into the items of a snapshot. Each goes before the same
+ * item as in the window, or else to the end. A failed message from before any confirmed one goes to the top.
  */
 function withUnreported(
   reported: readonly RuntimeItem[],

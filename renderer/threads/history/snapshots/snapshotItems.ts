@@ -14,7 +14,10 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
 export type HeldItems = { ids: readonly string[]; byId: Readonly<Record<string, RuntimeItem>> }
 
-/** Whether nothing is lost if the snapshot's item replaces the one in the window. */
+/**
+ * Whether the snapshot's item may replace the one in the window, because it lacks nothing that the window
+ * already has.
+ */
 function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
   if (held.type !== next.type || held.parentItemId !== next.parentItemId) return false
   if (held.state === 'completed' && next.state !== 'completed') return false
@@ -82,9 +85,9 @@ export type MergedHistory = {
 }
 
 /**
- * Joins the snapshot's items to the loaded older pages. A snapshot that starts in the middle of a history has
- * the agent's current goal in front of its items. Where the goal belongs among the older pages is determined
- * later.
+ * Joins the snapshot's items to the loaded older pages. If the snapshot starts in the middle of the history,
+ * the agent's current goal comes first, although it belongs somewhere among the older pages. Its right
+ * position is determined later.
  */
 export function mergeWithLoadedHistory(
   snapshot: readonly RuntimeItem[],
