@@ -22,8 +22,8 @@ export function ProjectAuxiliaryPanel({
   const state = useAuxiliaryPanelState(includeTerminal)
   useFollowFocusedThread(visible, state)
 
-  // If the requested tab is empty, the panel shows the tab with the git changes instead. Store that one as
-  // selected, so that its shortcut then closes the panel.
+  // If the requested tab is empty, the panel shows the git changes instead. Store that tab as the requested
+  // one, so that the shortcut for the git changes closes the panel, as it does for any visible tab.
   const requestedTab = usePanelStore((panels) => panels.rightPanelTab)
   const fellBackToGit = visible && state.isOpen.git && state.activeTab === 'git' && requestedTab !== 'git'
   useEffect(() => {

@@ -18,7 +18,10 @@ const LOOK_AGAIN_MS = 10_000
 const answers = new Map<string, FoundPath | null>()
 const waiting = new Map<string, { location: ProjectLocation; paths: Set<string> }>()
 
-/** The folders that were searched recently, and whether their files have changed since the last search. */
+/**
+ * The folders in which missing files were searched within the last `LOOK_AGAIN_MS`. True if files have
+ * changed there since, so that another search must follow.
+ */
 const resting = new Map<string, boolean>()
 
 const EVERYWHERE = ''
@@ -54,7 +57,10 @@ export function useFoundPath(
   return folder === undefined ? undefined : found
 }
 
-/** Call this when files have changed in a folder, or anywhere. Paths that were missing may exist now. */
+/**
+ * Call this when files have changed in a folder, or without `location` if they may have changed in any
+ * folder. Paths that were missing may exist now.
+ */
 export function lookForMissingPaths(location?: ProjectLocation): void {
   const folder = location ? folderKey(location) : EVERYWHERE
   if (resting.has(folder)) resting.set(folder, true)

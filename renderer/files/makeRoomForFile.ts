@@ -15,7 +15,7 @@ export function makeRoomForFile(): void {
   const now: PanelState = usePanelStore.getState()
   const names = Object.keys(before) as (keyof PanelState)[]
   const closed = names.filter((name) => before[name] !== now[name]).map((name) => [name, before[name]])
-  // Always store the panel's selected tab, because the user may select another one while the file is open.
+  // Also store which tab is selected, because the user may select another one while the file is open.
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 

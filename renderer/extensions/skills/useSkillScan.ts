@@ -9,8 +9,8 @@ import { usePluginsStore } from '../plugins/usePluginsStore.ts'
 export type SkillScanRequest = ProcedurePayload<'scanSkills'>
 
 /**
- * The cached skills. All views share them, so that the composer behind the settings also reloads when skills
- * were changed there.
+ * The cached skills, shared by all views. If the user changes skills in the settings, the composer behind
+ * them reloads its list, too.
  */
 const shared = createSharedAnswers<SkillScan>({ most: 20 })
 

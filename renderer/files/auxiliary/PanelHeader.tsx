@@ -16,7 +16,7 @@ import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
 type Props = {
   state: AuxiliaryPanelState
-  /** Receives the element for the title of the page with connected devices. */
+  /** The header's element into which the tab with connected devices renders its title or its actions. */
   deviceSlot: RefCallback<Element>
 }
 

@@ -7,8 +7,8 @@ export type PanelFacts = {
   /** Whether each tab has content. */
   isOpen: Record<RightPanelTab, boolean>
   /**
-   * Whether the overview of the thread was opened and has content. If it has only pictures and files, the
-   * user can select its tab, but it is never selected automatically.
+   * Whether the panel may switch to the thread's overview by itself. It doesn't if there are only pictures
+   * and files to show, but the user can still select the tab.
    */
   docksHaveContent: boolean
 }
@@ -27,7 +27,8 @@ const FALLBACK_ORDER: readonly RightPanelTab[] = [
   'terminal',
 ]
 /**
- * These tabs stay selected even if they have no content, unless there is a thread overview to show instead.
+ * Tabs that stay selected while they are empty. Only if there is a thread overview to show, the panel
+ * switches to another tab.
  */
 const STAY_WHEN_CLOSED: readonly RightPanelTab[] = ['terminal', 'files', 'git', 'usage', 'notes']
 

@@ -27,7 +27,7 @@ const SideChatBody = createDeferredComponent(
 export function panelContents(
   state: AuxiliaryPanelState,
   visible: boolean,
-  /** The elements in the panel's header for the title and actions of the page with connected devices. */
+  /** The header's elements into which the tab with connected devices renders its title and its actions. */
   deviceHeader: Record<'title' | 'actions', Element | null>,
 ): Partial<Record<RightPanelTab, ReactNode>> {
   const {

@@ -25,7 +25,8 @@ export function useFollowFocusedThread(
     devices: deviceThread?.id,
   }
   const choice = choices[activeTab]
-  // Until the git status of a new worktree is known, the tab keeps showing the previous folder.
+  // The git status says whether the thread's worktree exists. Until it is known for a new worktree, the tab
+  // keeps showing the previous folder.
   const canFill = useGitStatusStore(
     (state) => !choice && thread !== undefined && isFolderThere(thread, state),
   )

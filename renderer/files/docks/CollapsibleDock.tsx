@@ -15,7 +15,7 @@ type Props = Pick<ThreadDockHeaderProps, 'icon' | 'title'> & {
   children: ReactNode
 }
 
-/** A section of the thread's overview that is shown only in the side panel. */
+/** A section of the thread's overview that the user can collapse. Only used in the side panel. */
 export function CollapsibleDock({ icon, title, count, summary, children }: Props) {
   const [collapsed, setCollapsed] = useState(summary !== undefined)
   const onToggle = () => setCollapsed(!collapsed)

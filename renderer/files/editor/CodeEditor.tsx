@@ -95,8 +95,8 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   const attachments = [
     codeEditor.onDidFocusEditorText(() => {
       registerEditorFind(codeEditor)
-      // For keyboard users, turn on the mode in which screen readers can read more than the current line. It
-      // is slow in long files.
+      // With "on", screen readers can read more than the current line. That is slow in long files, so only
+      // turn it on for users who navigate by keyboard.
       codeEditor.updateOptions({ accessibilitySupport: isNavigatingByKeyboard() ? 'on' : 'auto' })
     }),
     keepCursorInSight(codeEditor),

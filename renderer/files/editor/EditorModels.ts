@@ -6,8 +6,8 @@ import { fileUriForLocationPath } from './fileUris.ts'
 type OpenModel = {
   model: editor.ITextModel
   /**
-   * The last text that was the same in the editor's model and in the file's buffer. `model.getValue()` can
-   * differ if the file has mixed line endings.
+   * The text that was last copied from the file's buffer into the model, or back. `model.getValue()` can't
+   * replace it, because the model converts mixed line endings.
    */
   text: string
   view?: editor.ICodeEditorViewState | null
@@ -59,8 +59,8 @@ export class EditorModels {
   }
 
   /**
-   * Replaces the text as an edit, so that the user can still undo earlier changes. If the line endings
-   * change, the whole text must be set.
+   * Replaces the text as an edit, so that the user can still undo earlier changes. An edit can't change the
+   * file's line endings; in that case, the text is set anew, which clears the undo history.
    */
   #replaceText(open: OpenModel, text: string): void {
     const { model } = open

@@ -67,8 +67,8 @@ function handleWindowKey(event: KeyboardEvent, pane: Element | null): void {
   if (letter !== 'w' && letter !== 's') return
   event.preventDefault()
   if (letter === 's') return saveOpenFile()
-  // Ctrl+W must not close a tab that the user can't see, such as below the settings. A full-screen editor
-  // covers the workspace itself, so check whether something covers the editor's pane.
+  // Ctrl+W must not close a tab that is hidden behind another view, such as the settings. A full-screen
+  // editor itself covers the workspace, so check whether anything covers the editor instead.
   const isCovered =
     overlayMode === 'fullscreen' ? Boolean(pane?.closest('[data-covered]')) : isWorkspaceCovered()
   if (!isCovered) void closeEditorTab(activePath)

@@ -2,8 +2,8 @@ import { lcsLineDiff, type LineDiffOperation } from '../../contracts/helpers/lin
 import { splitLines } from '../../contracts/helpers/unifiedDiff.ts'
 
 /**
- * The maximum number of line pairs to compare while the user types. In larger files, the marks don't move
- * with the edited text.
+ * The most pairs of lines to compare after each edit. In larger files, the marks for added and deleted lines
+ * aren't updated while the user types.
  */
 const GIT_DIFF_CELL_LIMIT = 4_000_000
 
@@ -38,7 +38,7 @@ function parseHunks(diff: string): Hunk[] {
   const hunks: Hunk[] = []
   for (const line of splitLines(diff)) {
     const [, start, count] = /^@@ -\d+(?:,\d+)? \+(\d+)(?:,(\d+))? @@/.exec(line) ?? []
-    // A hunk that adds no lines contains the number of the line before it, so add 1.
+    // If a hunk has only deleted lines, its header contains the number of the line before them, so add 1.
     if (start) hunks.push({ firstLine: Number(start) + (count === '0' ? 1 : 0), operations: [] })
     // The first character says whether a line was added or deleted. The rest is code, such as `++i`.
     const kind = KINDS[line.charAt(0)]

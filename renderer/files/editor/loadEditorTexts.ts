@@ -14,8 +14,8 @@ const TABLES: Record<string, () => Promise<unknown>> = {
 }
 
 /**
- * Loads the texts of the editor's own menus and search. This must happen before its code is loaded, which
- * reads them only once. So a change of the language applies after the next start.
+ * Loads the translations for the editor's own menus and search. Call this before loading the editor's code,
+ * which reads them only once. So a change of the language applies after the next start.
  */
 export async function loadEditorTexts(): Promise<void> {
   // If the texts can't be loaded, the editor uses its English ones.

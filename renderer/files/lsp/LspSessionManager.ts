@@ -34,7 +34,8 @@ export class LspSessionManager {
   readonly #registerProviders: RegisterProviders
   readonly #attempts = new Map<string, Attempt>()
   /**
-   * The pending stop requests by session. A new start must wait for them, or the host might receive it first.
+   * The stop requests that the host hasn't answered, by session. A new start waits for them. Otherwise, a
+   * late stop request could end the new server.
    */
   readonly #stops = new Map<string, Promise<unknown>>()
   readonly #owners = new Set<{ projectId: string }>()

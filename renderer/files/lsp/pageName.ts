@@ -2,8 +2,9 @@ const KEY = 'quorvane:editor-page'
 
 /**
  * Identifies this window's language servers on the host. Stays the same after a reload, so that the host
- * replaces the old page's servers, which that page couldn't stop in time. It is stored only while the page
- * reloads, because a new window gets a copy of its opener's session storage.
+ * replaces the servers of the old page, which couldn't stop them in time. It is only stored during the
+ * reload: a window that is opened from this one gets a copy of the session storage, and must not use the same
+ * name.
  */
 export const pageName = takeName()
 

@@ -25,7 +25,10 @@ const BELOW = { placement: 'bottom' } as const
  */
 const isWebAddress = (text: string) => /^https?:\/\//i.test(text)
 
-/** Edits a project's notes. After the initial document, it only applies changes from other windows. */
+/**
+ * Edits a project's notes. Once the editor is open, only changes from other windows are copied from the store
+ * into it.
+ */
 export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isReadOnly: boolean }) {
   const isCompact = useCompactLayout()
   const [options] = useState(() => ({

@@ -26,8 +26,8 @@ export function ProjectNotesPanel({ projectId }: { projectId: string }) {
     const handleFocus = () => catchUp(projectId)
     refresh(projectId)
     window.addEventListener('focus', handleFocus)
-    // No event reports changes to notes, and if the user has two devices side by side, neither window gets
-    // the focus again. So poll, too.
+    // No event reports changes to notes, so read them when the window gets the focus. Poll as well, because
+    // with two devices side by side, neither window gets the focus again.
     const timer = setInterval(() => document.hidden || catchUp(projectId), READ_EVERY_MS)
     return () => {
       clearInterval(timer)

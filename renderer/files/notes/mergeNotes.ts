@@ -44,7 +44,10 @@ function blocksOf(doc: Notes['doc']): string[] | undefined {
   return isRecord(doc) && Array.isArray(doc.content) ? doc.content.map(canonicalJson) : undefined
 }
 
-/** Returns the removed blocks, and the blocks added before each block or at the end, by position. */
+/**
+ * Compares two versions of a document. Returns the positions of the removed blocks and, by position, the
+ * blocks that were added before it.
+ */
 function changesOf(before: readonly string[], after: readonly string[]) {
   const removed = new Set<number>()
   const added: string[][] = []
@@ -66,8 +69,8 @@ function mergeTodos(
   const merged = new Map<string, ProjectTodo[]>()
   for (const id of new Set([...ours.keys(), ...others.keys()]))
     merged.set(id, mergeTodo(before.get(id), ours.get(id), others.get(id)))
-  // Use the order of the version in which a todo was moved. New todos of the other version stay after the
-  // same neighbor.
+  // If a todo was moved in one version, use the order of that version. Todos that only the other version has
+  // are inserted after the same neighbor as there.
   const hasMoved = !isSameData(orderOf(mine, before), orderOf(base, ours))
   const [first, second] = hasMoved ? [mine, theirs] : [theirs, mine]
   const order = first.map(({ id }) => id)

@@ -8,7 +8,8 @@ import {
 import { forgetStored, readStoredJson, writeStoredJson } from '../../contracts/settings/storedValues.ts'
 
 /*
- * Stores notes until the host has confirmed them, because a closing window doesn't receive the host's answer.
+ * This file stores unsaved notes in the browser until the host has confirmed them. A window that closes
+ * before that can't know whether they were saved.
  */
 
 type Notes = Pick<ProjectNotes, 'doc' | 'todos'>

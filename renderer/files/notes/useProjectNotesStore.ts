@@ -144,8 +144,8 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(state.timer)
   if (entry?.status !== 'ready' || entry === state.confirmed) return
-  // If the last save wasn't answered, send it again without changes. Each save has a number, by which the
-  // host recognizes one that it has already received.
+  // If the host hasn't answered the last save, send the same save again instead of a new one. The host
+  // recognizes it by its number if it has already received it.
   if (!state.isSaving && !entry.conflict)
     state.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
   keepUnsavedNotes(projectId, state.confirmed ?? NO_NOTES, entry, state.sent)
@@ -228,8 +228,8 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
-    // The notes couldn't be read, so continue with the last known ones. They have no revision number, so the
-    // host refuses to save them over newer notes.
+    // The host's notes couldn't be loaded, so continue with the last known ones. They have no revision
+    // number, so the host refuses to save them over newer notes.
     state.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }

@@ -63,8 +63,8 @@ export class ProjectTreeLoader {
       this.#queue(this.#marked)
     }
     this.#queue(paths)
-    // If all folders are due for a reload, do it now. Otherwise, an entry that was moved into one of `paths`
-    // would also remain in its old folder for a moment.
+    // If a reload of all folders is scheduled, run it now. If only `paths` were reloaded, an entry that was
+    // moved into one of them would also remain in its old folder for a moment.
     this.#cancelTimer()
     return this.#pump()
   }

@@ -73,8 +73,8 @@ function RootTree({
   const canReveal = isOnThisHost(root)
 
   /**
-   * Closes the search when the focus leaves it. If the focus moves to a result, the search stays, because a
-   * press on it couldn't finish otherwise.
+   * Closes the search when the focus leaves the tree. A click on a search result must not close it, because
+   * the result would disappear before the click is complete.
    */
   function handleBlur({ currentTarget, relatedTarget }: FocusEvent) {
     if (!compact && document.hasFocus() && !currentTarget.contains(relatedTarget)) closeSearch()
@@ -189,8 +189,8 @@ function useTreeSearch(isVisible: boolean) {
   }))
   const focusToken = useFindFocusStore((state) => state.treeFocusToken)
   useEffect(() => {
-    // The user may have requested the search before the tree was rendered. Each request has its own token, so
-    // it is handled only once.
+    // The user may have requested the search before the tree was rendered, so check for a request now. Each
+    // one has its own token, so that it is handled only once.
     if (!isVisible || focusToken === answeredFocusToken) return
     answeredFocusToken = focusToken
     controls.openSearch()

@@ -65,10 +65,11 @@ export function WorkflowDispatchDialog(props: Props) {
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // The stored inputs may be for another workflow or branch. Keep them until the user selects that one again.
+  // The stored inputs may be for a workflow or branch that isn't selected now. Keep them until the user
+  // selects it again.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
-  // Remove the stored inputs once they were sent. Otherwise, the page would offer to run the same workflow
-  // again after a reload.
+  // Store the typed inputs, so that they survive a reload. Remove them once they were sent, or the page would
+  // offer to run the same workflow again.
   typedDispatch.useKept(
     props.projectId,
     isEdited && !isPending

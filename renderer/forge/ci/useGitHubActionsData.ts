@@ -94,7 +94,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
     }))
 
-  // Answers may come from different accounts unless the project has a fixed one. Only cache them if it does.
+  // Without a fixed account for the project, the answers may come from different accounts, so don't cache
+  // them.
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)
@@ -168,8 +169,8 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
     if (started && Date.now() - started.at >= MAX_START_WAIT_MS) choose({ started: undefined })
     reload('runs', 'run')
   })
-  // Wait for the last answer before starting the timer. Otherwise a slow forge would get a new request before
-  // it has answered.
+  // Start the timer for the next poll only after the last answer. Otherwise, a slow forge would get a new
+  // request before it has answered.
   const isSettled = workflowKey !== undefined && !runs.isLoading && !run.isLoading
   useEffect(() => {
     if (!isSettled || !(isUnfinished || isAwaited)) return undefined

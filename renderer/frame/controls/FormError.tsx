@@ -12,8 +12,8 @@ export function FormError({ text }: { text: string | null | undefined }) {
     const isNews = text && text !== former.current
     former.current = text
     if (!isNews || !line.current) return
-    // Scrolls a new error into view, but only if the user is working in the same area. In a dialog, that is
-    // the whole dialog, because its buttons lie outside the scroll area.
+    // Scroll a new error into view, but only if the user is working in the same area. In a dialog, the focus
+    // may be anywhere, because the dialog's buttons lie outside the scroll area.
     const surface = line.current.closest(DIALOG) ?? scrollAreaOf(line.current)
     if (surface?.contains(document.activeElement)) bringIntoScrollArea(line.current)
   }, [text])

@@ -18,13 +18,13 @@ export interface ResponsiveMenuSurfaceProps {
   /** Whether the user picks one of several options here: see `MobileSheet`. */
   isPicker?: boolean
   /**
-   * Set it if menus open from inside the popover. Otherwise, a menu that takes the focus at once counts as a
-   * press outside, and closes the popover.
+   * Set it if menus open from inside the popover. Otherwise, a menu that takes the focus would close the
+   * popover, as if the user had pressed outside.
    */
   holdsMenus?: boolean
   /**
-   * Set it if the popover opens on hover. A modal popover would cover its trigger, and close as if the
-   * pointer had left.
+   * Set it if the popover opens on hover. It isn't modal then, because a modal popover would cover its
+   * button. The pointer would seem to have left the button, and the popover would close.
    */
   opensOnHover?: boolean
   children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
@@ -90,9 +90,9 @@ function MenuPopover({
 }
 
 /**
- * Wraps the trigger. Buttons from the component library open the popover themselves, and stop their clicks.
- * For any other button, this calls `onPress`. The library's own trigger component would put a button inside a
- * button.
+ * Wraps the button that opens the popover or sheet. A button from the component library opens it by itself; a
+ * click on any other button calls `onPress`. The library's own trigger component can't be used, because it
+ * would put a button inside a button.
  */
 function TriggerSlot({ onPress, ...props }: ComponentProps<'div'> & { onPress: () => void }) {
   return (

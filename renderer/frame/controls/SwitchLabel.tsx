@@ -14,7 +14,10 @@ export function SwitchLabel({ children, ...props }: SwitchLabelProps) {
   return (
     <Switch {...props}>
       <Switch.Content>
-        {/* Stops the press, because the label's own handling would toggle the switch a second time. */}
+        {/*
+         * Stop the press here. Otherwise, the label around the switch would also handle it, and toggle the
+         * switch back.
+         */}
         <Switch.Control onPointerDown={(event) => event.stopPropagation()} onClick={handleTrackClick}>
           <Switch.Thumb />
         </Switch.Control>

@@ -35,8 +35,8 @@ export const useHasOpenDialog = (): boolean =>
   useSyncExternalStore(openDialogs.subscribe, () => openDialogs.count() > 0)
 
 /**
- * Makes a phone's Back close this dialog. `close` may do nothing, for example if typed text would be lost.
- * `isBeneath` returns whether the dialog opens below another one, which Back must close first.
+ * Makes a phone's Back button close this dialog. `close` may do nothing, for example if typed text would be
+ * lost. `isBeneath` returns whether this dialog opens below another one, which Back must close first.
  */
 export function useClosedByBack(isOpen: boolean, close: () => void, isBeneath = () => false): void {
   const closeNow = useEffectEvent(close)

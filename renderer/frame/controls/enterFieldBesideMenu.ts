@@ -4,8 +4,8 @@ import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 
 const WEB_PAGE = '[data-quorvane-browser] :is(canvas, [role=application])'
 /**
- * Elements in which the user can type. For terminals and code editors, the element around their hidden field
- * is enough, because they place the caret themselves.
+ * Matches the elements in which the user can type. Terminals and code editors have a hidden text field. For
+ * them, the element around it is enough, because they place the caret themselves.
  */
 const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco-editor, ${WEB_PAGE})`
 /** How long to wait for a menu to close. It may fade out, and the machine may be busy. */

@@ -23,8 +23,8 @@ export function keepFocusInDialogs(): () => void {
   const returnFocus = () => {
     if (!isLost()) return
     const dialog = entered.findLast(({ isConnected }) => isConnected)
-    // Return to the field that last had the focus in this dialog. The component library doesn't know that
-    // field if another dialog opened before it had returned the focus.
+    // Return the focus to the field that had it last in this dialog. The component library can't do so if
+    // another dialog has opened before the focus was back.
     if (dialog) lastFocused.get(dialog)?.focus({ preventScroll: true })
     if (isLost()) dialog?.focus({ preventScroll: true })
     // The component library also tries to return the focus, but that fails if the closed dialog still blocks

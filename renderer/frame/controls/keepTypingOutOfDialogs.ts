@@ -1,9 +1,15 @@
 import { isTextField } from '../../shell/phone/useKeyboardOffset.ts'
 import { DIALOG } from './keepFocusInDialogs.ts'
 
-/** Longer than the pauses within a word, and than most pauses between words. */
+/**
+ * After a pause of this length, the user has stopped typing. Pauses within a word, and most pauses between
+ * words, are shorter.
+ */
 const PAUSE_MS = 700
-/** A user who has typed something within this time will probably go on, or send the text. */
+/**
+ * A dialog that opens within this time after a typed key gets no keys at first, because the user will
+ * probably go on typing, or send the text.
+ */
 const THINKING_MS = 3000
 
 /**
@@ -15,8 +21,8 @@ const THINKING_MS = 3000
 export function keepTypingOutOfDialogs(): () => void {
   let typed: { at: number; field: Element; dialog: Element | null } | undefined
   /**
-   * Whether the user was typing in this dialog. Compares the dialog, too, because its field may have been
-   * replaced while the rest of the dialog was loading.
+   * Whether the user was already typing in this dialog. Comparing the field isn't enough, because it may have
+   * been replaced while the rest of the dialog was loading.
    */
   const isTypedIn = (dialog: Element) => dialog === typed?.dialog || dialog.contains(typed?.field ?? null)
 
@@ -43,8 +49,8 @@ export function keepTypingOutOfDialogs(): () => void {
       // on purpose, so the dialog must receive the next keys.
       typed = undefined
     } else if (isTextField(target)) typed = { at, field: target, dialog }
-    // While the focus is moving to a dialog, the page receives the keys, but they are still part of the typed
-    // text.
+    // While the focus is moving to a dialog, the page itself receives the keys. They still belong to the text
+    // that the user is typing.
     else if (isGoingOn) typed!.at = at
   }
   const forget = () => (typed = undefined)

@@ -9,7 +9,10 @@ import { askToDiscard } from './askToDiscard.ts'
  */
 const editedForms = new Set<() => void>()
 
-/** Lets a form report to the dialog around it, which counts the edited forms in it. */
+/**
+ * Through this context, a form with unsaved text reports to the dialog around it. The dialog counts these
+ * forms.
+ */
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
 /**
@@ -35,10 +38,13 @@ export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void)
   }, [isEdited, countInDialog])
 }
 
-/** Handles what the app can't intercept: the browser's Back, Ctrl+W, reload, or the window's close button. */
+/**
+ * Asks before the page closes in a way that the app can't intercept: by the browser's Back, Ctrl+W, a reload,
+ * or the window's close button.
+ */
 function objectToLeaving(event: BeforeUnloadEvent): void {
-  // Don't ask whether to leave while the boot screen covers the page, which happens before another build is
-  // loaded. A user who chose to stay couldn't do anything on the covered page.
+  // Don't ask whether to leave while the boot screen covers the page, which happens before a new version of
+  // the app is loaded. A user who chose to stay couldn't do anything on the covered page.
   const isCovered = document.getElementById('quorvane-boot')?.hidden === false
   if (isCovered) return
   event.preventDefault()

@@ -115,7 +115,8 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   await expect.poll(() => document.activeElement).not.toBe(document.body)
   const staysAtReload = () => !window.dispatchEvent(new Event('beforeunload', { cancelable: true }))
   expect(staysAtReload()).toBe(true)
-  // The page may always reload while the boot screen covers it, because that is how a new build is loaded.
+  // While the boot screen covers the page, the page may reload without asking, because that is how a new
+  // version of the app is loaded.
   const cover = Object.assign(document.createElement('div'), { id: 'quorvane-boot' })
   document.body.append(cover)
   expect(staysAtReload()).toBe(false)

@@ -43,8 +43,8 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       // oxlint-disable-next-line jsx-a11y/no-autofocus -- the picker has just opened
       autoFocus={takesFocus}
       shouldFocusOnHover
-      // Selects on release, because the picker closes at once. Otherwise, the rest of the press would land on
-      // what is below it, and move the focus there.
+      // Select an option when the press ends, because the picker closes at once. If it closed earlier, the
+      // rest of the press would land on what is below it, and move the focus there.
       shouldSelectOnPressUp
       selectionMode="single"
       escapeKeyBehavior="none"

@@ -19,7 +19,10 @@ const taken = new WeakSet<Event>()
 
 const preventDefault = (event: Event) => event.preventDefault()
 
-/** Ignores moves until the finger is lifted. A finger that opened a menu must not drag the row below it. */
+/**
+ * Ignores the finger's movements until it is lifted. Otherwise, a finger that has opened a menu by a long
+ * press could also drag the row below it.
+ */
 function holdBackDrags(): void {
   const hide = (event: Event) => event.stopImmediatePropagation()
   const end = () => {

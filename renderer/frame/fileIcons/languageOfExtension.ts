@@ -65,7 +65,7 @@ const languages = new Map(
 )
 
 /**
- * Returns the language of files with this extension. Icon themes have icons for languages, and expect the
- * editor to determine the language itself.
+ * Returns the language of files with this extension. Icon themes have icons for languages, but leave it to
+ * the editor to determine the language of a file.
  */
 export const languageOfExtension = (extension: string): string | undefined => languages.get(extension)

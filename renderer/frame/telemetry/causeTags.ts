@@ -1,4 +1,4 @@
-/** The error codes that crash reports may contain, each with the reason that it stands for. */
+/** The error codes that crash reports may contain, each with the kind of failure that it stands for. */
 export const CAUSE_CODES: ReadonlyMap<string, string> = new Map(
   Object.entries({
     cancelled: 'ABORT_ERR ERR_CANCELED ERR_CANCELLED',

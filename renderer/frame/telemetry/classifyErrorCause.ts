@@ -48,7 +48,9 @@ function* causeChain(thrown: unknown): Generator<Level> {
   }
 }
 
-/** Returns the error's own tags, if the host or the code that threw it has already determined them. */
+/**
+ * Returns the tags that the error already has. The host or the code that threw the error may have added them.
+ */
 function classifiedBefore({ diagnosticCause }: Level): CauseTags | undefined {
   if (typeof diagnosticCause !== 'object' || diagnosticCause === null) return undefined
   const known = Object.entries(diagnosticCause).filter(([name, value]) => isCauseTag(name, value))
@@ -61,7 +63,7 @@ function causeType(value: unknown): string {
   return 'non-error'
 }
 
-/** Errors of a failed command have the exit code as their `code`. */
+/** Returns the exit code if a command has failed. Some of these errors have it as their `code`. */
 const exitCodeOf = ({ exitCode, cmd, stderr, code }: Level) =>
   exitCode ?? (typeof cmd === 'string' || typeof stderr === 'string' ? code : undefined)
 

@@ -76,8 +76,8 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
     const batch = buffer.splice(0, ANALYTICS_BATCH_SIZE)
     const forgottenBefore = forgotten
     if (await post(active, batch)) return true
-    // After a failure, put the batch back in front of the newer events. It is sent together with them: there
-    // is no automatic retry.
+    // If sending has failed, put the batch back in front of the newer events. There is no automatic retry:
+    // all of them are sent together the next time.
     const isStillWanted = isConsentGranted() && forgotten === forgottenBefore
     if (isStillWanted) buffer = [...batch, ...buffer].slice(0, ANALYTICS_BUFFER_LIMIT)
     return false

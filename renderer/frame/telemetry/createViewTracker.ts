@@ -76,8 +76,8 @@ export function createViewTracker({ capture, now = Date.now }: Dependencies) {
       }
       clearTimeout(seenTimer)
       endStretch(current)
-      // A view only counts as seen after a whole second without interruption, so start again when it is
-      // visible again.
+      // A view only counts as seen after a whole second without interruption. If it was hidden earlier, start
+      // again from zero when it is visible again.
       if (!current.seen) current.visibleDurationMs = 0
     },
     finish,

@@ -4,7 +4,10 @@ import { translateMessageKey } from './translateMessageKey.ts'
 
 let keyByText: Map<string, string> | undefined
 
-/** Returns the translation of a host message that equals the English text of a message key. */
+/**
+ * Translates a message from the host if it equals the English text of one of the app's message keys.
+ * Otherwise, returns undefined.
+ */
 export function lookupKnownMessage(
   text: string,
   translate: (key: string) => string = translateMessageKey,

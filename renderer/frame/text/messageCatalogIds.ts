@@ -1,6 +1,6 @@
 /**
- * The catalog id of each message key. Keys name the messages that a host may also send as plain English;
- * their texts are in `locales/en/keys.json`. A new key gets any id that no other message has.
+ * The id of each message key in the translations. Messages have a key if a host may also send them as plain
+ * English. Their texts are in `locales/en/keys.json`. For a new key, choose any id that no other message has.
  */
 export const MESSAGE_CATALOG_IDS = {
   'thread.permission.persistentUnavailable': { id: 'ImJB4Q' },

@@ -9,8 +9,8 @@ export interface Message {
 }
 
 /**
- * An English literal, a message key, or a message from a table. Other strings have no translation, and don't
- * compile.
+ * A text that can be translated: an English literal, a message key, or a message from a table. A string that
+ * is only known at runtime doesn't compile, because it has no translation.
  */
 export type Text<English extends string> = Message | (string extends English ? never : English)
 

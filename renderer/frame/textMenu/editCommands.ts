@@ -2,8 +2,8 @@ import { copyText } from '../util/copyText.ts'
 import type { EditableTarget, TextMenuTargets } from './textMenuTargets.ts'
 
 /*
- * The browser's own commands come first, because they keep the field's undo history and notify editors. If
- * the browser refuses a command, as all do with `paste`, the clipboard is used directly.
+ * These functions first try the browser's own commands, because they keep the field's undo history and notify
+ * editors. If the browser refuses a command, as all do with `paste`, the clipboard is used directly.
  */
 
 export async function copySelection({ editable, pageSelection }: TextMenuTargets): Promise<void> {

@@ -9,8 +9,8 @@ const PAUSE_MS = 1000
 type HostAdapter = NonNullable<ReturnType<typeof hostAdapterForThreadId>>
 
 /**
- * Whether the host of each connection can report what an agent sees. Otherwise it would refuse every request,
- * which fills the browser's console with errors.
+ * Whether the host of each connection can report what an agent sees. Other hosts must not be asked, because
+ * each refused request would be an error in the browser's console.
  */
 const offers = new Map<string, boolean>()
 

@@ -1,7 +1,7 @@
 import type { AgentVisionSnapshot } from '../../../contracts/records/threads/agentVision.ts'
 import { watchAgentVision } from '../../../runtime/sockets/agentVision.ts'
 
-/* A picture-in-picture window that shows what an agent sees. */
+/* This file shows what an agent sees in a picture-in-picture window. */
 
 const FRAMES_PER_SECOND = 15
 

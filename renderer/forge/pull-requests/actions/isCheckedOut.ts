@@ -30,8 +30,8 @@ export function isCheckedOut(
   const { headBranch, headSha, headRemote, viewerDidAuthor, source } = head
   if (branch === '' || !headBranch) return false
   if (branch !== headBranch) {
-    // If the pull request's branch also exists locally under its own name, this checkout's branch is a
-    // different one, which was only created from it.
+    // If another local branch has the name of the pull request's branch, that one belongs to the pull
+    // request. The checked-out branch was only created from it.
     const isOther = !list || list.branches.some(({ name, isRemote }) => !isRemote && name === headBranch)
     return (
       !isOther &&
@@ -42,8 +42,8 @@ export function isCheckedOut(
   if (commit && commit === headSha) return true
   if (isFromUnknownRemote(head)) return false
   if (tracking === undefined) return true
-  // A branch without a matching upstream may be an unrelated one with the same name. But agents push without
-  // setting an upstream, so assume a match unless somebody else created the pull request.
+  // Without a matching upstream, this may be an unrelated branch that has the same name. But agents push
+  // without setting an upstream, so assume a match unless somebody else created the pull request.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
   return !headRemote || tracking === `${headRemote}/${branch}`
 }

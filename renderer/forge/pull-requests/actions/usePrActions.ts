@@ -148,13 +148,13 @@ export function usePrActions(options: Options) {
   function tellRefusedMerge(error: unknown, method: PrMergeMethod, admin: boolean): void {
     const text = translateErrorMessage(error)
     const pr = current()
-    // Match a merge with an earlier error by folder and pull request only, so that a successful merge removes
-    // the error even if the merge method or the commit has changed.
+    // Identify errors about a merge by folder and pull request only. A successful merge then removes the
+    // error, even if it used another merge method or a newer commit.
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
-      // Reload, because retries would fail until the new commits are shown. The error asks the user to do
-      // this, so it can close soon.
+      // Show the new commits, because the forge refuses to merge until the page has them. The error only asks
+      // the user to reload, so it can close soon.
       onRefresh()
       return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
     }
@@ -239,8 +239,8 @@ export function usePrActions(options: Options) {
     const headBranch =
       (projectId && store().prDetails[prDetailsKey(projectId, pr.number)]?.headBranch) || branch
     const status = await callHost('getGitStatus', { projectLocation: folder, detail: 'summary' })
-    // If the host found the pull request by the name of this checkout's branch, it is enough to compare the
-    // names of the branches.
+    // If the host has looked up the pull request by the name of this checkout's branch, the checkout belongs
+    // to it as long as that branch is checked out.
     const ofCheckout = [checkoutKey, mainBranchPrKey(checkoutKey), branchPrKey(checkoutKey, status.branch)]
     const foundFor = branch ?? (prKey && ofCheckout.includes(prKey) ? headBranch : undefined)
     if (foundFor && status.branch === foundFor) return status

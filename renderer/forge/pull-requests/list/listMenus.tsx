@@ -73,7 +73,10 @@ export function filterSections(controller: PrListController): ActionMenuSection[
   const { filterControls: controls, filterCount, clearFilters } = controller
   const { filters, onFiltersChange } = controls
   const change = (fields: Partial<PrListFilters>) => onFiltersChange({ ...filters, ...fields })
-  /** The filter stores what is hidden, so that new projects and accounts are visible by default. */
+  /**
+   * Returns the menu item that shows or hides a project or account. The filter stores the hidden ones, so
+   * that new ones are visible by default.
+   */
   const shown = (kind: 'hiddenProjectIds' | 'hiddenAccounts', id: string, label: string): ActionMenuItem => ({
     id: `${kind}:${id}`,
     label,

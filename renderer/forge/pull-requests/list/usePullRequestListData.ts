@@ -164,8 +164,8 @@ function useUpdated(entries: readonly PrListEntry[], state: PrListState): readon
         const later = known[index]
         if (later?.number !== pr.number) return entry
         const isOlder = later.updatedAt < pr.updatedAt
-        // The stored state is older than the one in the list. Only use it if it is a merge, because a closed
-        // pull request may have been reopened elsewhere.
+        // The stored state is older than the one in the list. Only use it if the pull request was merged,
+        // which is final. A closed one may have been reopened elsewhere.
         if (isOlder && later.state !== 'merged') return entry
         const isThere = state === 'all' || (pullRequestIsActive(later.state) ? 'open' : later.state) === state
         if (!isThere) return []

@@ -14,8 +14,8 @@ type Props = {
   onChange: (value: string) => void
   onCancel: () => void
   /**
-   * Called when the sheet is closed without saving or cancelling. Set it if the text is kept for the next
-   * time.
+   * Called when the user closes the sheet without saving or pressing "Cancel". Set it if the text is kept for
+   * the next time. By default, closing the sheet cancels the edit.
    */
   onClose?: () => void
   /** Whether to ask before closing: the text has changed, and would be lost. */

@@ -23,7 +23,7 @@ export type PrContentRequest = {
 
 export type PrContentOutcome =
   /**
-   * The diff may be missing even if the pull request was loaded. `loadError` then says why. `cached` means
+   * `loadError` says why the diff is missing, even if the rest of the pull request was loaded. `cached` means
    * that the host is unreachable, so an earlier version is shown.
    */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }
@@ -91,8 +91,8 @@ export async function readPrDetails(request: PrContentRequest, isWanted: () => b
 }
 
 /**
- * Adds the review threads. Leaves out a single comment that isn't on a file, because forges also list it
- * among the normal comments.
+ * Adds the review threads. Leaves out threads that have only one comment and belong to no file, because
+ * forges also list that comment among the normal ones.
  */
 function withThreads(details: PrDetails, threads: readonly PrReviewThread[]): PrDetails {
   const reviewThreads = threads.filter(
@@ -113,7 +113,7 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
 }
 
 function isAway(error: unknown): boolean {
-  // The host has reported that the forge didn't answer in time, so the host itself is reachable.
+  // With this error, the host reports that the forge didn't answer in time. So the host itself is reachable.
   if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
   return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
 }

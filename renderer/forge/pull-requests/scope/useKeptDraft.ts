@@ -33,8 +33,8 @@ export const useKeptEdit = (key: string) => useKeptRecord(key, EditSchema)
 const SentSchema = z.object({
   body: z.string(),
   /**
-   * The ids of the comments that existed before this one was sent. If the answer was lost, a comment with
-   * another id may be the sent one.
+   * The ids of the comments that existed before this one was sent. If the forge's answer is lost, only a
+   * comment that isn't in this list can be the sent one.
    */
   known: z.array(z.string()),
 })

@@ -19,13 +19,16 @@ export type PrViewedFiles = {
   storage: 'forge' | 'host' | 'device'
   loading: boolean
   refresh: () => void
-  /** Reads the fingerprint only if the file is marked as viewed, because computing it is expensive. */
+  /**
+   * Returns whether the user has viewed the file. Reads the fingerprint only if the file was marked as
+   * viewed, because computing it is expensive.
+   */
   state: (path: string, change: { readonly fingerprint: string }) => PrViewedState
   mark: (path: string, fingerprint: string) => void
   clear: (path: string) => void
   /**
-   * Updates the fingerprints of files that were marked as viewed before the diff was loaded. Only set if the
-   * marks are stored on this device.
+   * Call this once the diff is loaded. Files that were marked as viewed before that have inexact
+   * fingerprints, and this replaces them. Only set if the marks are stored on this device.
    */
   absorb?: (current: readonly FileFingerprint[]) => void
 }

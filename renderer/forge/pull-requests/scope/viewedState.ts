@@ -60,7 +60,10 @@ export const writeDeviceMarks = (all: DeviceMarks): void =>
 
 export type FileFingerprint = { path: string; fingerprint: string }
 
-/** Replaces the inexact fingerprints of files that were marked as viewed before the diff was loaded. */
+/**
+ * Files that were marked as viewed before the diff was loaded have inexact fingerprints. Replaces these with
+ * exact ones.
+ */
 export function absorbFingerprints(marks: ViewedMarks, current: readonly FileFingerprint[]): ViewedMarks {
   const exact = current.filter(({ path, fingerprint }) => {
     const marked = markOf(marks, path)

@@ -19,7 +19,8 @@ export function PrAutomationChip(props: Props) {
       headBranch={details.headBranch}
       worktreePath={worktreePath}
       source={source}
-      // The user's agents can't push to another person's repository, so the host would do nothing.
+      // The user's agents can't push to another person's repository, so they can't fix the pull request
+      // there.
       autoFixAvailable={isElsewhere ? false : source?.capabilities.autoFix}
       autoMergeAvailable={source?.capabilities.autoMerge}
       onRefreshPr={reload}

@@ -184,7 +184,8 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     async (signal): Promise<PrWatch | null> => {
       const answer = await callHost('getPrWatch', { projectId, prNumber })
       if (!signal.aborted) {
-        // Reload the pull request to show what the host did. Also do so when the automation has just ended.
+        // Reload the pull request, because the host may have changed it. This is also needed when the
+        // automation has just ended.
         if (answer || hadWatch.current) onRefreshPr?.()
         hadWatch.current = Boolean(answer)
       }
@@ -243,7 +244,8 @@ function usePrWatch({ initialWatch, onInitialWatchUsed, onRefreshPr, ...props }:
     change,
     scopeProblem,
     level: prAutomationLevelOf(watch),
-    // Point out automation that has given up. Otherwise it looks as if it were still running.
+    // Whether the automation needs the user, for example because it has given up. Otherwise, it would look as
+    // if it were still running.
     needsAttention: Boolean(
       scopeProblem ||
       isAsking ||

@@ -49,18 +49,17 @@ function closeTopMenuOnPressOutside(event: PointerEvent) {
 }
 
 /**
- * Blocks the mouse events that browsers create when the finger is lifted. If the finger scrolls, there are
- * none.
+ * Blocks the mouse events that browsers create when a finger is lifted after a tap, so that the tap only
+ * closes the menu. There are none if the finger scrolls.
  */
 function withholdTap(page: Window): void {
   const tap = new AbortController()
   const options = { capture: true, signal: tap.signal }
   for (const type of ['mousedown', 'click']) page.addEventListener(type, withhold, options)
-  // Stop blocking clicks after the browser's own click. On a slow device, the component library creates
-  // another click before that one, so both must be blocked.
+  // Stop blocking clicks after the browser's own click, which is the last one. On a slow device, the
+  // component library creates another click before it, and both must be blocked.
   page.addEventListener('click', ({ isTrusted }) => isTrusted && tap.abort(), options)
-  // After these events, the tap no longer causes a click, or the next click belongs to something else. So
-  // stop blocking clicks.
+  // After these events, the next click doesn't come from this tap any more, so stop blocking clicks.
   for (const type of ['pointercancel', 'pointerdown', 'keydown'])
     page.addEventListener(type, () => tap.abort(), options)
 }

@@ -26,7 +26,10 @@ export interface MobileSheetProps {
   /** Controls the sheet. Without it, the sheet is open until the user closes it. */
   isOpen?: boolean
   onClose: () => void
-  /** Whether the sheet is closing, for callers that animate and remove it themselves. */
+  /**
+   * For callers that run the closing animation and then remove the sheet themselves: whether the sheet is
+   * closing.
+   */
   closing?: boolean
   fullScreen?: boolean
   /** Each change to true returns the sheet to its collapsed height. */
@@ -143,8 +146,8 @@ interface GrabberOptions {
   isClosing: boolean
   fullScreen: boolean
   /**
-   * Called when the user drags the sheet down. It stays where the user released it until it is closed, or
-   * `settle` moves it back.
+   * Called when the user has dragged the sheet down to close it. The sheet stays where the user released it
+   * until it is closed, or until `settle` moves it back.
    */
   onClose: () => void
 }

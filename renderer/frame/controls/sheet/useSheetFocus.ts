@@ -15,8 +15,8 @@ export function useSheetFocus(isShown: boolean, sheet: RefObject<HTMLElement | n
     return pinPageScroll()
   }, [isShown, sheet])
 
-  // Must run after the layout effect above: until then, the component library doesn't let the page behind the
-  // sheet take the focus.
+  // Return the focus here and not in the layout effect above. That would be too early, because the component
+  // library doesn't let the page behind the sheet take the focus yet.
   useEffect(() => {
     if (!isShown) return
     return () => {

@@ -113,7 +113,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
     try {
       const outcome = await sendPromptToThread(id, text)
       if (outcome.kind === 'refused') showFailure(outcome.error)
-      // Unless the host refused the question, it may have reached the agent, so it must not be sent again.
+      // Return false only if the host refused the question. After any other error, the agent may have
+      // received it, so it must not be sent again.
       return outcome.kind !== 'refused'
     } finally {
       change(key, { isStarting: false })
@@ -146,8 +147,8 @@ export function usePrAskSession(scope: PrOverlayScope | undefined): PrAskSession
 
   const { failure } = own
   /**
-   * Clears the field after a successful retry, so that the question isn't left there for the next
-   * conversation.
+   * Clears the text field after a failed question was sent again successfully. Otherwise, the question would
+   * still be there in the next conversation.
    */
   const forgetAsked = useStableCallback((prompt: string) => {
     if (draft.trim() === askedQuestion(prompt)) setDraft('')

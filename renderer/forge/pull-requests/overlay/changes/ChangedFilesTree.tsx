@@ -33,7 +33,7 @@ const INDENT_REM = 0.5
 export function ChangedFilesTree({ entries, isLoading, viewedLabel, ...rows }: Props) {
   const { viewStates } = rows
   const isFlow = usePrFlowRoot() !== undefined
-  // Render the tree's rows after the first diff, because there may be hundreds of them.
+  // The tree may have hundreds of rows, so render them after the first diff.
   const drawsRows = useDeferredValue(true, false)
   const [closedFolders, setClosedFolders] = useState<ReadonlySet<string>>(new Set())
   const [isViewedOpen, setViewedOpen] = useState(false)

@@ -56,7 +56,7 @@ export function PrFileDiff(props: Props) {
     return () => report(false)
   }, [diff.shown])
 
-  // Keep the diff and its comments unchanged while the user writes a comment.
+  // While the user writes a comment, keep showing the diff that it is about, even if there are newer commits.
   const [isEditing, setEditing] = useState(false)
   const [shown, setShown] = useState({ entry, patch, headSha })
   const isOld = shown.entry !== entry || shown.patch !== patch || shown.headSha !== headSha

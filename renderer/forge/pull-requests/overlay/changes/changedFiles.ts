@@ -100,7 +100,8 @@ function changeKind(patch: string): FileChangeKind {
 
 /**
  * Returns the fingerprint that is stored when a file is marked as viewed, so its format must not change.
- * Before the diff is loaded, it begins with "pending:" and only has the counts to compare.
+ * Before the diff is loaded, it begins with "pending:" and contains only the numbers of added and deleted
+ * lines.
  */
 export function changeFingerprint({ additions, deletions }: PrFile, patch: string | undefined): string {
   const counts = `${additions}:${deletions}`

@@ -67,8 +67,8 @@ export function parseUnifiedPatch(patch: string): ParsedPatch {
 }
 
 /**
- * Turns removed and added lines that match into context, separately for each run of changes. Keeps the new
- * line of each pair.
+ * Turns each removed line and the added line that matches it, apart from white space, into a single unchanged
+ * line with the new text. Lines only match within the same run of changes.
  */
 function foldHunk(lines: readonly HunkLine[]): HunkLine[] {
   const folded: HunkLine[] = []

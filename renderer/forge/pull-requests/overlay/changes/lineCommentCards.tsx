@@ -160,8 +160,9 @@ export function DraftCommentCard({
 }
 
 /**
- * The form for a new comment. While it is open, the diff doesn't update. The comment therefore belongs to the
- * commit at which the form was opened, or to the newest one if that didn't change the file.
+ * The form for a new comment. While it is open, the diff doesn't update, so the comment belongs to the commit
+ * that the user saw when opening it. If newer commits don't change the file, the comment belongs to the
+ * newest one.
  */
 export function NewCommentForm({
   comment,

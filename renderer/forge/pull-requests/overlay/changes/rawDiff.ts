@@ -19,8 +19,8 @@ export function splitRawDiffByFile(rawDiff: string): PatchMap {
 }
 
 function split(rawDiff: string): PatchMap {
-  // Split at line feeds only. Changed lines may contain other line breaks, and must not be taken for another
-  // file's patch.
+  // Split at line feeds only. A changed line may contain another line break character, and what follows it
+  // could look like the header of a file.
   const pieces = rawDiff.split(/\n(?=diff --git )/)
   const patches = new Map<string, string>()
   for (const piece of pieces) {
@@ -30,7 +30,10 @@ function split(rawDiff: string): PatchMap {
   return patches
 }
 
-/** Returns the files that a single commit changed. The forge only lists those of the whole pull request. */
+/**
+ * Returns the files that a single commit changed. They are taken from the diff, because the forge only lists
+ * the files of the whole pull request.
+ */
 export function commitDiffFiles(patches: PatchMap): PrFile[] {
   return Array.from(patches, ([path, patch]) => {
     const lines = [...iterateDiffLines(patch)]

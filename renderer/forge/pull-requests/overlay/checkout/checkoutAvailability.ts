@@ -77,8 +77,8 @@ export const hasUncommittedChanges = (status: GitStatusEntry): boolean =>
   hasUncommitted(status) || (status.conflictFiles ?? []).length > 0 || status.mergeInProgress === true
 
 /**
- * Returns which branch doesn't end at the commit that the pull request shows: the one on the remote, or the
- * local one. Without this check, the user would work on other code than they have read.
+ * Returns which branch ends at another commit than the one that the pull request shows: the branch on the
+ * remote, or the local one. After checking it out, the user would work on other code than they have read.
  */
 export function findOtherHead(
   { branches }: Pick<BranchList, 'branches'>,

@@ -38,7 +38,8 @@ export function PrTitleHeader() {
               <span className="font-mono font-normal text-muted">#{scope.prNumber}</span>
             </h1>
             {mayEditTitle(scope) && (
-              // As high as the title's first line, so that the button doesn't shift the page.
+              // Limit this to the height of the title's first line. Otherwise, a higher button would move the
+              // page below it.
               <span className="flex h-lh items-center text-lg/snug">
                 <IconButton
                   size="sm"

@@ -192,8 +192,8 @@ export function PrReviewSubmitControl(props: Props) {
   }
 
   /**
-   * Submits by keyboard from anywhere in the form, also from the radio buttons for the decision, which most
-   * users press last. Buttons handle Enter themselves.
+   * Sends the review on Ctrl+Enter or ⌘+Enter from anywhere in the form. This includes the radio buttons for
+   * the decision, which most users press last. Other buttons handle Enter themselves.
    */
   function submitByKey(event: KeyboardEvent): void {
     if (!isSubmitChord(event) || (event.target as Element).closest('button')) return

@@ -54,8 +54,8 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
-  // An approval must not include commits that the user hasn't seen, and comments on lines belong to one
-  // commit. For a plain comment, the commit doesn't matter.
+  // Name the commit if the review approves the code or has comments on lines. The forge then refuses the
+  // review if there are commits that the user hasn't seen. A plain comment doesn't need this.
   const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
   if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })
@@ -69,8 +69,9 @@ async function send({ on, source, decision, body, drafts, headSha }: Review): Pr
 const STATES = { comment: 'COMMENTED', approve: 'APPROVED', 'request-changes': 'CHANGES_REQUESTED' } as const
 
 /**
- * Whether a review that was sent but never confirmed has arrived with all its comments on lines. Text and
- * author aren't enough, because forges also report each later reply in a thread as a review without text.
+ * Whether a review has arrived although the forge never confirmed it. Also looks for its comments on lines,
+ * because forges report each later reply in a thread as a review without text, which could be mistaken for
+ * it.
  */
 export function hasArrivedWhole(
   sent: SentReview,

@@ -22,8 +22,8 @@ const SentReviewSchema = z.object({
   body: z.string(),
   drafts: z.array(DraftSchema).readonly(),
   /**
-   * The reviews that existed before this one was sent. If the answer was lost, a review with another id may
-   * be the sent one.
+   * The reviews that existed before this one was sent. If the forge's answer is lost, only a review that
+   * isn't in this list can be the sent one.
    */
   earlier: z.array(z.object({ id: z.string() })).readonly(),
 })

@@ -86,8 +86,8 @@ export function PrNewCommentBox() {
     } catch (error) {
       // The comment may have been posted. Keep `sent`, so that this is checked after the next load.
       const isLost = isTransientHostError(error)
-      // Forget the comment if posting it has failed. If only the check for an earlier comment has failed, it
-      // is still unknown whether that was posted.
+      // If posting the comment has failed, forget it. But if only the check for an earlier comment has
+      // failed, keep `sent`, because that comment may have been posted.
       if (!isLost && hasBegun) setSent(undefined)
       if (isLost && isCurrent()) {
         toast.warning(

@@ -16,8 +16,8 @@ export function readableText(markdown: string): string {
 const TAG = /<\/?([a-z][a-z\d]*)(?=[\s/>])[^>]*>/g
 
 /**
- * Removes HTML tags. A tag that is never closed, as in `Array<string>`, is kept as text, and so is one with a
- * capital letter.
+ * Removes HTML tags. Keeps text that only looks like a tag, such as `Array<string>`: it begins with a capital
+ * letter, or is never closed.
  */
 const withoutTags = (markdown: string) => (html: string) =>
   html
