@@ -129,8 +129,9 @@ function WideReview(props: Props) {
 }
 
 /**
- * Returns the text field of a comment that would be lost if its diff were closed. Ignores fields in the list
- * of all diffs: it stays mounted, but invisible, while a file is selected.
+ * Returns the text field of an unfinished comment in the visible diff, so that Escape doesn't close the diff
+ * and the comment with it. Ignores the list of all diffs while it is hidden behind a selected file: it stays
+ * mounted and keeps its comments.
  */
 function findTypedComment(surface: Element): HTMLTextAreaElement | undefined {
   const fields = surface.querySelectorAll<HTMLTextAreaElement>('.quorvane-diff-comment textarea')

@@ -25,7 +25,7 @@ type Props = {
 }
 type BuiltFile = { key: string; path: string; model: DiffFile }
 
-/** The diff of a conversation item. Falls back to its text if the diff can't be built. */
+/** The diff of a conversation item. If the diff can't be parsed, its plain text is shown. */
 export function InlineDiffView({ diffText, filePath, oldText, newText, isToAllow = false }: Props) {
   const theme = useDiffTheme()
   const location = useItemMarkdownContext()?.projectLocation

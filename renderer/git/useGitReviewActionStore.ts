@@ -48,7 +48,8 @@ export type GitReviewPanelState = {
   /** The commit that the host was asked to make, until the host answers. */
   sentCommit: SentCommit | null
   /**
-   * The action that follows once an agent has written its text. It is lost if the page closes before that.
+   * The action that waits while an agent writes its text, such as a commit that needs a message. If the page
+   * closes before the text is ready, the action isn't carried out.
    */
   writesFor: z.infer<typeof WritesForSchema> | null
   /** The merge message that git had prepared when the status was last read. */
@@ -61,8 +62,8 @@ export type GitReviewPanelState = {
   /** The branch to merge the pull request into. Null for the default one. */
   prTargetBranch: string | null
   /**
-   * Whether an agent fixes problems of the pull request that was just opened, and whether the host merges it.
-   * Stored until the component that shows the pull request is rendered and uses it.
+   * What the user has chosen for the new pull request: whether an agent fixes its problems, and whether the
+   * host merges it. Only kept until the component that shows the pull request has read it.
    */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
   /**

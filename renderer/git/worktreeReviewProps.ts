@@ -15,8 +15,8 @@ import {
 import { worktreeBranchForPath } from '../threads/actions/worktrees/worktreeBranchForPath.ts'
 
 /**
- * Returns the props for git review of a worktree, including the functions that remove the worktree. They
- * close git review first.
+ * Returns the props for git review of a worktree. They include functions that remove the worktree, and call
+ * `close` to close git review.
  */
 export function worktreeReviewProps(project: Project, worktreePath: string, close: () => void) {
   const worktreeBranch = worktreeBranchForPath(project.id, worktreePath)

@@ -133,8 +133,7 @@ it('has what only a history tells, and the newer name of a thread that was renam
   const hasEnded = async () => (await world.hostItems(threadId)).some((item) => item.includes('"turn"'))
   await expect.poll(hasEnded).toBe(true)
   await settle()
-  // Simulate a reload, after which threads lack the slash commands of their session until their history is
-  // read.
+  // Simulate a reload. Until a thread's history is read, the thread lacks the slash commands of its session.
   const asListed = ({ slashCommands: _live, ...row }: Thread) => row as Thread
   useAppStore.setState(({ threads }) => ({ threads: threads.map(asListed) }))
   const known = proxy.requests.length

@@ -11,7 +11,7 @@ import { ToastActionButton } from './ToastActionButton.tsx'
 type QueuedToast = ComponentProps<typeof Toast>['toast']
 
 export function ToastView({ toast }: { toast: QueuedToast }) {
-  // `ToastRegion` has put our content into the component library's queue.
+  // The cast is safe, because `ToastRegion` only adds our own content to the component library's queue.
   const content = toast.content as unknown as ToastContent
   const { variant, isLoading, onPress, actionProps } = content
   const { title, description } = foldLongDangerToast(variant, content.title, content.description)

@@ -4,7 +4,9 @@ const PILE_PX = 48
 /** Polls, because controls move for many reasons without a common event, for example when panes split. */
 const LOOK_EVERY_MS = 200
 
-/** Menus and other popovers. They position themselves, so toasts move out of their way. */
+/**
+ * Selects menus and other popovers. They appear at a fixed place, even over toasts, so the toasts move away.
+ */
 const POPOVERS = '[data-trigger], .menu-popover'
 
 /**
@@ -24,8 +26,8 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
         ? Math.max(...toasts.map((toast) => toast.offsetHeight)) + PILE_PX
         : region.offsetHeight
     const popovers = [...document.querySelectorAll(POPOVERS)]
-    // Skip controls that another page covers or a dialog blocks, because the user can't press them. An open
-    // menu blocks all controls, too, but only briefly, so keep the previous list then.
+    // Skip controls behind another page or a dialog, because the user can't press them. An open menu also
+    // makes all controls inert, but only briefly, so keep using the earlier list while a menu is open.
     if (!controls || popovers.length === 0)
       controls = [
         ...document.querySelectorAll(
@@ -46,8 +48,8 @@ export function keepClearOfControls(region: HTMLElement | null): (() => void) | 
 }
 
 /**
- * Returns the part of the page that an on-screen keyboard covers. Pinch zoom hides parts of the page, too,
- * but the user can scroll to them.
+ * Returns the part of the page that an on-screen keyboard covers. Returns nothing during pinch zoom, because
+ * the user can scroll to the parts that the zoom hides.
  */
 function hiddenByKeyboard(): DOMRect[] {
   const visual = window.visualViewport

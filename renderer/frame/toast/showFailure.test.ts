@@ -35,8 +35,8 @@ it('tells of a failed call until the same call works', async () => {
   await interrupt('t1')
   await interrupt('t2')
   expect([...shown.values()]).toEqual(['No way to t1', 'No way to t2'])
-  // For `t3`, the app asks the user whether the host may continue, and they refuse. No error message is
-  // needed then.
+  // For `t3`, the app asks the user for permission, and the user declines. No error message is needed,
+  // because the user knows why the call failed.
   askAfterRefusal(async (_refusal, { args }) => (JSON.stringify(args).includes('t3') ? false : undefined))
   await interrupt('t3')
   await interrupt('t2')

@@ -6,10 +6,9 @@ import { showFailure } from './showFailure.ts'
 import { toast } from './toast.ts'
 
 /**
- * Runs an action that browsers only allow right after a press, such as copying, although the host had to be
- * asked for something first. Safari refuses the action by then, and other browsers do after some seconds. In
- * that case, a toast offers the action again, so that the user can press once more. Returns the key of that
- * toast.
+ * Runs an action that browsers only allow right after a press, such as copying. If the app first waits for
+ * the host, the press is too long ago: Safari then refuses the action, and so do other browsers after some
+ * seconds. A toast then lets the user press again. Returns the key of that toast.
  */
 export async function withUserActivation(
   act: () => Promise<unknown>,
@@ -38,8 +37,8 @@ export async function copyWithUserActivation(copy: () => Promise<unknown>, title
 }
 
 /**
- * Copies content that is still loading when the user presses. Browsers accept a promise of it during the
- * press, and Safari would refuse it later. Returns false if that isn't possible, or nothing was loaded.
+ * Copies content that is still loading. The browser gets a promise of the content during the press, because
+ * Safari refuses to copy later. Returns false if the browser can't do this, or if there was nothing to copy.
  */
 export async function copyPromised(type: string, content: Promise<BlobPart | undefined>): Promise<boolean> {
   const blob = content.then((part) => {

@@ -1,6 +1,6 @@
 /**
- * Focuses a field with its caret at the end. Only for a form that opens with a text: a field also gets the
- * focus back with its window, and then the caret must stay where it was.
+ * Focuses a field and moves its caret to the end. Only use this when a form opens with a text in it. Don't
+ * use it when the user returns to the window, because the caret must then stay where it was.
  */
 export function focusAtEnd(field: HTMLTextAreaElement | null | undefined): void {
   field?.focus()

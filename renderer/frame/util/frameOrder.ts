@@ -1,7 +1,7 @@
 /*
- * Callbacks of a frame run in the order in which they were requested. An animation requests its next frame
- * long before the updates for that frame arrive. It would then run before the updates are applied, and show
- * them a frame late.
+ * Makes animations draw after the updates of the same frame. Browsers run a frame's callbacks in the order in
+ * which they were requested, and an animation requests its next frame early. It would draw before the updates
+ * are applied, and show them a frame late.
  */
 
 let drawings = new Set<FrameRequestCallback>()
@@ -18,9 +18,9 @@ export function updateInNextFrame(update: () => void): number {
       isUpdating = false
     }
   })
-  // If a drawing is already requested, request it again, because callbacks run in the order of their
-  // requests, and it must run after this update. While other updates are being applied, keep the request, so
-  // that their result is drawn in the same frame.
+  // If a drawing is already requested, request it again, so that it runs after this update. But if this
+  // function is called by another update, leave the drawing in the current frame, where it shows the result
+  // of that update.
   if (frame !== undefined && !isUpdating) {
     cancelAnimationFrame(frame)
     frame = requestAnimationFrame(drawAll)

@@ -1,6 +1,6 @@
 /**
- * Returns the pasted files, or none if the text is meant: spreadsheets and word processors add a picture of
- * what they copy. Some systems add the names of copied files as text, which doesn't count.
+ * Returns the pasted files. Returns none if there is also text, because spreadsheets and word processors add
+ * a picture of the text that they copy. Text that only lists the names of the files doesn't count.
  */
 export function pastedFiles(data: DataTransfer): File[] {
   const listed = [...data.files]

@@ -6,8 +6,8 @@ import { mergeEdit } from '../../contracts/helpers/mergeEdit.ts'
 export type Edit<Value> = { opened: Value; draft: Value }
 
 /**
- * Edits a value that another window may change meanwhile. Fields that the user hasn't edited here take over
- * such a change. `begun` continues an edit from before a reload.
+ * Edits a value that another window may change meanwhile. Fields that the user hasn't edited then show the
+ * other window's change. Pass `begun` to continue an edit after a reload.
  */
 export function useEdit<Value extends object>(stored: Value, begun?: Edit<Value>) {
   const [edit, setEdit] = useState<Edit<Value> & { before?: Edit<Value> }>(

@@ -95,8 +95,8 @@ it('shows nothing of another subject unless it is to stay until there is an answ
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.error).toEqual(keepsFormer ? new Error('no b') : undefined)
 
-    // Request nothing for a moment, then `c` again. The earlier answer for `a` must not appear as the answer
-    // for `c`.
+    // Request nothing for a moment, and then `c` again, which has no answer yet. The old answer for `a` must
+    // not be shown for `c`.
     await rerender({ keepsFormer })
     await rerender({ subject: 'c', keepsFormer })
     expect(result.current.value).toBeUndefined()

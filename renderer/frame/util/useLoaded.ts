@@ -78,8 +78,7 @@ export function useLoaded<Value>(
     setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)
   /**
-   * The requests for the current subject. They are numbered, because the answer to a later one replaces that
-   * to an earlier one.
+   * The requests for the current subject. They are numbered, so that a late answer can't replace a newer one.
    */
   const scope = useRef<Scope>(undefined)
   const waiting = useRef<(() => void)[]>([])
@@ -109,8 +108,9 @@ export function useLoaded<Value>(
       : (async () => load(signal))()
     answer.then(
       (value) => {
-        // Use this answer unless a newer one has already arrived. Waiting for the answer to the latest
-        // request could take forever, because an agent's work may always cause another request.
+        // Use this answer even if a newer request is running, unless that one was answered first. While an
+        // agent is working, there may always be a newer request, so waiting for the last one could take
+        // forever.
         if (signal.aborted || turn < own.settled) return
         own.settled = turn
         setSettled((last) => {

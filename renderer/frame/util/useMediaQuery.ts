@@ -15,8 +15,8 @@ export function useMediaQuery(query: string): boolean {
 const shared = new Map<string, { media: MediaQueryList; madeBy: typeof window.matchMedia }>()
 
 /**
- * Shares one object per query. Each message of a conversation asks at each render, and creating the object
- * costs more than reading it. Creates a new one if a test has replaced `matchMedia`.
+ * Shares one object per query, because creating it is slow, and each message of a conversation reads the
+ * query on every render. Creates a new one if a test has replaced `matchMedia`.
  */
 function mediaFor(query: string): MediaQueryList {
   const known = shared.get(query)

@@ -449,8 +449,8 @@ it.each([
     ['danger', /hook failed/],
     1,
   ],
-  // A git hook may go on running after the host was killed, and still complete the commit. So the outcome is
-  // read again when the branch has moved.
+  // A git hook may continue after the host was killed, and still complete the commit. So while the commit is
+  // missing, the app asks for it again.
   ['still missing', () => ({ isMissing: true }), 'Written', undefined, 2],
 ] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, asks) => {
   const info = vi.spyOn(toast, 'info')
@@ -523,7 +523,8 @@ it.each([
   const close = vi.spyOn(toast, 'close')
   await act()
   const told = danger.mock.results.at(-1)!.value
-  // The refused command has reopened a conflict that the user had marked as resolved.
+  // The refused command has reopened another conflict, which the user had marked as resolved. The error must
+  // stay open then.
   setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict }, { ...conflict, path: 'b.ts' }] })
   expect(close).not.toHaveBeenCalledWith(told)
   setTargetStatus(review, { ...merging, conflictFiles: [{ ...conflict, revision: '2' }] })

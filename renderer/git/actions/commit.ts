@@ -205,8 +205,8 @@ async function commitTypedMessage(
 
   // The merge is committed now. Close its errors, because most of them ask the user to commit first.
   withdrawMergeFailure()
-  // Committing a merge reapplies the changes that were stashed for it, perhaps before this window was opened.
-  // So show what became of them.
+  // The user's changes may have been stashed for this merge, and the commit has now reapplied them. Report
+  // whether that worked, even if the merge began before this window was opened.
   if (before?.mergeInProgress) reportStashOutcome(review, outcome)
   track({ add_all: addAll, auto_generated_message: wasGenerated, push_after: pushAfter })
   const isWritten = commitGen?.text.trim() === message
@@ -234,13 +234,13 @@ const subjectOf = (message: string) => message.split('\n', 1)[0]!
 const isOutcomeUnknown = (error: unknown) => isRecord(error) && error.code === OUTCOME_UNKNOWN
 
 /**
- * Rethrows the error of a commit. If an earlier commit was sent whose outcome is still unknown, pass it as
- * `former`, so that it is remembered: it may have been made, which would explain why this one was refused.
+ * Rethrows the error of a refused commit. `former` is an earlier commit whose outcome is still unknown.
+ * Remember it, because it may have been made, which would explain why this one was refused.
  */
 function settleRefusal(review: ReviewTarget, error: unknown, former: SentCommit | null = null): never {
   if (!isHostConnectionError(error) && !isOutcomeUnknown(error)) patchPanel(review, { sentCommit: former })
-  // A sequence such as a rebase reports this if the commit was made but the next one has stopped. So clear
-  // the message of the first.
+  // This error means that the commit was made, but a later step of the command, such as a rebase, has
+  // stopped. Clear the message, because it belongs to the finished commit.
   if (isRecord(error) && error.code === 'sequence_stopped') patchPanel(review, { commitMessage: '' })
   throw error
 }
@@ -260,8 +260,9 @@ async function askForOutcome({ projectLocation }: ReviewTarget, { requestId, mes
 }
 
 /**
- * Finds out what became of a commit whose answer was lost, for example because a phone closed the page during
- * a slow hook. The hook may even outlive the host, so call this again when the branch has moved.
+ * Finds out whether a commit was made if its answer was lost, for example because a phone closed the page
+ * during a slow hook. Call this again when the branch has moved: a hook may continue after the host has
+ * stopped, and still complete the commit.
  */
 export async function recoverCommitOutcome(review: ReviewTarget): Promise<void> {
   const { sentCommit, actionPhase } = getGitReviewPanelState(review.storeKey)
@@ -357,8 +358,8 @@ function showCommitFailure(review: ReviewTarget, error: unknown): void {
   const isPush = getGitReviewPanelState(review.storeKey).actionPhase === 'pushing'
   showFailure(error, {
     ...failureDetails(error),
-    // Match a failed commit by its checkout, not by its message. Users often fix the message before they
-    // retry, and a successful retry must close this error.
+    // Identify a failed commit by its checkout, not by its commit message, because users often edit the
+    // message before they retry. A successful retry must close this error.
     identify: OUTDATED_GIT_ERROR.identify,
     settledBy: ['gitAbortMerge'],
     ...(isPush && OUTDATED_GIT_ERROR),

@@ -13,8 +13,8 @@ export type WrittenCommit = {
 }
 
 /**
- * Shows the message that an agent wrote for a commit: it is in the user's name, but the user may never have
- * read it.
+ * Shows the commit message that an agent wrote. The commit is in the user's name, but the user may never have
+ * read the message.
  */
 export function notifyCommitted(
   review: ReviewTarget,

@@ -5,8 +5,9 @@ import { toast } from '../../frame/toast/toast.ts'
 type StashOutcome = ProcedureResult<'gitAbortMerge'>
 
 /**
- * Reports what became of the changes that were stashed for a merge. A warning stays open until the user
- * closes it if a `folder` is given, because the user may be away, or if it contains a command to copy.
+ * Reports whether the changes that were stashed for a merge could be reapplied. Pass `folder` if the merge
+ * wasn't ended by the user, but by an agent or a terminal. The user may be away then, so a warning stays open
+ * until it is closed. A warning with a command to copy always stays open.
  */
 export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }

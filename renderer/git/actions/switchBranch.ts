@@ -27,7 +27,8 @@ export async function switchBranch(projectId: string, branch: string, createNew:
   await withActionPhase(target, 'switching-branch', ({ withFlag }) => withFlag('isSyncing', work), {
     waits: true,
   })
-  // Identify the failure by its checkout, so that switching to any other branch withdraws it.
+  // Identify the failure by its checkout, so that the toast closes when the user switches to any other
+  // branch.
   if (!isDone) showFailure(failure, { identify: OUTDATED_GIT_ERROR.identify })
   void refreshProjectGitStatus(project, 'manual')
   return isDone

@@ -16,7 +16,10 @@ const SYNC_ACTION_PHASES: Record<GitSyncCommand, ActionPhase> = {
   syncRebase: 'syncing',
 }
 
-/** When local changes block a command, this pull is offered instead. It stashes the changes first. */
+/**
+ * If local changes block one of these commands, the app offers the pull that is listed for it. That pull
+ * stashes the changes first.
+ */
 const WITH_STASH: Partial<Record<GitSyncCommand, GitSyncCommand>> = {
   pull: 'pull',
   pullRebase: 'pullRebase',
@@ -66,8 +69,8 @@ export function runSyncAction(
 }
 
 /**
- * Pulls and pushes separately, so that the push can name its destination. With some git settings, a plain
- * push goes to the branch that is pulled from, which may be a different one here.
+ * Pulls and pushes in two steps, because only a separate push can name its destination. With some git
+ * settings, git would push to the branch that it pulls from, such as the source branch of a worktree.
  */
 async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'): Promise<void> {
   const { projectLocation } = target

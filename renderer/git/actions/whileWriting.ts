@@ -4,9 +4,9 @@ import { type GitReviewPanelState, useGitReviewActionStore } from '../useGitRevi
 import { patchPanel } from './runPanelAction.ts'
 
 /**
- * Stores which action will follow while an agent is writing the text for it, such as a commit message.
- * Writing may take a minute, and phones may close the page before it ends. The next page then reports that
- * the action is missing.
+ * Stores that an action, such as a commit, is waiting for a text from an agent. This may take a minute, and
+ * phones may close the page meanwhile. After a reload, the page then reports that the action wasn't carried
+ * out.
  */
 export async function whileWriting<Result>(
   panel: { storeKey: string },

@@ -34,8 +34,8 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
   const { isAbortingMerge, actionPhase } = useGitReviewPanelState(review.storeKey)
 
   const hasConflicts = conflicts.length > 0
-  // The conflicts come from reapplying a stash if no command is unfinished. Undo puts the changes back into
-  // the stash.
+  // If no git command is unfinished, the conflicts come from reapplying a stash. "Undo" then puts the changes
+  // back into the stash.
   const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
     const body = t('What was resolved so far is lost.')

@@ -51,7 +51,8 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
   const { actionPhase, isCommitting, isSyncing, isPullingFromSource } = panel
   const storedMode = useSharedSettingsStore((state) => state.commitDefaultAction)
   const isBusy = actionPhase !== null
-  // The commit button doesn't show the progress of merges and new pull requests, because other buttons do.
+  // The commit button doesn't show the progress of merges and new pull requests, because they have buttons of
+  // their own.
   const isToldBelow =
     panel.isMerging ||
     (newPullRequest &&

@@ -22,7 +22,8 @@ const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarg
 it.each([
   ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
   ['nothing more to commit', 'origin/rye', []],
-  // There is no button for a pull request yet. It appears once the status is read again after the push.
+  // The pull request's own button can't show the progress yet, because it only appears once the status is
+  // read again after the push. So the commit button shows it.
   ['a branch that was new to its remote', '', []],
 ])('says once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })

@@ -36,7 +36,8 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { project, storeKey, worktreePath } = target
   const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
   const newLineRef = useRef<CommentedLine>(undefined)
-  // Comments that are started in the full-window review must be here, too, when it closes.
+  // Also add comments that the user types in the full-window review, so that they are visible here once it is
+  // closed.
   useEffect(
     () =>
       watchTypedComments((key, line) => {
@@ -96,9 +97,9 @@ type NewCommentBoxProps = DiffCommentBoxProps & {
 }
 
 /**
- * The box in which the user types a new comment. The diff view has only one, and unmounts it when the user
- * selects another line or layout. If it contains text then, the comment is added to the list of found
- * comments, which keeps it visible.
+ * The box in which the user types a new comment. The diff view has only one such box, and unmounts it when
+ * the user selects another line or layout. A comment that has text is then moved to the list of `found`
+ * comments, so that it stays visible.
  */
 function NewCommentBox({ newLineRef, setFound, ...box }: NewCommentBoxProps) {
   const { line, storeKey } = box

@@ -38,8 +38,8 @@ export type DiffLinesViewProps<Comments = never> = {
   wrapLines?: boolean
   onEditingChange?: ((isEditing: boolean) => void) | undefined
   /**
-   * Renders the box of a new comment. Without it, the user can't comment on lines. Pass the same function on
-   * every render.
+   * Renders the box of a new comment. Without this function, the user can't comment on lines. Pass the same
+   * function on every render, because a new one makes the whole diff render again.
    */
   renderNewComment?: ((place: NewCommentPlace) => ReactNode) | undefined
   /** The comments by line. A function gets the diff that is shown, which may be older than `diffFile`. */

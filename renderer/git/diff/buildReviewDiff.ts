@@ -58,7 +58,8 @@ async function build(filePath: string, { diff, oldContent, newContent }: DiffSou
 
 /** Whether only line endings differ. The diff view ignores them, and would show nothing. */
 function hasSameLines(diff: string): boolean {
-  // Keep "\ No newline at end of file" attached to its line.
+  // Join "\ No newline at end of file" to the line above it, so that a missing final line break counts as a
+  // difference.
   const hunks = diff.slice(diff.search(/^@@/m)).replaceAll('\n\\ ', '\\')
   const lines = hunks.replaceAll('\r\n', '\n').split('\n')
   const without = (sign: string) =>

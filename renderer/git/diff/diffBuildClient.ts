@@ -17,8 +17,8 @@ const WORKER_TIMEOUT_MS = 1500
 const SMALL_BUILD = 16_000
 
 /**
- * Functions that end a request to the worker, keyed by the request's id. Called without results, they build
- * the diffs on this thread.
+ * Functions that end a request to the worker, keyed by the request's id. They take the worker's results.
+ * Without results, they build the diffs on this thread instead.
  */
 const pending = new Map<number, (results?: DiffBuildResult[]) => void>()
 let worker: Worker | undefined

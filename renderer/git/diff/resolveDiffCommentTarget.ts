@@ -6,7 +6,10 @@ import { getDraftPaneProjectId } from '../../state/drafts/draftPaneId.ts'
 
 type Shown = Pick<ReturnType<typeof useAppStore.getState>, 'view' | 'focusedPaneId' | 'threads'>
 
-/** Returns the composer that gets a comment: the nearest one that works in the same checkout. */
+/**
+ * Returns the id of the composer to which a comment on a diff is added: the nearest one that works in the
+ * same checkout.
+ */
 export function resolveDiffCommentTarget(
   { view, focusedPaneId, threads }: Shown,
   projectId: string,

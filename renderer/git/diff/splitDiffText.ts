@@ -52,8 +52,8 @@ export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
 }
 
 /**
- * Whether both diffs belong to the same edit, so that their hunks can be shown together. Line numbers of a
- * later edit refer to the file after the earlier one, so the combined diff would be wrong.
+ * Whether both diffs belong to the same edit, so that their hunks can be shown together. A later edit counts
+ * its lines after the earlier one has changed them, so the combined line numbers would be wrong.
  */
 function continues(earlier: string, later: string): boolean {
   const [last, first] = [hunkPlaces(earlier).at(-1), hunkPlaces(later)[0]]

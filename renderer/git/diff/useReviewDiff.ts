@@ -46,8 +46,8 @@ export function useReviewDiff({ filePath, signature, isWanted, load }: Options):
     void read(overtaken.signal).then((next) => {
       if (overtaken.signal.aborted) return
       const show = () => setSettled({ ...next, signature })
-      // A transition renders the lines in slices, but restarts with every change. If an agent's edits delay
-      // the new diff for too long, show it without a transition.
+      // A transition renders the lines in slices, so that the window doesn't freeze, but it restarts with
+      // every change. If an agent's edits delay the new diff for too long, show it without a transition.
       startTransition(show)
       patience = setTimeout(show, SLICED_DRAWING_MS)
     })

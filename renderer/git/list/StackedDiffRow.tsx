@@ -38,8 +38,10 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       <div className={isExpanded ? 'sticky top-0 z-2 bg-content' : undefined}>
         <ChangedFileRow review={review} file={file} isExpanded={isExpanded} onPress={onToggle} />
       </div>
-      {/* A collapsed diff stays mounted while a comment is being written in it. Only its height is
-          removed: without a width, it would discard the comment. */}
+      {/*
+       * A collapsed diff stays mounted while the user is writing a comment in it. Hide it by its height only,
+       * because the diff view would discard the comment if it had no width.
+       */}
       {(isExpanded || isEditing) && (
         <div className={isExpanded ? 'isolate border-y border-border' : 'invisible h-0 overflow-hidden'}>
           <FileDiff

@@ -79,7 +79,7 @@ export function discardAll(review: Review): Promise<void> {
 const shownUnstaged = (review: Review) => pathsOf(getTargetStatus(review)?.unstaged ?? [])
 
 export function openInEditor(review: Review, { path, status, staged }: GitFileChange): Promise<void> {
-  // The editor shows both sides of a conflict by itself.
+  // Files with conflicts don't need a diff, because the editor itself shows both sides of each conflict.
   const options = status === 'U' ? {} : { gitDiff: { staged, status } }
   // Close the full-window review, because it covers the editor.
   usePanelStore.getState().setGitOverlayOpen(false)

@@ -64,8 +64,8 @@ export function groupActions(review: Review, staged: boolean, files: readonly Gi
 
 /**
  * The buttons of a row, which needs the class `group/row`. They are shown while the row is hovered or has the
- * keyboard focus, and for the moment in which the focus moves from one button to the next. Uses plain HTML
- * buttons, which are faster, because a screen of rows has a hundred of them.
+ * keyboard focus, and also for the moment in which the focus moves from one button to the next. A screen of
+ * rows has a hundred of these buttons, so they are plain HTML, which is faster than the component library.
  */
 export function RowActionButtons({ actions }: { actions: RowAction[] }) {
   return (

@@ -27,8 +27,8 @@ export function filesOfFilter(status: GitStatusEntry, filter: DiffFilter): GitFi
 }
 
 /**
- * Returns which files to show: staged or unstaged ones, as the user has chosen. If there are none, returns
- * the other filter.
+ * Returns whether to show the staged or the unstaged files. This is the user's choice, unless only the other
+ * list has files.
  */
 export function effectiveFilter(status: GitStatusEntry, chosen: DiffFilter): DiffFilter {
   const counts = {
@@ -44,9 +44,8 @@ export function diffEntryOf(file: GitFileChange, batch: DiffBatch | undefined): 
 }
 
 /**
- * Whether the diffs were read before this file was staged or unstaged. The list already shows it in its new
- * section, even before the host has finished. Until the diffs are read again, they contain the file in its
- * old section, and a new file not at all.
+ * Whether these diffs were read before the file was staged or unstaged. The list shows the file in its new
+ * section at once, but the diffs still contain it in the old section, or not at all if the file is new.
  */
 export const isReadBeforeMove = (file: GitFileChange, batch: DiffBatch | undefined): boolean =>
   readDiff(file, file.staged, batch) === undefined &&
@@ -76,8 +75,8 @@ const MIN_HEIGHT = 64
 const CONTEXT_LINES = 6
 
 /**
- * Estimates the height of a diff. Must not be too low: many files would then count as visible, and their
- * diffs would be built before the first one.
+ * Estimates the height of a diff. The estimate must not be too low: too many files would then seem to be
+ * visible, and the first diff would have to wait until all of theirs are built.
  */
 export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
   const lines = rawDiff

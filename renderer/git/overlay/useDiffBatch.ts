@@ -6,8 +6,8 @@ import { isTooLarge } from '../diff/diffLimits.ts'
 import { type DiffBatch, gitStatusSignature } from './diffEntries.ts'
 
 /**
- * The maximum number of new files whose diffs are requested, because hosts limit the request for read-only
- * clients. Further files are listed without their text.
+ * The maximum number of new files whose diffs are requested, because the host limits this request for
+ * read-only clients. Further files are listed without a diff.
  */
 const MOST_NEW_FILES = 10_000
 

@@ -13,8 +13,8 @@ const inTurn = takingTurns(6)
 
 /**
  * Returns a function that reads the old and the new version of a file. It resolves to undefined on failure,
- * since the hunks can be shown without them. `readsAhead` starts the read at once, in parallel with the
- * file's diff. Queued reads are dropped when the file is no longer shown.
+ * because the diff can be shown without them. With `readsAhead`, the read starts at once, while the file's
+ * diff is still loading. Queued reads are dropped when the file is no longer shown.
  */
 export function useFileContents(
   { projectLocation }: ReviewTarget,

@@ -11,7 +11,7 @@ import type { WorktreeSourceInfo } from '../../state/git/gitCache.ts'
 /** What git review shows for a checkout, and which actions it offers. */
 export type ReviewFacts = {
   conflicts: readonly GitFileChange[]
-  /** A merge needs its commit even if it changes no file, so it counts, too. */
+  /** Whether there are changes or a merge to commit. A merge needs a commit even if it changes no file. */
   hasSomethingToCommit: boolean
   /** Whether there is a remote, and the branch wasn't merged and deleted there. */
   canSync: boolean

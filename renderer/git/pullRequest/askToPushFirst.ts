@@ -48,8 +48,8 @@ export const askToLeaveEditsOut = (): Promise<boolean> =>
   })
 
 /**
- * Whether the pull request can be merged now. If it lacks commits that weren't pushed yet, offers to push
- * them instead. The merge then has to wait for their checks.
+ * Whether the pull request can be merged now. If some commits aren't pushed yet, offers to push them instead.
+ * The merge then has to wait until the checks of these commits have finished.
  */
 export async function isReadyToMerge(
   review: Review,

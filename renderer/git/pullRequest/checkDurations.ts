@@ -21,8 +21,8 @@ const MAX = {
 }
 
 /**
- * Durations are stored by the name of their workflow. This is the key for all checks together, and for runs
- * without a workflow name.
+ * Durations are stored by the name of their workflow. This key is for runs whose workflow has no name, and
+ * for the time that all checks took together.
  */
 export const ALL_CHECKS = '__all__'
 

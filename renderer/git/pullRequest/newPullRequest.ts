@@ -10,8 +10,8 @@ import type { ReviewTarget } from '../reviewTarget.ts'
 export type NewPullRequest = { prKey: string; branch: string; sourceBranch: string; defaultTarget: string }
 
 /**
- * Whether all commits are pushed. Only then does git review show the row that opens a pull request and shows
- * the progress.
+ * Whether all commits are pushed. Until then, git review hides the row that opens a pull request and shows
+ * its progress.
  */
 export const isPushed = ({ tracking, ahead }: GitStatusEntry): boolean => Boolean(tracking) && ahead === 0
 
@@ -30,8 +30,8 @@ export function targetOfNewPullRequest(facts: Facts): string | undefined {
   if (held && pullRequestIsActive(held.state)) return undefined
   // After a merge, only a new commit is a reason for another pull request.
   if (held?.state === 'merged' && (!status.headSha || status.headSha === held.headSha)) return undefined
-  // The host may return the remote's name of the branch, such as "origin/main". Try the exact name first,
-  // because a name such as "release/main" may be that of a local branch.
+  // The host may return the name that the branch has on the remote, such as "origin/main". Look for the exact
+  // name first, because a local branch can also have a slash in its name, such as "release/main".
   const target = branches.includes(sourceBranch)
     ? sourceBranch
     : branches.find((name) => sourceBranch.endsWith(`/${name}`))

@@ -110,7 +110,10 @@ async function readRun(runId: number, projectLocation: ProjectLocation): Promise
   })
 }
 
-/** A few earlier runs of the workflows that run now, the successful and newest first. */
+/**
+ * Returns a few earlier runs of the workflows that are running now. Successful runs come first, and among
+ * them the newest.
+ */
 function runsToSample(runs: readonly ActionsRun[], checks: readonly PrCheck[]): ActionsRun[] {
   const active = checks.filter(isCiCheckActive)
   const ids = new Set(active.map(({ url }) => parseActionsRunId(url)))

@@ -83,7 +83,7 @@ export async function cloneLocalProject({ parentDir, source, ...request }: Clone
   )
 }
 
-/** Whether this window stores the list of projects itself, because it has no host that does. */
+/** Whether this window stores the list of projects itself, because no host stores it for the window. */
 const keepsOwnCatalog = () => !isManagedRootHost() || isHostOriginatedApplication()
 
 const rememberFolder = (location: ProjectLocation, folder: string) =>

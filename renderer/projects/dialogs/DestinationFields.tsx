@@ -13,8 +13,8 @@ import type { ProjectDestination } from './useProjectDestination.ts'
 type Props = {
   destination: ProjectDestination
   /**
-   * Shown in the folder field, for example the path of the new folder. By default, the parent folder is
-   * shown.
+   * The text of the folder field, for example the path of the new folder. By default, the field shows the
+   * parent folder.
    */
   preview?: string | undefined
   /** The project's name as the user typed it. An empty name isn't shown as an error. */

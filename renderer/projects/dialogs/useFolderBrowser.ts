@@ -48,8 +48,8 @@ export function useFolderBrowser(connectionKey: string | undefined, initialPath 
 }
 
 /**
- * Lists a folder, or its nearest existing parent. After moving a project's folder, the user finds it most
- * likely near its old location.
+ * Lists a folder, or its nearest existing parent. If a project's folder was moved, the user will probably
+ * find it near the old location.
  */
 async function listNearest(
   path: string,

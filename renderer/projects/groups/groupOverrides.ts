@@ -14,7 +14,10 @@ export function detachProjectFromGroup(
   return { manualGroups: { ...overrides.manualGroups, [projectId]: `solo:${projectId}` } }
 }
 
-/** Makes a group permanent, even if names or remotes change. All its members share their settings then. */
+/**
+ * Makes an automatic group permanent, so that it doesn't change with the names or remotes of its projects.
+ * All projects of the group share their settings from then on.
+ */
 export function pinProjectGroup(
   overrides: ProjectGroupOverrides,
   group: ProjectGroup,

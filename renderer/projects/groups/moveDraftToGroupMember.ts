@@ -39,9 +39,9 @@ export function moveDraftToGroupMember(
   const { candidates } = draftChoices(sourceId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (isMoving) carryOver(content, source, target)
-  // If the user has selected several agents for an experiment, move this selection together with the text.
-  // Without a text, only move it if the other project's draft is empty. Otherwise, it would apply to a text
-  // that was written for something else.
+  // The user may have selected several agents for an experiment. Move this selection together with the text.
+  // If there is no text to move, only move the selection to an empty draft: another text was written for
+  // something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
   if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)

@@ -51,8 +51,9 @@ function AddSteps({ desktopId, onDone }: { desktopId: string; onDone: () => void
   typedHostProject.useKept(desktopId, mode && entries[mode.id] ? { mode: mode.id, entries: kept } : undefined)
   useConfirmBeforeLeaving(Object.values(entries).some(({ text }) => text.trim() !== ''))
   const chooseAgain = () => setMode(undefined)
-  // The back button closes what was registered last. Register the form one frame after the sheet, even if the
-  // form is open from the start, so that the button returns to the list of modes before it closes the sheet.
+  // The back button closes what was registered last, so register the form after the sheet that contains it.
+  // This needs an extra frame if the form is open from the start. The button then returns to the list of
+  // modes first, and closes the sheet after that.
   const [isOpen, setOpen] = useState(false)
   useEffect(() => {
     const frame = requestAnimationFrame(() => setOpen(true))

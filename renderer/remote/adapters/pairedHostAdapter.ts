@@ -59,8 +59,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return isConnected()
     },
     get omitsHistoryScrollback() {
-      // Hosts that can resume the output of a terminal after a lost connection send it over the socket, and
-      // not as part of histories.
+      // Hosts that can resume terminal output after a lost connection send this output over the socket. Their
+      // histories don't contain it.
       return terminalCursorSyncOf(key) !== undefined
     },
     get recentHistoryKey() {
@@ -116,15 +116,15 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
 }
 
 /**
- * Replaces the thread's fields in a history by those from the host's list if they are newer, because the
- * thread may have been renamed or seen while its history was being read. The options of the live session are
- * only part of histories, so they are kept.
+ * Replaces the thread's fields in a history by those from the host's list if the list is newer, because the
+ * thread may have been renamed or seen while its history was being read. Keeps the options of the live
+ * session, because the list doesn't contain them.
  */
 function withNewestRow(key: string, snapshot: ThreadSnapshot): ThreadSnapshot {
   const { thread, snapshotSeq } = snapshot
   const isOutdated = (changedRowSequence(key, thread.id) ?? 0) > snapshotSeq
-  // If the thread's state has changed since the history was read, the caller ignores the thread fields of the
-  // history, so they needn't be replaced here.
+  // Whether the thread's state has changed since the history was read. The caller then ignores the thread's
+  // fields in the history, so they needn't be replaced here.
   const hasMovedOn = (threadStateSequence(key, thread.id) ?? 0) > snapshotSeq
   const rows = isOutdated && !hasMovedOn ? remoteServers.getState().runtime[key]?.threads : undefined
   const row = rows?.find(({ id }) => id === thread.id)

@@ -23,8 +23,8 @@ export interface HostAdapter extends HostConnectionAdapter {
   /** Whether the host sends terminal output separately, and not as part of a thread's history. */
   readonly omitsHistoryScrollback: boolean
   /**
-   * The key under which the host's recent histories are cached. Undefined while the cached ones could belong
-   * to an earlier pairing.
+   * The key under which the host's recent histories are cached. Undefined as long as the cached histories
+   * could come from an earlier pairing.
    */
   readonly recentHistoryKey: string | undefined
   readonly runsOnThisMachine: boolean

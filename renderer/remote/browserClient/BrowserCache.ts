@@ -62,8 +62,8 @@ export class BrowserCache {
           this.#trim(records)
         }
       })
-      // If the transaction has already finished and only its event is late, `abort` throws. So call it here,
-      // where errors are caught, and not in the timer.
+      // `abort` throws if the transaction has finished, but its event is late. So call it here, where errors
+      // are caught, and not in the timer that limits the wait.
       await withinTime(done).catch(() => transaction.abort())
     } catch {
       // Ignore the error: without a cached record, the next start reads the data from the host.

@@ -36,7 +36,10 @@ import { refreshDesktopSettings, resetDesktopSettings } from './settingsMirror.t
  * changes, the page is set up again.
  */
 let signature: string | undefined
-/** Identifies the connection over which the settings of the page's host were last requested. */
+/**
+ * Identifies the connection over which the host's settings were last requested. They are requested again over
+ * each new connection.
+ */
 let settingsAskedIn: number | undefined
 let mirrorSocket: HostSocket | undefined
 
@@ -130,8 +133,8 @@ function unbind(): void {
 }
 
 function setBinding(next: Parameters<typeof setRemoteBridgeClient>[0]): void {
-  // Keep the browser tabs if the host is still the same, for example after a token refresh. The host only
-  // sends them when they change, so they would stay missing.
+  // Keep the list of browser tabs if the host is still the same, for example after a token refresh. The host
+  // only sends the list when it changes, so a deleted one would stay missing.
   if (next?.connectionKey !== boundHost()?.connectionKey) useBrowserTabsStore.getState().resetOwner()
   setRemoteBridgeClient(next)
   setLocalContentUrlResolver(next ? localContentUrl : null)
@@ -158,7 +161,7 @@ function localContentUrl(address: string): string {
   }
 }
 
-/** Connects this page's view of the browser on the host to the current socket of that host. */
+/** Connects this page's live view of the host's browser to the host's current socket. */
 function syncMirror(connectionKey: string): void {
   const socket = liveHostConnection(connectionKey)?.socket
   if (socket === mirrorSocket) return

@@ -8,10 +8,12 @@ import { pageFunctions } from './pageFunctions.ts'
 import { refusedFunctions, silentSubscriptions } from './absentFunctions.ts'
 
 /**
- * Installs a bridge to the page's host in place of the desktop shell's, so that views call the same functions
- * everywhere. Functions that a browser doesn't support are missing or reject with an explanation. Stores and
- * views are only imported when they are first needed: they read the client runtime while loading, which is
- * installed after this.
+ * Lets views call the same functions in a browser as in the desktop app. Here, the page's host carries them
+ * out instead of the desktop shell. Functions that a browser doesn't support are missing or reject with an
+ * explanation.
+ *
+ * The functions import stores and views only when they are called: these modules read the client runtime
+ * while loading, and it is installed after this bridge.
  */
 export function installRemoteBridge({
   hostSettingsWriteThrough,

@@ -27,8 +27,8 @@ export function pickBrowserFiles(filters: readonly FileFilter[] = []): Promise<F
     }
     input.addEventListener('change', settle)
     input.addEventListener('cancel', settle)
-    // Some browsers have no `cancel` event, so only the returning focus shows that the file dialog is closed.
-    // Don't rely on the focus in other browsers, because files that are reported late would be missed.
+    // In browsers without a `cancel` event, only the returning focus shows that the file dialog is closed.
+    // Ignore the focus in other browsers, because files that are reported late would be missed.
     if (!('oncancel' in input)) window.addEventListener('focus', settleSoon)
     input.click()
   })

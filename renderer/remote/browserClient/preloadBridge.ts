@@ -1,7 +1,7 @@
 /**
- * Loads the modules that the browser bridge imports on first use. Their code is already part of the window,
- * but each import first loads a small file, which an unreachable host can't serve. Settings would then not be
- * saved, and threads not shown from the cache.
+ * Imports the modules that the browser bridge needs later. Their code is already part of the window, but the
+ * first import of each still fetches a small file from the host. That would fail while the host is
+ * unreachable: settings wouldn't be saved, and cached threads wouldn't be shown.
  */
 export const preloadBridge = () =>
   Promise.all([

@@ -36,8 +36,8 @@ export async function refreshAgentSlashCommandCache<Lists extends AgentLists>(
   load: LoadCommands,
 ): Promise<Lists> {
   const { commands, loads } = byEndpoint.get(endpoint) ?? {}
-  // Include agents whose commands are still being loaded. Those answers will be ignored as outdated, and no
-  // one would request them again.
+  // Include agents whose commands are still being loaded. The answers to these requests will be ignored,
+  // because the list of agents is new, and nothing else would request the commands again.
   const wanted = [...new Set([...(commands?.keys() ?? []), ...(loads?.keys() ?? [])])]
   byEndpoint.delete(endpoint)
   const loadNext = async () => {

@@ -70,8 +70,8 @@ export function mergeOlderPage(
     nextCursor === null ||
     (Number.isSafeInteger(nextCursor) && nextCursor >= 0 && nextCursor < beforePosition)
   if (!cached || !isCursorValid) return undefined
-  // Skip the current goal when looking for the oldest item. It is always the first one, regardless of its
-  // position in the history.
+  // The first item is the current goal, if there is one, wherever it belongs in the history. Skip it when
+  // looking for the oldest item.
   const found = cached.runtimeItems.findIndex(({ type }) => type !== 'goal')
   const start = found < 0 ? cached.runtimeItems.length : found
   const [leadingGoals, held] = [cached.runtimeItems.slice(0, start), cached.runtimeItems.slice(start)]

@@ -14,8 +14,8 @@ export function handleManagedHostEvent(
   space: EventSpace = 'loopback',
 ): void {
   if (!isRecord(event)) return
-  // The desktop shell numbers its events separately, so only those from the socket can be compared with a
-  // thread's history.
+  // Only events from the socket have numbers that can be compared with those in a thread's history. The
+  // desktop shell numbers its events separately.
   if (sequence === undefined || space !== 'loopback') return intakeSupervisorEvent(event)
   const changesRow = event.type === 'thread-state' || event.type === 'thread-exited'
   managedRowSequences.recordApplied(sequence, changesRow ? supervisorEventThreadIds(event) : [])

@@ -23,9 +23,9 @@ export function refreshManagedRootCatalogSoon(): void {
 export const managedRootHostSession = new EventSequenceTracker()
 
 /**
- * Records which events have changed the lists of projects and threads. This is separate from
- * `managedRootHostSession`, where every applied event counts. Otherwise each word of an agent would make its
- * thread look newer here than in the host's list.
+ * Records which events have changed entries in the lists of projects and threads. Events that only continue a
+ * conversation don't count here, unlike in `managedRootHostSession`. Otherwise, each word of an agent would
+ * make its thread look newer than in the host's list.
  */
 export const managedRowSequences = new EventSequenceTracker()
 

@@ -64,7 +64,8 @@ it('notices by the next event that it has missed one', async () => {
   }
   proxy.eventsToSkip = 1
   const threadId = await createElsewhere()
-  // Any later event reveals that one was skipped, even if it has nothing to do with projects or threads.
+  // The client notices the skipped event when the next one arrives, even if that has nothing to do with
+  // projects or threads.
   await host.client.call('refreshAgentStatuses', { wslDistros: [] })
   await expect.poll(() => client.rows().join()).toContain(threadId)
 })

@@ -37,8 +37,8 @@ export function registerManagedRootOwner(health: {
     runtimeProjects: () => [...localProjects(), ...removalPendingProjects().filter(isLocalRow)],
     runtimeStatus: () => (getManagedLoopbackHost() ? 'online' : undefined),
     commitThreadRows(_key, rows, staleThreadIds, servedThreadIds) {
-      // Commit only the threads that the host sent. The others come from the store itself, and treating them
-      // as the host's answer would confirm edits that are still being sent.
+      // Commit only the threads that the host sent. The others in `rows` come from this window's store.
+      // Treating them as the host's answer would confirm edits that are still being sent.
       commitManagedThreadRows(
         rows.filter(({ id }) => servedThreadIds.has(id)),
         staleThreadIds,

@@ -48,8 +48,8 @@ export function settlePendingRemoteProjects(
 }
 
 /**
- * Returns the projects without those that the user has removed. The latest state of these is stored in case
- * the removal fails.
+ * Returns the host's projects without those that the user has removed. Stores the latest state of the removed
+ * ones, to restore them if the removal fails.
  */
 export function absorbPendingProjectRows(rows: readonly Project[]): readonly Project[] {
   if (removals.size === 0) return rows

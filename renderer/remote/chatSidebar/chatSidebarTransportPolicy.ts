@@ -181,7 +181,8 @@ function guardedFetch(grant: Grant, accessToken: string | undefined): HostFetch 
 }
 
 /**
- * Whether a token request uses the pairing's one-time credential, or the refresh token that resulted from it.
+ * Whether a token request uses a secret of this grant: either the pairing's one-time credential, or the
+ * refresh token that the host issued for it.
  */
 function spendsOwnSecret(
   grant: Grant,

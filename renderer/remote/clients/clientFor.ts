@@ -94,8 +94,8 @@ async function renewTokens(connectionKey: string): Promise<void> {
   try {
     await requireClient(connectionKey).refreshTokens()
   } catch (error) {
-    // If the host refuses the token, retrying wouldn't help, and the next request shows the error to the
-    // user.
+    // Ignore the error if the host refuses the token. Retrying wouldn't help, and the next request shows the
+    // error to the user.
     if (!isRefusedRefreshGrant(error)) throw error
   }
 }

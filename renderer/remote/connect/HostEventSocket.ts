@@ -100,9 +100,9 @@ export class HostEventSocket implements HostSocketEntry {
   #hasLostEvents: boolean
   #lostAfter: number | undefined
   /**
-   * Whether the next socket starts at the newest event instead of resuming. The epoch, which identifies the
-   * host's event numbering, is kept: it reveals whether the host restarted, which invalidates all stored
-   * sequences.
+   * Whether the next socket starts at the newest event instead of resuming after the last one that arrived.
+   * The stored epoch, which identifies the host's event numbering, is kept in both cases. It shows whether
+   * the host has restarted, which makes all stored event numbers invalid.
    */
   #startsFromNewest = false
   #hasOpened = false
@@ -159,7 +159,10 @@ export class HostEventSocket implements HostSocketEntry {
     void this.connect()
   }
 
-  /** Opens a new socket that resumes after the last event that arrived in order. */
+  /**
+   * Call when an event is missing. Opens a new socket that resumes after the last event that arrived in
+   * order.
+   */
   noteLostEvents(): void {
     const sequence = connectionSequence(this.#key)
     // Events were lost at the same position before, so the host can't deliver the next one. Skip to the
@@ -291,7 +294,8 @@ export class HostEventSocket implements HostSocketEntry {
     // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // Missing agents mean that reading the host's lists has failed before. Nothing else would retry that.
+    // If the host's agents are missing, an earlier attempt to read its lists has failed. Read them now,
+    // because nothing else would retry that.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

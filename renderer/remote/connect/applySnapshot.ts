@@ -29,8 +29,8 @@ export function applySnapshot(
   // Projects or threads were added, moved or removed since the host created this list. So a thread that is
   // missing here may be new, and nothing is removed until the list is read again.
   const isOutdated = hasCatalogMoved() || (isSameEpoch && catalogChangeSequence(key) > snapshotSeq)
-  // Leave threads as they are if they received events after the host created this list. Their other changes
-  // have to be read again.
+  // If a thread received events after the host created this list, keep the thread's local state, which is
+  // newer. Its other changes are read later, with the next list.
   const { staleThreadIds } = splitIncomingThreadRows(snapshotSeq, snapshot.threads, host.threads, (id) =>
     isSameEpoch ? rowSequence(key, id) : undefined,
   )

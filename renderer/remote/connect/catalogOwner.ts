@@ -119,8 +119,8 @@ const deps: CatalogSyncDeps = {
     const known = threadsById(threads)
     const shown = shownPanes(view).flatMap((paneId) => localIdOfRemoteThread(key, paneId) ?? [])
     const open = openThread?.desktopId === key ? [...shown, openThread.threadId] : shown
-    // After a reload, the host may not have created a visible thread yet. All other threads that it doesn't
-    // list were deleted.
+    // The host doesn't list these visible threads. After a reload, the host may still be creating a new one,
+    // so keep that. All others were deleted.
     const mayBeOnItsWay = (id: string) => {
       const thread = known.get(remoteThreadId(key, id))
       return !thread || !canResumeAgent(thread)

@@ -49,8 +49,9 @@ export interface ConnectContext {
    */
   isAskedFor?: boolean
   /**
-   * Whether to ask the host through which the machine is reached, if any, to reconnect it. By itself, that
-   * host doesn't reconnect machines that were disconnected there, and rarely retries refused ones.
+   * For a machine that is reached through another host: whether to ask that host to reconnect the machine. By
+   * itself, the host doesn't reconnect machines that were disconnected there, and rarely retries machines
+   * that refused the connection.
    */
   wakesEnvironment?: boolean
 }

@@ -22,7 +22,7 @@ interface ConnectRequest {
   force?: boolean
   /** Set if the user requested the connection, to hide the last error immediately. */
   showConnecting?: boolean
-  /** If the host is reached through another one, also asks that one to reconnect it. */
+  /** For a machine that is reached through another host: also asks that host to reconnect the machine. */
   wakesEnvironment?: boolean
 }
 

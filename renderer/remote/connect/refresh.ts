@@ -89,7 +89,8 @@ function scheduleRefresh(
     return
   }
   const start = async () => {
-    // Wait for the running read. Replacing it each time would leave a busy host without any result.
+    // Wait until the running read has finished. A busy host reports changes all the time, so if each one
+    // started a new read, none would ever finish.
     await running.get(key)?.done
     // Pass `false` here, because `refreshServer` itself adds the options of the scheduled refresh.
     if (scheduled.get(key) === entry) await refreshServer(key, { includeAgentStatuses: false })

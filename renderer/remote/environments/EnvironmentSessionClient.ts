@@ -76,7 +76,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
       return await super.requestJson(path, options, flags)
     } catch (error) {
       // While the environment's token is being refreshed, the parent host's token isn't renewed
-      // automatically, so do it here.
+      // automatically. If the parent refuses the request for that reason, renew its token here and try again.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)

@@ -34,8 +34,8 @@ export async function pairEnvironmentDevice(
   try {
     const grant = await client.exchangePairingCredential({ credential: pairingCredential })
     client.accessToken = grant.accessToken
-    // The machine was set up again or replaced by another one, so the former host is unreachable. Remove it
-    // before storing the new token, which uses the same key.
+    // The machine was set up again or replaced by another one, so the host that this client knows no longer
+    // exists. Remove that host before storing the new token, because both tokens have the same key.
     if (before && isAnother) await removeServer(remoteServerConnectionKey(before))
     if (grant.refreshToken) {
       const subject = { kind: 'environment', parent, environmentId } as const

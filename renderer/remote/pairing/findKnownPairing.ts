@@ -52,8 +52,8 @@ async function isSameHost(known: RemoteServer, host: NewHost): Promise<boolean> 
   const present = await describe(client)
   if (present?.desktopId === host.desktopId && present.identity && host.run)
     return present.identity.run === host.run
-  // The known host is offline or has moved. Compare `hostPlace` instead, which differs between copies of a
-  // host's data.
+  // The known host doesn't respond at its address, because it is offline or has moved. So compare
+  // `hostPlace`, which is different in each copy of a host's data.
   return !known.hostPlace || !host.hostPlace || known.hostPlace === host.hostPlace
 }
 

@@ -101,9 +101,9 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
 }
 
 /**
- * Returns the description of this window's own back end if the host of the pairing link has the same id,
- * because the link may lead to this computer itself. If the back end doesn't respond, the result is empty,
- * and the caller assumes that it does.
+ * Returns the description of this window's own back end if its id is the same as that of the host behind the
+ * pairing link. The link may then lead to this computer itself. Returns an empty description if the back end
+ * doesn't respond, and the caller then assumes that this is the case.
  */
 async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
   const authority = getManagedAuthority()
@@ -217,7 +217,8 @@ async function addPairedHost(
     servedThreadIds: new Set(threads.map(({ id }) => id)),
   })
   applyGitState(key, snapshot)
-  // The first socket delivers all events since the projects and threads were read.
+  // Start the event socket at the point where the projects and threads were read, so that it delivers all
+  // events since then.
   setConnectionResumePoint(key, snapshotSeq, snapshotEpoch)
   await startRemoteServerEventStream(server, socketCapabilitiesOf(host))
   if (threadsNextCursor) void refreshServer(key, { includeAgentStatuses: false })

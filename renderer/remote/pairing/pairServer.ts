@@ -17,8 +17,8 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
   const isNear = isLoopbackPairingUrl(secure)
   try {
     return await pairAt(endpoint).catch((error: unknown) => {
-      // If the user omits the scheme, http is assumed for machines in the same network. But hosts accept http
-      // only from their own machine, so try https as well.
+      // The user may have omitted the scheme. For machines in the same network, http is assumed then, but
+      // hosts accept http only from their own machine. So try https as well.
       if (endpoint.startsWith('https:') || isNear || !isWithoutHost(error)) throw error
       return pairAt(secure)
     })
@@ -55,7 +55,7 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
       )
     return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
   } catch (error) {
-    // If closing the tunnel fails, it closes together with the desktop app.
+    // The tunnel isn't needed any more. If it can't be closed now, it closes together with the desktop app.
     ignoreFailure(callHost('sshDisconnect', { connectionId: connection.id }))
     throw error
   }

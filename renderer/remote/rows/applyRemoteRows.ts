@@ -29,8 +29,8 @@ export interface RemoteRowsOptions {
   /** Host ids of threads whose local state is newer than the host's list, so that it must be kept. */
   preserveThreadIds?: ReadonlySet<string>
   /**
-   * Host ids of the threads in the host's latest answer. Only these may reappear after the user has deleted
-   * them.
+   * Host ids of the threads in the host's latest answer. If the user has deleted a thread in this window, it
+   * only reappears if it is one of these.
    */
   servedThreadIds?: ReadonlySet<string>
 }

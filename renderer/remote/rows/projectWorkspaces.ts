@@ -47,8 +47,8 @@ interface WorkspaceEvidence {
 }
 
 /**
- * Selects the workspace of a project. `isNew` means that it should be stored, so that the project stays there
- * when other workspaces are added or removed.
+ * Selects the workspace in which to show a project. If `isNew` is true, the caller should store the choice,
+ * so that the project stays there when other workspaces are added or removed.
  */
 export function chooseProjectWorkspace(evidence: WorkspaceEvidence): {
   workspaceId: string | undefined
