@@ -133,11 +133,14 @@ const HOST_SCOPED_SECTIONS = sections(
 )
 const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
 
-/** The sections whose data hosts send only to devices that may change it. */
+/**
+ * The sections that are hidden on devices with read-only access to a host, because the host doesn't send them
+ * this data.
+ */
 const HIDDEN_IF_READ_ONLY = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
 /**
- * The sections whose controls are disabled on a device with read-only access to the host. All others edit
- * only this window, or disable their controls themselves.
+ * The sections whose controls are disabled on a device with read-only access to the host. The other sections
+ * edit only this window, or disable their controls themselves.
  */
 const LOCKED_IF_READ_ONLY = sections(
   'workspaces',

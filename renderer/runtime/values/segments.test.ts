@@ -63,6 +63,7 @@ it.each([
   ]
   const apart = setQuotesApart(segments)
   expect(segmentsToPromptText(apart)).toBe(prompt)
-  // When a queued message is edited, the blank lines between its segments are removed.
+  // Editing a queued message must remove the blank lines that `setQuotesApart` has added between its
+  // segments.
   expect(trimAroundQuotes(apart)).toEqual(trimAroundQuotes(segments))
 })

@@ -76,8 +76,8 @@ export function skillSegmentFromFields(fields: Partial<SlashCommand>): SkillSegm
 }
 
 /**
- * Texts longer than this are assumed to contain words. Searching a long text copies it, which is too slow for
- * every keystroke.
+ * Texts longer than this are assumed to contain words. Searching them on every keystroke would be too slow,
+ * because the search first copies the text.
  */
 const SURELY_WORDS = 10_000
 
@@ -143,7 +143,7 @@ export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegm
   return segments.flatMap((segment, index) => {
     if (segment.kind !== 'text' || segment.selection) return [segment]
     let { content } = segment
-    // Keep the indentation of text that starts on its own line.
+    // Remove the blank lines after a quote, but keep the indentation of the line that follows them.
     if (isQuoted(segments[index - 1])) content = content.replace(/^(?:\s*\n|\s+)/, '')
     if (isQuoted(segments[index + 1])) content = content.trimEnd()
     return content ? [{ ...segment, content }] : []
@@ -151,8 +151,8 @@ export function trimAroundQuotes(segments: readonly PromptSegment[]): PromptSegm
 }
 
 /**
- * Puts quotes and review comments on lines of their own, since an agent would read text next to one as part
- * of it.
+ * Puts quotes and review comments on lines of their own. Otherwise, an agent would read other text on the
+ * same line as part of the quote.
  */
 export function setQuotesApart(segments: readonly PromptSegment[]): PromptSegment[] {
   const trimmed = trimAroundQuotes(segments)

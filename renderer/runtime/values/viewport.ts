@@ -27,8 +27,8 @@ const environment: ViewportEnvironment = {
 }
 
 /**
- * Sets the attributes by which styles detect the layout. Call this first in a window's entry module, before
- * detecting the host.
+ * Sets the attributes by which styles detect the layout. Call this first in a window's entry module, so that
+ * the layout is right while the window still connects to its host.
  */
 export function initializeClientSurface(): void {
   refreshViewportAttributes()
@@ -90,8 +90,8 @@ export function refreshViewportAttributes(): void {
 }
 
 /**
- * Adds the listeners that detect changes of the layout. Later calls do nothing, unless `matchMedia` itself
- * was replaced.
+ * Adds the listeners that detect changes of the layout. Later calls do nothing, unless `matchMedia` was
+ * replaced since then, as tests do.
  */
 export function observeViewportEnvironment(): void {
   if (typeof window === 'undefined' || typeof window.matchMedia !== 'function') return

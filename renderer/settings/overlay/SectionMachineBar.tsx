@@ -38,8 +38,8 @@ function MachineControl({ section, choice, onChoose, archivedMachineProps }: Pro
   if (section === 'usage' && !isRemoteHttpWebsocketTransport()) return <UsageHostSelector />
   if (!isRemoteHttpWebsocketTransport() || !MACHINE_SELECTOR_SECTIONS.has(section) || candidates.length < 2)
     return null
-  // The machine `local` in a browser is the host that the whole window uses. Selecting another one switches
-  // the window to it.
+  // In a browser, `local` is the host that the whole window uses. Selecting another machine switches the
+  // window to that machine's host.
   return (
     <SettingsMachineSelect
       machines={candidates}

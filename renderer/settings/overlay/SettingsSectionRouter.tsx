@@ -20,8 +20,8 @@ export function SettingsSectionRouter({ section, machine, ...props }: SectionRou
     return <AgentKindPage agentKind={agentKindOfSection(section)} onOpenProfile={openAgent} />
 
   const isRemote = isRemoteHttpWebsocketTransport()
-  // `desktopId` is also set for the window's own host in a remote session. These pages need no connection key
-  // for that host, so only pass one for a paired host.
+  // In a remote session, the window's own host has a `desktopId`, too. These pages expect a connection key
+  // only for a paired host.
   const connectionKey = machine?.desktopId
   const paired = {
     connectionKey: machine?.ref.host === 'remote' ? connectionKey : undefined,

@@ -46,7 +46,7 @@ export function machineChoiceFor<Entry extends Machine>(
 }
 
 /**
- * Which host's settings a page edits. If both fields are missing, these are the settings of this window's own
+ * Identifies the host whose settings a page edits. If both fields are missing, that is this window's own
  * host.
  */
 export type HostPageProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }

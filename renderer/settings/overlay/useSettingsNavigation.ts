@@ -31,8 +31,7 @@ export function useSettingsNavigation() {
   useEffect(() => {
     const panels = usePanelStore.getState()
     panels.setActiveSettingsSection(shown)
-    // The agent pages have their own machine selection, which is kept when the settings close. So select the
-    // requested machine there, too.
+    // The agent pages store their selected machine separately, so select the requested machine there, too.
     if (request.machineId && isInAgentsTree(navigation.section))
       useSettingsMachineSelectionStore.getState().setSelectedMachine(request.machineId)
     if (request.section || request.anchor || request.level) panels.clearSettingsSection()

@@ -88,8 +88,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
           />
         </>
       )}
-      {/* Each browser stores by itself whether to confirm deletions, so remote sessions show the row,
-          too. */}
+      {/* Each browser has its own value for this setting, so it can be changed in remote sessions, too. */}
       {(isLocal || isRemoteHttpWebsocketTransport()) && (
         <SwitchRow
           row={THREADS_ROWS.confirmThreadDelete}

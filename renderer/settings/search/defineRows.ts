@@ -16,8 +16,8 @@ export type SettingsSearchEntry = {
   desktopOnly?: boolean
   windowsOnly?: boolean
   /**
-   * Returns whether the row is offered, if that depends on more than the kind of window. Called on each
-   * search.
+   * Returns whether the row is offered now, if that depends on more than the kind of window. Called on each
+   * search, because the result may change.
    */
   isOffered?: () => boolean
 }

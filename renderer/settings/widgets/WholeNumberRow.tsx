@@ -9,7 +9,10 @@ type Props = {
   value: number
   step?: number
   max?: number
-  /** Ignores negative numbers, fractions and numbers above `max`, instead of saving the nearest valid one. */
+  /**
+   * Whether to ignore negative numbers, fractions and numbers above `max`. By default, the nearest valid
+   * number is saved.
+   */
   isExact?: boolean
   onChange: (value: number) => void
 }

@@ -2,8 +2,8 @@ import { type ChangeEvent, useCallback, useEffect, useRef, useState } from 'reac
 
 /**
  * Edits a stored text. Saves when the field loses the focus or is removed, and with `restMs` also after a
- * pause in typing. Saves nothing if the user only focused the field: some texts are written to several
- * machines, which may have another text.
+ * pause in typing. Saves nothing unless the user has typed: some texts are written to several machines, and
+ * would replace a different text there.
  */
 export function useEditedText(stored: string, write: (text: string) => void, restMs?: number) {
   const [typed, setTyped] = useState<string>()

@@ -4,7 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { type PairedHostSettingsView, usePairedHostSettingsView } from './usePairedHostSettingsView.ts'
 
 /**
- * Which host's settings a page edits. If both fields are missing, these are the settings of this window's own
+ * Identifies the host whose settings a page edits. If both fields are missing, that is this window's own
  * host.
  */
 export type HostScopeProps = { connectionKey?: string | undefined; unavailable?: boolean | undefined }
@@ -17,8 +17,8 @@ export type HostSettingsScope = Pick<PairedHostSettingsView, 'status'> & {
 }
 
 /**
- * Returns the settings of the machine that a page edits. Never falls back to another machine if that one is
- * unreachable.
+ * Returns the settings of the machine that a page edits. If that machine is unreachable, never returns
+ * another machine's settings instead.
  */
 export function useHostSettingsScope({ connectionKey, unavailable }: HostScopeProps): HostSettingsScope {
   const paired = usePairedHostSettingsView(connectionKey)

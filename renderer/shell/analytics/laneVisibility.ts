@@ -22,8 +22,8 @@ export function isLaneVisible(lane: SurfaceLane): boolean {
 }
 
 /**
- * Calls `onAnswer` at once, and whenever another screen may have covered or uncovered this part of the
- * window.
+ * Calls `onAnswer` with whether this part of the window is visible: once immediately, and again whenever
+ * another screen may have covered or uncovered it.
  */
 export function subscribeLaneVisibility(
   lane: SurfaceLane,

@@ -45,7 +45,8 @@ export function startProductAnalytics(): () => void {
 }
 
 /**
- * Call it once, when the projects and threads are loaded, because it also reports roughly how many there are.
+ * Reports that the app has started, with the rough numbers of projects and threads. Call this once, after
+ * these are loaded.
  */
 export function trackAppStarted(): void {
   const { projects, threads } = useAppStore.getState()

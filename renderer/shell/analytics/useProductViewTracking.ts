@@ -19,8 +19,8 @@ export function surfaceViewDefinition(surface: string, lane: SurfaceLane): ViewD
 type Options = {
   active?: boolean
   /**
-   * Whether the view's duration is complete, and reported, when the view becomes inactive. Otherwise, it is
-   * only paused.
+   * Whether to end the measurement, and report the view's duration, when the view becomes inactive.
+   * Otherwise, the measurement is only paused.
    */
   finishWhenInactive?: boolean
 }

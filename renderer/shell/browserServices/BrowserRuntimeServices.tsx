@@ -11,8 +11,8 @@ import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
 /**
- * Notifications, links to threads and the back button for a page in a browser. Desktop windows get them from
- * the desktop shell instead. Render this once.
+ * Provides a page in a browser with notifications, links to threads and the back button. Desktop windows get
+ * these from the desktop shell instead. Render this once.
  */
 export function BrowserRuntimeServices() {
   return isBrowserHost() && <BrowserRuntimeServicesBody />

@@ -7,7 +7,7 @@ import { navigateToThread } from '../../threads/actions/navigation/navigateToThr
 
 export type ThreadDeepLink = {
   threadId: string
-  /** The path without the thread, which replaces the link in the address bar once the thread is open. */
+  /** The link's path without the thread. The address bar shows it once the thread is open. */
   homePath: string
 }
 

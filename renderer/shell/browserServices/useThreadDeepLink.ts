@@ -51,8 +51,8 @@ export function useThreadDeepLink(): void {
   useEffect(() => {
     const listening = new AbortController()
     const { signal } = listening
-    // When the user goes back, removes the thread from the page's address. Older history entries still
-    // contain it, and new ones copy it, so a reload would open the thread again.
+    // When the user goes back, the page's address may be the link to a thread again. Remove the thread from
+    // it, because a reload would open that thread.
     const leaveAddress = () => {
       const left = wanted.current ? undefined : parseThreadDeepLink(location.pathname)
       if (left) history.replaceState(history.state, '', left.homePath)

@@ -54,8 +54,9 @@ function followViews(): () => void {
     if (openDialogs.count() > 0) openDialogs.closeTop()
     else
       leavePage(() => {
-        // If the user was first asked about unsaved changes, the browser was meanwhile sent back to the
-        // history entry of the view with these changes. The view that opens now then gets a new entry.
+        // Whether the browser is still at the history entry that the user went to. If not, the user was first
+        // asked about unsaved changes, and the browser was sent back meanwhile. The view that opens now then
+        // gets a new entry.
         isTaken = readEntry()?.at === entry.at
         const view = withoutMissing(entry.view)
         if (isTaken) shown = { ...entry, view }

@@ -11,8 +11,8 @@ import { remoteServers } from '../../remote/servers/state.ts'
 const RETRY_MS = 4000
 
 /**
- * Receives the outcome of an attempt to connect to the host. Null means success. An error is a failure that
- * isn't one of the known issues.
+ * Receives the result of an attempt to connect to the host: null after a success, one of the known issues, or
+ * any other error.
  */
 export type ReportBootstrap = (outcome: ChatSidebarIssue['issue'] | Error | null) => void
 

@@ -19,7 +19,7 @@ export type CommandRegistryEntry = {
   /** The key combinations that the shortcuts page shows if the command has no binding. */
   keys?: readonly string[]
   /**
-   * Whether the command changes what the panes or the panels beside them show. If so, overlays that cover
+   * Whether the command changes what the panes, or the panels beside them, show. If so, overlays that cover
    * them are closed first.
    */
   inPanes?: boolean
@@ -34,8 +34,8 @@ export function isCommandEnabled(command: CommandRegistryEntry, context: WhenVal
 }
 
 /**
- * Runs a command and shows its failure, because no caller waits for it. The command starts within the key
- * press, as file pickers require.
+ * Runs a command and shows its failure, because no caller waits for it. Starts the command synchronously,
+ * because browsers only open a file picker while they handle a key press or click.
  */
 export function runCommand(
   command: CommandRegistryEntry,

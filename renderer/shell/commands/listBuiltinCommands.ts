@@ -72,7 +72,10 @@ const withThread = (run: (thread: Thread) => unknown) => () => {
   return thread && run(thread)
 }
 
-/** Runs for the thread that has the focus, which may be a row in the sidebar and not the open thread. */
+/**
+ * Returns a command that runs for the thread with the focus. That may be a row in the sidebar instead of the
+ * open thread.
+ */
 const withThreadInFocus =
   (run: (thread: Thread) => unknown) =>
   (_args: unknown, { target }: CommandContext) => {
@@ -83,7 +86,7 @@ const withThreadInFocus =
 const openPalette = () => usePaletteStore.getState().open()
 const toggleFiles = withProject(({ id }, { worktreePath }) => {
   openFilesPanel(id, worktreePath, { toggleCloseIfActive: true })
-  // Focus the search field, so that the user can type a file's name at once.
+  // Focus the search field of the files panel, so that the user can type a file's name at once.
   if (usePanelStore.getState().filesPanelContext && !isCompactLayout())
     useFindFocusStore.getState().requestTreeFocus()
 })

@@ -39,8 +39,8 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
     { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
     name,
   )
-  // Call this before the shell has started. It types the command at the shell's first prompt, and must not
-  // miss that.
+  // Call this before the shell has started, because it waits for the shell's first prompt to type the command
+  // there.
   const takeBack = runShellScript(tab.id, command, project.remoteServerId)
   if (!(await launched)) takeBack()
 }

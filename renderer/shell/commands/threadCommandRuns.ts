@@ -39,8 +39,8 @@ export function closeFocusedPane(): void {
 }
 
 /**
- * A draft can't have a star. There, the command toggles the favorite mark of the chosen model or crew (a
- * saved team of agents).
+ * Adds or removes a thread's star. A draft can't have a star, so there the command toggles the favorite mark
+ * of the chosen model or crew (a saved team of agents).
  */
 export function toggleStarOrFavorite(target?: unknown): void {
   const { project } = resolveCommandTarget()

@@ -31,8 +31,8 @@ export function tokenizeWhenClause(clause: string): Token[] {
 }
 
 /**
- * Evaluates the condition of a key binding while parsing it. So the right side of an operator is parsed even
- * if the left side has decided the result.
+ * Evaluates the condition of a key binding while parsing it. The right side of an operator is parsed even if
+ * the left side has decided the result, because the parser must get past it.
  */
 class WhenClauseParser {
   private readonly tokens: readonly Token[]

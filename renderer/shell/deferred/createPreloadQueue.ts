@@ -44,7 +44,7 @@ export function createPreloadQueue(steps: readonly PreloadStep[]) {
       try {
         await step()
       } catch {
-        // A failure is ignored, because the screen is loaded again on first use, which then reports it.
+        // Ignore the failure. The screen's code is loaded again on first use, and a failure is reported then.
       }
       isStepInFlight = false
       schedule()

@@ -21,7 +21,7 @@ const BottomDockPanelContent = createDeferredComponent(
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
 /**
- * Classes of a part that keeps the width that the user has chosen. That may have been in a wider window, so a
+ * Classes of a part whose width the user has chosen. The user may have done so in a wider window, so a
  * maximum width leaves enough space for the part beside it.
  */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`

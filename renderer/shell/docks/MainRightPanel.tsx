@@ -12,8 +12,8 @@ import { useIsSidePanelMounted } from './useIsSidePanelMounted.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
 /**
- * The panel with the terminal. Depending on the settings, that is the side panel, which also has all other
- * tabs, or a panel at the bottom.
+ * The panel that contains the terminal. The user chooses in the settings whether that is a panel at the
+ * bottom, or the side panel, where the terminal is one of several tabs.
  */
 export function MainRightPanel() {
   const isAtSide = useSharedSettingsStore((state) => state.terminalPosition === 'right')

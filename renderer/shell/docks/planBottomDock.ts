@@ -1,9 +1,7 @@
 import type { BottomDockSlot, BottomPanelDocks } from '../../state/panels/panelState.ts'
 
 export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null> & {
-  /**
-   * Which docked tab changes its size when the user drags the left divider. Null if there is no such divider.
-   */
+  /** The docked tab that the user resizes by dragging the left divider. Null if there is no such divider. */
   leftDivider: BottomDockSlot | null
   hasRightDivider: boolean
   /**

@@ -2,8 +2,8 @@ import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { useKeepHeavyMountedForDisclosure } from '../chrome/useKeepHeavyMountedForDisclosure.ts'
 
 /**
- * Whether the side panel stays mounted: until it has closed, and as long as its view of a connected device is
- * shown in another window.
+ * Whether the side panel must stay mounted. It is needed until it has finished closing, and while another
+ * window shows its view of a connected device.
  */
 export function useIsSidePanelMounted(isOpen: boolean): boolean {
   const { keepHeavy } = useKeepHeavyMountedForDisclosure(isOpen, { fallbackMs: 300 })

@@ -47,7 +47,8 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     const data = (source?.data ?? null) as DragSource | null
     passedRow.current = null
     writeDragState({ source: data })
-    // Turn off automatic scrolling for tabs. On the way to a dock, they pass lists that must not scroll.
+    // Turn off automatic scrolling for tabs. A tab that is dragged to a dock passes other lists, and these
+    // must not scroll.
     const scroller = manager.registry.plugins.get(AutoScroller)
     if (data?.type === 'panel-tab') scroller?.disable()
     else scroller?.enable()
@@ -84,8 +85,8 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     else if (isSortable(source)) {
       const { initialIndex, index } = source
       if (isSidebarRow(data)) {
-        // During a drag, the list shows a gap at the row's new place. The row moves there even if it is
-        // dropped slightly outside the list, but not if it is dropped on the main area.
+        // The list shows a gap where the row will go. The row moves there even if the user drops it slightly
+        // outside the list, but not if they drop it on the main area.
         if (index === initialIndex || isOverMainPanel(position.current)) return false
         return dropHandlers.onSidebarSortEnd(data, { initialIndex, index, passed: passedRow.current })
       }

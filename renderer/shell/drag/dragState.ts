@@ -31,7 +31,10 @@ export function writeDragState(patch: Partial<DragState>): void {
   useDragState.setState((state) => (shallow(state, { ...state, ...patch }) ? state : patch))
 }
 
-/* Each hook selects one narrow value, so that a moving pointer renders only what it enters or leaves. */
+/*
+ * Each hook selects one narrow value, so that a moving pointer only renders the elements that it enters or
+ * leaves.
+ */
 
 export const useDragSource = () => useDragState(({ source }) => source)
 export const useMainPanelDropActive = () => useDragState(({ mainPanelDropActive }) => mainPanelDropActive)

@@ -11,8 +11,8 @@ export type SortEnd = {
   initialIndex: number
   index: number
   /**
-   * The last row that the dragged row has passed. It is more reliable than the indexes, because a list may
-   * also contain rows of other kinds, which the indexes count.
+   * The last row that the dragged row has passed. Used instead of the indexes if possible, because these also
+   * count rows of other kinds in the same list.
    */
   passed: SidebarRowSource | null
 }

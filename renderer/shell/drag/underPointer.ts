@@ -3,8 +3,8 @@ import type { DroppableInput } from '@dnd-kit/dom'
 type Detector = NonNullable<DroppableInput['collisionDetector']>
 
 /*
- * The drag library's own values for a drop target below the pointer. It prefers such a target to one that
- * only the dragged element touches.
+ * The values that the drag library itself uses for a drop target below the pointer. With these, the target
+ * wins against targets that only the dragged element touches.
  */
 const POINTER_HIT = { type: 2, priority: 3 } as const
 
@@ -18,8 +18,9 @@ export const underPointer: Detector = ({ dragOperation, droppable }) =>
     : null
 
 /**
- * Makes a thin drop zone win against the larger one below it. The zone's `collisionPriority` isn't used,
- * because it also applies to arrow keys: a row would jump to the panes' edge instead of moving one place up.
+ * Makes a thin drop zone win against the larger one below it, if the pointer is in both. The drag library's
+ * `collisionPriority` would also apply to arrow keys: a row would jump to the panes' edge instead of moving
+ * one place up.
  */
 export const abovePanes: Detector = (input) => {
   const hit = underPointer(input)

@@ -66,8 +66,8 @@ function useDragMember<Input extends object>(input: Input, make: Make<Input>) {
           const now = 'isDragging' in entity && entity.isDragging
           if (now === shown) return
           shown = now
-          // Mark the element as dragged at once. Otherwise, a quick drag would be over before the mark is
-          // visible, and a dropped row would still look dragged.
+          // Render the mark of a dragged element at once. Otherwise, a quick drag would end before the mark
+          // appears, and the dropped row would still look dragged.
           queueMicrotask(() => flushSync(() => setDragging(now)))
         }
         const { input: first, make: makeFirst } = latest.current

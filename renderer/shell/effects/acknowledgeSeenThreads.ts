@@ -9,7 +9,7 @@ import { isPaneInSight, subscribePanesInSight } from '../panes/paneInSight.ts'
 import { acknowledgeEnd, acknowledgeThread } from './acknowledgeThread.ts'
 
 const SIGNS_OF_LIFE = ['pointermove', 'pointerdown', 'wheel', 'keydown'] as const
-/** After this time without input the user may be away, and must be notified elsewhere. */
+/** After this time without input, the user may be away, so other devices must still notify them. */
 const AWAY_AFTER_MS = 180_000
 
 /**

@@ -39,8 +39,8 @@ async function tellAgain(threadId: string): Promise<void> {
   if (presence === 'unknown') return
   untold.get(threadId)?.()
   if (!untold.delete(threadId) || presence !== 'present') return
-  // Another turn may have ended since the user saw the thread. They haven't seen that one, so don't
-  // acknowledge it.
+  // Another turn may have ended since the user saw the thread. Don't acknowledge the thread then, because the
+  // user hasn't seen the end of that turn.
   const status = getThread(threadId)?.status
   if (status === 'finished' || status === 'error') return
   // A failure is ignored: at worst, the user is notified once more.

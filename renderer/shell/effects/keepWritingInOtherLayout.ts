@@ -10,9 +10,9 @@ const TRIES = 20
 const TRY_AGAIN_MS = 50
 
 /**
- * Returns the focus to a composer when the layout changes, because a turned tablet or a narrower window
- * renders it again. Otherwise a keyboard's input would be lost, and an on-screen keyboard would close.
- * Terminals aren't visible in a narrow window. They get the focus back with the next layout change, unless
+ * Keeps the focus in a composer or terminal when the layout changes, for example because a tablet is turned.
+ * Both are rendered again then, so the user's next input would be lost, and an on-screen keyboard would
+ * close. A narrow window shows no terminals. They get the focus back when the layout changes again, unless
  * the user has pressed something meanwhile. Returns a function that stops this.
  */
 export function keepWritingInOtherLayout(): () => void {

@@ -3,13 +3,13 @@ import { typesText } from '../keys/keyChords.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 
 /**
- * Shortly after opening a thread, the user may still be typing in the previous message. During this time,
- * typing doesn't stop the new thread's composer from taking the focus.
+ * For this long after a thread was opened, its composer takes the focus even if the user is typing in another
+ * field. They may still be finishing the previous message.
  */
 const HABIT_MS = 1000
 /**
- * How long to wait for the composer of an opened thread, which may never appear. During this time, lost focus
- * isn't returned to other fields.
+ * How long to wait for the composer of an opened thread, which may never appear. Until then, no other field
+ * gets lost focus back.
  */
 const PATIENCE_MS = 15_000
 

@@ -31,8 +31,9 @@ const THREAD_MESSAGE = '[data-composer-input-anchor]:not([data-side-chat-surface
 const PANEL = '[data-quorvane-panel]'
 const SIDEBAR = '.quorvane-sidebar-aside'
 /**
- * Matches a field such as a commit message or a comment. Once it was sent, the user goes on typing in the
- * thread's message field. That must never happen after a password.
+ * Matches a field such as a commit message or a comment. After sending its text, the user goes on typing in
+ * the thread's message field. Password fields are excluded, because the focus must never move from one to a
+ * message.
  */
 const NOTE = '[data-writes-on]:not([type=password])'
 
@@ -99,7 +100,7 @@ export function returnLostFocus(): () => void {
   function returnFocus(checks = BUSY_CHECKS) {
     const last = trail.at(-1)
     const isAwaited = useAppStore.getState().pendingComposerFocusThreadId !== null
-    // Don't focus a field after a touch, because that would open the keyboard.
+    // Don't focus a field after a touch, because that would open the on-screen keyboard.
     if (!last || !isOnPage() || isByFinger || isAwaited) return
     if (isShown(last)) {
       if (!last.matches(':disabled')) return // The user has pressed beside it.

@@ -32,7 +32,7 @@ export function useDeviceSessionAdoption(isEnabled: boolean): void {
     let isCurrent = true
     let timer: ReturnType<typeof setTimeout> | undefined
     const attempt = async () => {
-      // Wait for the previous attempt, which may still get the device that this one would request.
+      // Wait for the previous attempt, because it may still receive the device that this one would request.
       await lastAttempt.current
       if (!isCurrent) return
       // A failure is ignored, because the next attempt repeats the request.

@@ -30,7 +30,8 @@ export function useProjectAgentPrewarm(enabled: boolean): void {
   const installed = useHostAgentStatuses(project?.remoteServerId, project?.location, { installedOnly: true })
   const agent = chooseDraftAgent(installed, config?.agentKind)
   const lastModes = useSharedSettingsStore((settings) => settings.lastPresentationModeByAgent)
-  // An agent is started in its folder, so not before a new worktree exists.
+  // Don't start an agent for a new worktree. The agent runs in the worktree's folder, which doesn't exist
+  // yet.
   const isWanted = enabled && !isInThread && project && !project.disabled && !config?.worktreeMode
   const canChat = agent && isAgentReady(agent) && choosePresentationMode(agent, lastModes) === 'gui'
   const request =

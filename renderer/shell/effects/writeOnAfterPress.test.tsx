@@ -166,8 +166,7 @@ it('writes on after a choice in an answer, also where that leads to the next que
   for (const choice of ['Rye', 'Oats']) await clickAndType(page.getByText(choice), ' it')
   await expect.element(message).toHaveValue('Mend it it')
   expect(onChoose).toHaveBeenCalledTimes(2)
-  // Enter still goes to the chosen option, so it answers the question and doesn't send the unfinished
-  // message.
+  // Enter must still go to the chosen option. In the message field, it would send the unfinished message.
   await clickAndType(page.getByText('Rye'), '{Enter}')
   expect(onChoose).toHaveBeenLastCalledWith('Rye', true)
 })

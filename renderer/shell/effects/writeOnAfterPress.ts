@@ -54,8 +54,8 @@ export function writeOnAfterPress(): () => void {
     clearTimeout(timer)
     timer = setTimeout(() => {
       const focused = document.activeElement
-      // Whether the button, or an element around it, has the focus. Safari focuses such an element instead of
-      // a clicked button, and some buttons move the focus there themselves.
+      // Whether the button still gets the user's key presses. Safari focuses an element around a clicked
+      // button instead of the button, and some buttons move the focus there themselves.
       const hasKeys = focused === pressed || (isNewest && focused?.contains(pressed))
       if (pressed && hasKeys) focusAtCaret(fieldAfterPress(pressed))
     }, SETTLING_MS)

@@ -186,8 +186,8 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
 }
 
 /**
- * Says how much text is missing. It is shown in the field's last line, which is free with so little text, so
- * nothing moves.
+ * Says how much text is missing. Shown in the field's last line, which is still empty then, so that nothing
+ * has to move.
  */
 function LengthHint({ typed, least }: { typed: string; least: number }) {
   const { length } = typed.trim()

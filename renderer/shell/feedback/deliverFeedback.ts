@@ -114,7 +114,10 @@ async function upload(
   if (!response.ok) throw new Error(`${file?.name}: ${response.status} ${response.statusText}`)
 }
 
-/** Accepts only issues of our own tracker, because the user is offered to open the address. */
+/**
+ * Whether the address is an issue of our own tracker. The app offers to open the address, so it must not lead
+ * anywhere else.
+ */
 function isIssueAddress(url: string | undefined): url is string {
   const prefix = `${serviceUrls().issues}/`
   return (

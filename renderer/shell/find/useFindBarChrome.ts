@@ -15,7 +15,7 @@ export function useFindBarChrome(
   useEffect(() => {
     const before = document.activeElement
     return () => {
-      // Return the focus only if the user hasn't moved it elsewhere by a press.
+      // Return the focus only if no element has it now, because the user may have pressed another element.
       if (document.activeElement === document.body && before instanceof HTMLElement) focusAtCaret(before)
     }
   }, [])

@@ -18,7 +18,10 @@ const AgentDiscoveryScreen = createDeferredComponent(
 
 const PILL = 'flex items-center gap-1 rounded-panel bg-overlay p-1 text-sm shadow-overlay'
 
-/** The search for agents: a full screen, or a small note in the corner once the user has hidden that. */
+/**
+ * Shows that the app is searching for agents: on a full screen or, once the user has hidden that screen, in a
+ * small note in the corner.
+ */
 export function AgentDiscoveryIndicator() {
   const isRunning = useAgentDiscoveryStore((state) => state.inFirstLaunchDiscovery)
   const isHidden = useAgentDiscoveryStore((state) => state.discoveryHidden)

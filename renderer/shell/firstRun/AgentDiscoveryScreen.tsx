@@ -129,7 +129,10 @@ function AgentCards({ rows, namesEnvironments }: { rows: DiscoveredAgentRow[]; n
   )
 }
 
-/** Closes the screen after a countdown, unless the user has to make a choice or has used the cards. */
+/**
+ * Closes the screen when pressed, or after a countdown. There is no countdown if the user has to make a
+ * choice or has used the agents' cards.
+ */
 function DiscoveryDoneButton({ isAsking }: { isAsking: boolean }) {
   const isCounting = useAgentDiscoveryStore((state) => !state.discoveryAutoHideCancelled) && !isAsking
   const [seconds, setSeconds] = useState(COUNTDOWN_SECONDS)

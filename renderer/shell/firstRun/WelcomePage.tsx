@@ -30,7 +30,8 @@ export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))
   const [choices, setChoices] = useState(NO_CONSENT)
   const isLocal = hasClientCapability('localBackend')
-  // A window that was opened for a running host is already paired with it.
+  // Whether this window has a host: its own one, or a paired one. A window that was opened for a running host
+  // is already paired with it.
   const hasHost = useRemoteServersStore(({ servers }) => servers.length > 0) || isLocal
   const asksConsent = isLocal && !isTelemetryHardDisabled()
   useEffect(() => {
@@ -52,8 +53,10 @@ export function WelcomePage() {
     <FirstRunLayer isOpen={!isSeen} label={t('Welcome')}>
       <WelcomeHero>{t('Run coding agents on your projects, side by side.')}</WelcomeHero>
       <div className="grid w-full max-w-96 gap-2 sm:auto-cols-fr sm:grid-flow-col">
-        {/* The button for adding a project comes first, because agents work in folders. Most users who
-            started in the home folder wanted a different one. */}
+        {/*
+         * The button for adding a project comes first, because agents work in a project's folder. Most users
+         * who started in the home folder wanted a different one.
+         */}
         {isLocal && (
           <FirstProjectActions
             onSelect={finishWelcome}

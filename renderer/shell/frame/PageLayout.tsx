@@ -52,7 +52,7 @@ export function PageLayout({
         {compactHeaderChildren}
       </PhonePageHeader>
     ) : (
-      // An empty bar keeps the content from going below the window's buttons.
+      // Without this empty bar, the window's buttons would cover the content.
       (contentHeaderChildren ?? (hasWindowControlsOverlay() && <span />))
     )
 

@@ -32,8 +32,8 @@ export function ShellPanelRegion({ kind, isOpen, ariaLabel, mainRef, overlay, ch
   useClosedByBack(
     isOpen && dismiss !== undefined,
     () => dismiss?.(),
-    // A panel may start to float below a page, for example when a tablet is turned. Back must then close the
-    // page first.
+    // Whether a page covers the panel. That happens if the panel starts to float while the page is open, for
+    // example when a tablet is turned. The back button must then close the page first.
     () => regionRef.current?.closest('[data-covered]') != null,
   )
   const { size, handleProps } = useShellPanelResize(kind, [regionRef, contentRef], {

@@ -25,8 +25,8 @@ export const MIN_MAIN_HEIGHT = 300
 const OVERLAY_MARGIN = 80
 
 /**
- * Returns the limits for resizing a panel. By resizing, the user can't turn a floating panel into a docked
- * one, or the other way round. `cap` is the largest size of a docked panel.
+ * Returns the limits for resizing a panel. Within these limits, a docked panel stays docked, and a floating
+ * one keeps floating. `cap` is the largest size of a docked panel.
  */
 export function resolvePanelResizeBounds(own: Bounds, overlay: Bounds | undefined, cap = Infinity): Bounds {
   if (!overlay) return { min: own.min, max: Math.max(own.min, Math.min(own.max, cap)) }

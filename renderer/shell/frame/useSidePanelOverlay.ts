@@ -6,8 +6,8 @@ import { useAfterTwoFrames } from './useAfterTwoFrames.ts'
 const EXIT_MS = 300
 
 /**
- * Returns which side panel floats over the content. A panel that closes floats until it has slid out. A panel
- * that has enough room again is docked at once.
+ * Returns the side panel that floats over the content. A closing panel keeps floating until it has slid out,
+ * but a panel that has enough room again is docked at once.
  */
 export function useSidePanelOverlay(needed: SideSlot | undefined, isAnyWanted: boolean) {
   const [lastSlot, setLastSlot] = useState(needed)

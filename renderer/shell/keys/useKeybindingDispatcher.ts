@@ -40,7 +40,7 @@ function dispatchKey(event: KeyboardEvent): void {
       (binding) =>
         normalizeKeybinding(keybindingChordForPlatform(binding, platform) ?? '', platform) === chord,
     )
-  // Returns early for normal typing, before the more expensive checks.
+  // Return early for normal typing, because the checks below are more expensive.
   if (bindings.length === 0) return
   const context = buildWhenClauseContext(event.target)
   const isWriting = context.inputFocus || context.editorFocus || context.terminalFocus
@@ -52,17 +52,21 @@ function dispatchKey(event: KeyboardEvent): void {
       continue
     event.preventDefault()
     event.stopPropagation()
-    // Ignore repeated events of a held key. It would archive one thread after another, or open many tabs.
+    // Ignore the repeated events of a held key. Otherwise, one long press could archive many threads, or open
+    // many tabs.
     if (event.repeat && !MOVES_ALONG.test(command.id)) return
-    // Don't run commands that change the panes from within a dialog. It may belong to the pane below it,
-    // would close with that pane, and lose the typed text.
+    // Don't change the panes while a dialog has the focus. The dialog may belong to a pane, and would close
+    // with it and lose the text that the user has typed.
     const isInDialog = event.target instanceof Element && event.target.closest(DIALOG)
     if (isInDialog && (command.inPanes || CHANGES_PANES.test(command.id))) return
     return runCommand(command, binding.args)
   }
 }
 
-/** Most commands need the main window: in others, they have nothing to act on, and there is no palette. */
+/**
+ * Whether this window can run the command. Most commands need the main window, because the others have no
+ * palette, and nothing that a command could change.
+ */
 function isForThisWindow(commandId: string): boolean {
   if (commandId === 'find.open') return true
   if (readBridge()?.windowKind === 'browser') return commandId.startsWith('browser.')

@@ -33,9 +33,9 @@ export function MainLayout(readiness: Readiness) {
 }
 
 /**
- * Whether the browser can stop rendering covered content, which also keeps it from focus, search and screen
- * readers. `inert` would do the same, but it is inherited, and the browser would have to restyle every
- * element.
+ * Whether the browser can skip rendering the covered workspace, which also keeps it from focus, search and
+ * screen readers. `inert` would do the same more slowly: every element inherits it, and would have to be
+ * restyled.
  */
 const CAN_SKIP_CONTENT = CSS.supports('content-visibility', 'hidden')
 

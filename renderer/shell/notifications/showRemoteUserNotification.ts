@@ -36,7 +36,8 @@ export function showRemoteUserNotification(message: unknown): void {
     })
   if (!isWanted()) return
 
-  // The thread may not be listed here yet after a short turn. Take its project from the notification then.
+  // After a short turn, the thread may not be listed here yet. So use the project that the notification
+  // names.
   const state = useAppStore.getState()
   const projectId = threadsById(state.threads).get(threadId)?.projectId ?? notice.projectId
   const project = projectsById(state.projects).get(projectId)
@@ -58,8 +59,8 @@ export function showRemoteUserNotification(message: unknown): void {
  */
 const REST_MS = 1000
 /**
- * Functions that stop watching a thread, keyed by thread. A watch closes the thread's notification once it is
- * outdated. When a new notification replaces it, the former watch has nothing left to close, and is stopped.
+ * Functions that stop watching a thread, keyed by thread. A thread is watched to close its notification once
+ * that is outdated. A new notification for the thread replaces the earlier one, and ends its watch.
  */
 const watches = new Map<string, () => void>()
 
@@ -70,8 +71,8 @@ const watches = new Map<string, () => void>()
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   watches.get(threadId)?.()
   const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
-  // Whether the thread's row has already shown the status that the notification is about. The notification
-  // may arrive first, so another status doesn't mean yet that the user has reacted.
+  // Whether the thread's row has already shown the status that the notification is about. Until then, the row
+  // may be older than the notification, so another status doesn't mean that the user has reacted.
   let wasNews = isNews()
   let timer: ReturnType<typeof setTimeout> | undefined
   const unsubscribe = useAppStore.subscribe(({ threads }, before) => {

@@ -48,8 +48,8 @@ export function OverlayHost() {
 const panels = usePanelStore.getState
 
 function Surface({ open, close, children }: { open: boolean; close: () => void; children: ReactNode }) {
-  // `dismissAll` only hides the overlay, so also close it in its store once it has disappeared. But if it was
-  // closed in the store first, do nothing: a phone's page uses the same store, and may be open by now.
+  // `dismissAll` only hides the overlay, so close it in its store once it has disappeared. Don't do that if
+  // the store has already closed it: a phone's page uses the same store, and may be open by now.
   const closeIfOpen = () => open && close()
   return (
     <OverlaySurface instantEnter open={open} onExited={closeIfOpen}>
@@ -120,8 +120,8 @@ function PullRequestsSurface() {
   const hasList = usePanelStore((state) => state.pullRequestsOverlayOpen)
   const hasPullRequest = usePanelStore((state) => state.prReviewContext !== null)
   const close = usePanelStore((state) => state.closePullRequestsOverlay)
-  // A phone's page is below all overlays. So this overlay is hidden while the page shows a CI run that the
-  // user has opened from the pull request.
+  // On a phone, a pull request's CI run opens as a page, which is below all overlays. So hide this overlay
+  // while that page is open.
   const isCovered = usePhonePage() === 'githubActions'
   useClosedByBack(hasList && !isCovered, () => leavePage(close))
   useClosedByBack(hasPullRequest && !isCovered, () => leavePage(() => panels().setPrReviewContext(null)))

@@ -7,7 +7,7 @@ export function showPhotoProblem(text: string): void {
 }
 
 /**
- * Closes the message about a photo without a readable pairing code. It would stay open, and cover the buttons
- * for another photo.
+ * Closes the message that a photo contains no readable pairing code. Otherwise, the message would stay open,
+ * and cover the buttons for another photo.
  */
 export const closePhotoProblem = (): void => toast.close(shown)

@@ -40,7 +40,8 @@ export function PaletteResultList({ search, activeKey, onHover, onActivate }: Pr
     section.total > CATEGORY_RESULT_LIMIT || (section.total === CATEGORY_RESULT_LIMIT && goesOn(section))
 
   return (
-    // In landscape, a phone has hardly a line left above its keyboard. There, the whole palette scrolls.
+    // In landscape, a phone has hardly a line left above its keyboard. So there the whole palette scrolls,
+    // and not only this list.
     <div className="flex min-h-0 flex-1 flex-col py-2 [@media(max-height:30rem)]:min-h-36">
       <div
         ref={list}

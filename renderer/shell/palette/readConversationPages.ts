@@ -13,8 +13,8 @@ export type SearchedHost = {
 export type HostPage = Omit<SearchedHost, 'search'> & { page: ConversationSearchPage }
 
 /**
- * Searches the messages on all hosts at once. `previous` contains the results so far, and each host returns
- * its next ones. If a host fails, its results so far are kept.
+ * Loads the next results of a message search from all hosts at once, and adds them to the `previous` ones. If
+ * a host fails, its previous results are kept.
  */
 export async function readConversationPages(
   hosts: readonly SearchedHost[],

@@ -6,7 +6,10 @@ import { SETTINGS_SEARCH_INDEX } from '../../settings/search/settingsSearchIndex
 import { isSettingsSectionVisible } from '../../settings/sections.ts'
 import { type PaletteResult, type PaletteScope, scopeCovers } from './paletteResults.ts'
 
-/** Returns no settings without a query, unless the search is limited to them. */
+/**
+ * Searches the settings. Without a query, returns all settings if the search is limited to them, otherwise
+ * none.
+ */
 export function searchPaletteSettings(text: string, scope: PaletteScope): PaletteResult[] {
   if (!scopeCovers(scope, 'settings')) return []
   const options = readWindowKind()

@@ -21,7 +21,8 @@ export function useConversationSearchResults(rawQuery: string, enabled: boolean)
   const [found, setFound] = useState<Found>()
   const excludedProjectIds = useRemoteServersStore((state) => state.excludedProjectIds)
   const hostsKey = useSyncExternalStore(subscribeToHosts, () => JSON.stringify(listSearchedHosts()))
-  // Selected as text, because a new array each time would always cause a render.
+  // Select the names as one text. An array would be a new object each time, and cause a render on every
+  // change of the store.
   const offline = useRemoteServersStore(({ servers, runtime }) =>
     servers
       .filter((server) => runtime[remoteServerConnectionKey(server)]?.status !== 'online')

@@ -39,7 +39,9 @@ export async function signOut(host: MachineHost, status: AgentStatus): Promise<v
   toast.success(t('Signed out of {name}.', { name }))
 }
 
-/** Stores an agent's credentials on the host. An empty value clears its variable. */
+/**
+ * Stores an agent's credentials on the host, as environment variables. An empty value removes the stored one.
+ */
 export async function saveCredentials(
   host: MachineHost,
   { kind, label: name }: AgentStatus,

@@ -21,16 +21,18 @@ export type AgentCatalogEntry = {
   docsUrl?: string
   installCommand: InstallCommand
   /**
-   * This agent's entries in the agent registry. Those with `nativeSupport` are hidden there, because the
-   * built-in agent replaces them.
+   * The ids of this agent in the agent registry. The list of registry agents hides those with
+   * `nativeSupport`, because the built-in agent replaces them.
    */
   acpRegistryAliases?: readonly { id: string; nativeSupport?: boolean }[]
   /**
-   * The registry agent that the host installs after the program, if the program itself doesn't speak the
-   * Agent Client Protocol.
+   * The registry agent that connects this agent's program to the host, if the program itself doesn't speak
+   * the Agent Client Protocol. The host installs it after the program.
    */
   adapterId?: string
-  /** Whether the agent's panel shows the sign-in controls itself. */
+  /**
+   * Whether the agent's own panel shows the sign-in controls, so that the page around it doesn't add them.
+   */
   ownsAuthUi?: boolean
   /**
    * Whether the agent's panel itself lists the places where the agent is installed, such as WSL

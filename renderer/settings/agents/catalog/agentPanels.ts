@@ -5,7 +5,8 @@ import type { AgentPanelProps } from '../panels/agentPanelProps.ts'
 const panel = createDeferredComponent<AgentPanelProps>
 
 /**
- * The settings panel of each agent kind. Separate from the catalog, because the panels import the catalog.
+ * The settings panel of each agent kind. Kept out of the catalog to avoid circular imports, because the
+ * panels import the catalog.
  */
 export const AGENT_PANELS: Readonly<Record<string, ComponentType<AgentPanelProps> | undefined>> = {
   claude: panel(() => import('../panels/claude/ClaudeSettingsPanel.tsx').then((m) => m.ClaudeSettingsPanel)),

@@ -8,7 +8,7 @@ import type { InstallCommand } from './runtimeSlots.ts'
 /** The ways to install one agent. The command uses the first one whose tool exists on the machine. */
 export type Installers = {
   scripts?: InstallerAddresses | undefined
-  /** The shell that runs the POSIX script. */
+  /** The shell that runs the vendor's install script on Linux and macOS. */
   shell?: 'sh' | 'bash'
   /** The arguments after `brew install`. Used on macOS only. */
   brew?: string

@@ -11,8 +11,8 @@ export type InstallOption = {
   installLabel: Message
   installCommand?: InstallCommand
   /**
-   * Which of the agent's programs `installCommand` installs, if this option installs several of them in
-   * different ways.
+   * The program that `installCommand` installs. Set if this option installs several of the agent's programs,
+   * each in its own way.
    */
   commandRuntimeId?: string
   /** A registry agent that the host installs. If there is also an `installCommand`, that runs first. */
@@ -49,7 +49,10 @@ export type RuntimeSlot = InstallOption & {
 
 /** An agent that comes as more than one program. */
 export type AgentRuntimeSlots = {
-  /** Whether all runtimes (programs) together form a single agent, which needs every one of them. */
+  /**
+   * Whether the runtimes (programs) are parts of a single agent, which only works if all of them are
+   * installed.
+   */
   unifiedAgent?: boolean
   separateEnvironmentRows?: boolean
   /** The runtime (one of the agent's programs) whose row shows the account. Defaults to the first one. */
@@ -68,8 +71,8 @@ export function usableRuntimes(slots: AgentRuntimeSlots | undefined, status: Age
 }
 
 /**
- * Lists the ways to install the missing runtimes (the agent's programs), the preferred one first. While all
- * are missing, that is the bundle, which installs them together.
+ * Lists the ways to install the missing runtimes (the agent's programs), the preferred one first. If all of
+ * them are missing, the first one is the bundle, which installs them together.
  */
 export function slotInstallOptions(
   slots: AgentRuntimeSlots,

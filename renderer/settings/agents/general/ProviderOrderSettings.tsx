@@ -99,7 +99,8 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
         onDragEnd={({ canceled, operation: { source } }) => {
           if (canceled || !isSortable(source) || source.index === source.initialIndex) return
           const kinds = shown.map(({ kind }) => kind)
-          // Agents that exist only on other machines keep their positions.
+          // The stored order also contains agents that exist only on other machines. Those keep their
+          // positions.
           write(reorderVisibleSubset(unique([...order, ...kinds]), kinds, source.initialIndex, source.index))
         }}
       >

@@ -23,11 +23,14 @@ export type AgentHostAdapter = Machine &
   AgentWrites &
   Pick<AgentRegistryClient, 'key' | 'connectionKey' | 'isRemote' | 'callProcedure'> & {
     canWrite: boolean
-    /** Stays true while the host is offline, so that unsaved input in a profile isn't lost. */
+    /**
+     * Stays true while the host is offline. Otherwise, the form of a profile would disappear, and the user's
+     * unsaved input with it.
+     */
     canManageProfiles: boolean
     /**
-     * Whether secrets in the agent settings can be changed. Secrets in a profile can be edited wherever the
-     * profile can.
+     * Whether the user can change the secrets in the agent's settings, which only works on this window's own
+     * host. Secrets in profiles don't depend on this.
      */
     canEditSecrets: boolean
     rediscoverAgents: (wslDistros?: readonly string[], scope?: AgentStatusScope) => Promise<AgentStatusLists>

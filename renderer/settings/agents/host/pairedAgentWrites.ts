@@ -5,7 +5,10 @@ import { updateHostSettings } from '../../../remote/settings/hostSettings.ts'
 import { type AgentWrites, givenChanges, mergeHiddenModels } from './agentWrites.ts'
 import { commandRemoteAgentProfiles } from './remoteAgentProfiles.ts'
 
-/** Writes to a paired host. Each change is based on the host's settings at that moment. */
+/**
+ * Writes to a paired host. Loads the host's settings before each change, so that changes by other devices
+ * aren't overwritten.
+ */
 export function pairedAgentWrites(hostId: string): AgentWrites {
   async function command(instanceId: string, sent: AgentProfileCommand) {
     const profile = (await commandRemoteAgentProfiles(hostId, sent)).profiles[instanceId]

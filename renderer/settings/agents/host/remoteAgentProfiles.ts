@@ -52,7 +52,8 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
   if (!isHostGenerationCurrent(hostId, generation) || pendingLoads.get(hostId) === generation) return
   pendingLoads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // This read may miss changes that are made from now on, so requests from now on must queue another read.
+    // Changes that are made from now on may be missing in this read. So allow the next request to queue
+    // another one.
     if (pendingLoads.get(hostId) === generation) pendingLoads.end(hostId)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })

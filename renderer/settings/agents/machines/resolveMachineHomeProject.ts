@@ -10,8 +10,8 @@ import { currentPlatform } from '../../../runtime/values/platform.ts'
 import type { SettingsMachine } from './buildSettingsMachines.ts'
 
 /**
- * Returns a project on the machine, or makes one up. Commands for a machine run in the home folder, so the
- * project only selects the machine.
+ * Returns any project on the machine, or a made-up one. It only tells the host on which machine to run a
+ * command: these commands run in the home folder, not in the project's.
  */
 export function resolveMachineHomeProject(machine: SettingsMachine, projects: readonly Project[]): Project {
   const { id, label, desktopId, ref } = machine

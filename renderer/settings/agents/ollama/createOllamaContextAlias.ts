@@ -18,7 +18,9 @@ type AliasOutcome =
   | { status: 'success'; alias: string }
   | { status: 'failed'; reason: FailureReason; exitCode: number; detail?: string | undefined }
 
-/** Longer than all timeouts in the script together. */
+/**
+ * The time limit for the script that creates the copy. Longer than all timeouts within the script together.
+ */
 const TIME_LIMIT_MS = 210_000
 const DETAIL_LENGTH = 1000
 

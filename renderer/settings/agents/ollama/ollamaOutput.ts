@@ -39,8 +39,8 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
   return {
     push,
     /**
-     * Replaces the output with the terminal's current text. If the output was long, that no longer contains
-     * the marker for the script's beginning.
+     * Replaces the output with the terminal's current text. After a long output, the terminal no longer
+     * contains the marker for the script's beginning.
      */
     replace(snapshot: string) {
       hasBegun = !snapshot.includes(begin) && isPrinted(snapshot)

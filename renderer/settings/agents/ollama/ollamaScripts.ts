@@ -20,9 +20,9 @@ type Shell = ProjectLocation['kind']
 const CURL = `curl -q --noproxy '*' -sS -H 'Content-Type: application/json'`
 
 /**
- * Creates an alias, which is a copy of an Ollama model with another context length. Reuses an alias of this
- * name if its length is the same, but never overwrites another one. Throws if a value isn't safe to type into
- * a shell.
+ * Returns a script that creates an alias, which is a copy of an Ollama model with another context length. If
+ * the alias exists, the script reuses it, or fails if its context length is different. Throws if a value
+ * isn't safe to type into a shell.
  */
 export function buildOllamaContextAliasScript(request: ContextAlias, shell: Shell): string {
   const { baseModel, alias, contextLength } = request

@@ -13,8 +13,8 @@ export type OllamaPlace = { project: Project; remoteServerId?: string | undefine
 export type OllamaRun = {
   shellId: string
   /**
-   * Stops the callbacks and closes the shell. If this rejects, the script may still be running: call it
-   * again.
+   * Stops the callbacks and closes the shell. If this rejects, the script may still be running, so call
+   * `cancel` again.
    */
   cancel(): Promise<void>
 }

@@ -97,7 +97,8 @@ export function AddProfileForm(props: Props) {
         : undefined,
     model: connection !== 'default' && !model.trim() ? t('Enter the name of a model.') : obstacle,
   }
-  // Hide the errors while the profile is being created: its own name already counts as taken.
+  // Hide the errors while the profile is being created. The profile may already be in the list, and its own
+  // name would then count as taken.
   const shown = isSubmitted && !pending ? errors : undefined
 
   function onDismiss() {

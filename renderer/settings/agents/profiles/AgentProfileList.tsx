@@ -58,7 +58,7 @@ export function AgentProfileList({
 
   function refresh() {
     const { connectionKey: key } = host
-    // This is also the only way to retry if the profiles couldn't be loaded, so load them again, too.
+    // If the profiles couldn't be loaded, the user can only retry with this refresh, so load them again, too.
     if (key) loadRemoteAgentProfiles(key, connectionGeneration(key))
     void runRefresh('all', () => host.rediscoverAgents())
   }

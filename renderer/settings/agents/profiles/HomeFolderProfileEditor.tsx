@@ -38,8 +38,8 @@ const typedFields = createTypedForm(
 /** Edits a profile's name, and the folder in which its agent keeps the sign-in and sessions. */
 export function HomeFolderProfileEditor({ instance, description, homeDir, isInvalid = false }: Props) {
   const host = useAgentHostAdapter()
-  // Another window may change the profile, so only keep what the user has typed. All other fields show what
-  // the host has stored.
+  // The key under which the user's unsaved input is kept. All other fields show the host's values, because
+  // another window may change the profile.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [typed] = useState(() => typedFields.read(formPlace))
   const [typedName, setName] = useState(typed?.name)

@@ -8,7 +8,7 @@ import type { AgentHostAdapter } from '../host/createAgentHostAdapter.ts'
 export type ProfileSupport = {
   driver: string
   description: Message
-  /** If set, the user creates profiles in a dialog, otherwise in a row of the list. */
+  /** If set, the user creates a profile in a dialog. Otherwise, the list of profiles has a row for that. */
   addProfile?: { label: Message; order: number; local?: LocalRouteSupport }
   /** An additional input in the form for a new profile. */
   field?: {

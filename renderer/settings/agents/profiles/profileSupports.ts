@@ -30,7 +30,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
     label: msg('Claude'),
     order: 1,
     local: {
-      // Claude itself appends "/v1" to this address.
+      // The address must not end with "/v1", because Claude itself appends that.
       ollamaEndpoint: OLLAMA_ADDRESS,
       createPayload: (profile, local) => ({
         ...profile,

@@ -88,8 +88,8 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   }, [host.isOnline])
 
   function refresh() {
-    // Keep the form for a new provider open: after a conflict, the user refreshes the list and then adds the
-    // provider.
+    // Refreshing closes the form of an existing provider. The form for a new one stays open, because after a
+    // conflict the user refreshes the list and then adds the provider.
     if (edited !== NEW) closeForm()
     void run({ action: 'list' })
   }

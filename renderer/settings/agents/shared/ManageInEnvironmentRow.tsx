@@ -20,8 +20,8 @@ type Props = Pick<AgentPanelProps, 'agentKind' | 'statuses'> & {
   title: string
   description: string
   /**
-   * Renders the dialog's content. Remounted for each host, agent and environment, and whenever the dialog
-   * opens.
+   * Renders the dialog's content. The content is remounted when the dialog opens, and when the host, agent or
+   * environment changes.
    */
   children: (env: AgentEnvironment) => ReactNode
 }

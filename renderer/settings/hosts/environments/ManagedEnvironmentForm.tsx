@@ -10,7 +10,10 @@ import { typedEnvironment } from './typedMachines.ts'
 import type { EnvironmentForm } from './useManagedEnvironments.ts'
 
 type Props = {
-  /** The key under which unsaved input is kept. The component that closes the form must clear it. */
+  /**
+   * The key under which the user's unsaved input is kept. The parent must clear that input when it closes the
+   * form.
+   */
   formPlace: string
   initial: EnvironmentForm
   submitLabel: string

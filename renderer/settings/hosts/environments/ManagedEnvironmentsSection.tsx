@@ -62,7 +62,8 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
   }
   function cancel(place: Place): void {
     close(place)
-    // The form has already shown its error, so don't repeat it below the list.
+    // The form has already shown its error. Forget where the operation was started, or the list would show
+    // the error again.
     if (!busy && place === startedIn) setStartedIn(undefined)
   }
   const addForm = (

@@ -14,7 +14,7 @@ import { typedSshMachine } from './typedMachines.ts'
 import { requireSshTarget } from './requireSshTarget.ts'
 
 const ALIASES_ID = 'quorvane-ssh-hosts'
-/** The limit for a stored label, which defaults to the address. Addresses of cloud machines can be longer. */
+/** The longest label that is stored. Without a label, the machine's address is used, which can be longer. */
 const MAX_LABEL_LENGTH = 100
 
 const AUTHENTICATION = [

@@ -91,7 +91,10 @@ export function useManagedEnvironments(parent: EnvironmentParentRef, parentScope
 
 export type EnvironmentController = ReturnType<typeof useManagedEnvironments>
 
-/** Converts the form to settings. An empty port removes the stored one, but an empty credential keeps it. */
+/**
+ * Converts the form to settings. An empty port field removes the stored port, but an empty credential field
+ * keeps the stored credential.
+ */
 function settingsOf({ label, target, port: typedPort, credentialRef }: EnvironmentForm) {
   const port = typedPort.trim() === '' ? null : Number(typedPort.trim())
   if (port !== null && (port < 1 || port > 65_535)) {

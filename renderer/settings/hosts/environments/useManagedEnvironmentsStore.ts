@@ -104,8 +104,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
   }
 
   /**
-   * Sends a change of an environment (a machine that a host reaches over SSH) to that host. If the host
-   * refuses, reloads the environments, because the change was probably based on an outdated revision.
+   * Changes an environment (a machine that the `parent` host reaches over SSH). If the host refuses, reloads
+   * the environments, because the change was probably based on an outdated revision.
    */
   async function write<Result>(
     parent: Parent,
@@ -161,8 +161,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         const entry = entryOf(parent)
         const environments = entry.environments.filter(({ environmentId }) => environmentId !== id)
         setEntry(parent, { ...entry, environments })
-        // The machine can't be reached any more, and if the user adds it again, it is a new environment. So
-        // remove it from the paired hosts, too.
+        // The environment is deleted, and adding the same machine again would create a new one. So remove the
+        // old one from the paired hosts, too.
         const server = findEnvironmentServer(parent, id)
         if (server) await removeServer(remoteServerConnectionKey(server))
       }),

@@ -15,7 +15,7 @@ type Props = { mode: AddMode; onModeChange: (mode: AddMode) => void }
 
 /** The buttons and form for pairing with another host, below the list. */
 export function AddServerControls({ mode, onModeChange }: Props) {
-  // Kept here, so that the text survives when the user closes the form.
+  // Stored here and not in the form, so that the text survives when the user closes the form.
   const [link, setLink] = useState('')
   const [problem, setProblem] = useState<string>()
   const pairing = useAsyncOperation()

@@ -44,8 +44,8 @@ export function RemoteProjectAdder({
   const change = (patch: Partial<Fields>) => setFields({ ...fields, ...patch })
 
   function end(): void {
-    // Clear the stored input, too. If the user has closed the dialog by now, it would open with the same
-    // input again.
+    // Clear the stored input, too. If the user has closed the dialog while the project was being added, the
+    // dialog would open with the same input again.
     typedHostProjectFields.forget(connectionKey)
     setMode(undefined)
     setFields(EMPTY)

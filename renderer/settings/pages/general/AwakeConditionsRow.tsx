@@ -34,7 +34,7 @@ export function AwakeConditionsRow({ row, value, onChange }: Props) {
   const offered = PREVENT_SLEEP_CONDITIONS.filter((id) => id !== 'computer-use' || value.includes(id))
 
   function handleChange(keys: readonly unknown[]) {
-    // Selecting a single condition deselects "always", which would otherwise include it.
+    // "Always" includes all other conditions. So if the user selects one of them, deselect "always".
     const chosen = offered.filter((id) => keys.includes(id) && !(id === 'always' && value.includes(id)))
     onChange(normalizePreventSleepWhen(chosen))
   }

@@ -6,8 +6,8 @@ type Stored = Pick<SharedSettings, 'sidebarShortcutOrder' | 'sidebarHiddenShortc
 
 /**
  * Moves an entry in the list in which the user picks the sidebar's shortcuts. Stored shortcuts that the list
- * doesn't contain now keep their positions. Entries without a stored position get one, and are marked as
- * hidden, because they would otherwise appear in the sidebar.
+ * doesn't contain now keep their positions. Entries that had no stored position are marked as hidden, because
+ * storing one would show them in the sidebar.
  */
 export function moveSidebarShortcut(
   stored: Stored,

@@ -10,7 +10,8 @@ import { setShortcutCaptureActive } from '../../../shell/keys/shortcutCapture.ts
 
 type Props = {
   /**
-   * Whether a key combination that another command already uses may be saved. It then runs only this command.
+   * Whether the user may assign a key combination that another command already uses. It then runs only this
+   * command.
    */
   allowOverride: boolean
   platform: string

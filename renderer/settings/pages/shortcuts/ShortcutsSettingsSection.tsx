@@ -55,8 +55,10 @@ export function ShortcutsSettingsSection() {
   const { anchorId, description } = rowProps(SHORTCUT_ROWS.keybindings)
   return (
     <SettingsPage title={settingsSectionLabel('shortcuts')} description={description}>
-      {/* Show the error, because the list then shows the defaults, which the user could mistake for their own
-          shortcuts. */}
+      {/*
+       * If the user's shortcuts can't be loaded, the list shows the defaults. Show the error, so that the
+       * user doesn't mistake these for their own shortcuts.
+       */}
       {!isLoaded && <FormError text={loadError} />}
       <div {...anchorProps(anchorId)}>
         <SearchField label={t('Search shortcuts')} value={query} onChange={setQuery} />

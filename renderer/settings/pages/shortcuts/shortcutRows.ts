@@ -73,8 +73,8 @@ export function buildShortcutRows({
     }
   }
   const known = [...commands, ...UNLISTED_COMMANDS]
-  // Include the built-in commands that this window doesn't offer. Otherwise, their shortcuts would be listed
-  // as custom ones.
+  // Include the built-in commands that this window doesn't offer. Otherwise, the list would show their
+  // shortcuts as custom ones.
   const knownIds = new Set([...known.map(({ id }) => id), ...defaults.map(({ command }) => command)])
   const custom = bindings.filter(({ command }) => !isDynamicCommand(command) && !knownIds.has(command))
   return [

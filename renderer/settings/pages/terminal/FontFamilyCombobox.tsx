@@ -43,7 +43,8 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
         aria-label={t('Terminal font')}
         className="w-full"
         allowsCustomValue
-        // The menu would otherwise open on every change of the text, including the one that Escape causes.
+        // Don't open the menu whenever the text changes, because the text also changes when the user presses
+        // Escape.
         menuTrigger="manual"
         isInvalid={!isValid}
         items={shown}

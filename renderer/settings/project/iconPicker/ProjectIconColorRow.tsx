@@ -78,7 +78,8 @@ function CustomColorSwatch({ selected, onPick }: Props) {
   const [followed, setFollowed] = useState(custom)
   if (custom !== followed) {
     setFollowed(custom)
-    // Keep the picker's value while its text is the same: unlike the text, it stores the hue of a gray color.
+    // Keep the picker's color while it matches the stored text. Only the picker's color includes the hue of a
+    // gray.
     if (custom && (typeof value === 'string' || value.toString('hex').toLowerCase() !== custom))
       setValue(custom)
   }

@@ -25,8 +25,8 @@ export const APPEARANCE_ROWS = defineRows('appearance', {
     description: msg('Let what lies behind the window shine through the sidebar.'),
     keywords: 'glass blur',
     desktopOnly: true,
-    // Whether the window supports translucency is known only while the setting is on, so offer the row while
-    // it is off, too.
+    // The window reports whether it supports translucency only while the setting is on. So always offer the
+    // row while the setting is off.
     isOffered: () => hasNativeMaterial() || !useSharedSettingsStore.getState().sidebarTranslucency,
   },
   sidebarFrosting: {

@@ -3,8 +3,8 @@ import { msg } from '../../../frame/text/t.ts'
 import { defineRows } from '../defineRows.ts'
 
 /**
- * Whether the host gives its agents the browser tools, which are the only ones that use the permissions
- * below.
+ * Whether the host gives its agents the browser tools. Without them, the rows for the agents' browser
+ * permissions are hidden, because no other tools use these permissions.
  */
 const hasBrowserTools = () =>
   getHostAgentStatusLists(undefined).windows.some(({ capabilities }) =>

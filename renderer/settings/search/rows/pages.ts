@@ -3,8 +3,8 @@ import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { defineRows } from '../defineRows.ts'
 
 /*
- * Search entries that lead to a whole page. Only for pages without a row that a search for the page's name
- * would find.
+ * Search entries that lead to a whole page. A page needs one only if searching for its name finds none of its
+ * rows.
  */
 
 export const PAGE_ROWS = {

@@ -18,8 +18,8 @@ import type { AgentPage } from '../agentPage.ts'
 type Props = { page: AgentPage; status: AgentStatus; runtimeId?: string | undefined }
 
 /**
- * Renders nothing while there is no newer version, or for a registry agent, which is updated in the page's
- * header.
+ * Renders nothing if there is no newer version. Also renders nothing for registry agents, because the page's
+ * header has their update button.
  */
 export function AgentUpdateButton({ page, status, runtimeId }: Props) {
   const { host, actions, updates, everywhere, label: name } = page

@@ -9,7 +9,7 @@ import { CredentialsCard } from './CredentialsCard.tsx'
 import { SignInButtons, SignOutButton } from './SignInButtons.tsx'
 import { plainTerminalMethod, type SignInPlan, terminalMethodOf } from './signInRules.ts'
 
-/** Shows the ways to sign in that the page doesn't already offer in the rows of the agent's installations. */
+/** Shows the ways to sign in, except for those that the rows of the agent's installations already offer. */
 export function AgentSignInBlock({ page, status }: { page: AgentPage; status: AgentStatus }) {
   const { signIn, registryId } = page
   return (

@@ -49,7 +49,7 @@ export function agentCanSignOut(status: AgentStatus, registryId: string | undefi
   return status.authState === 'authenticated' && (status.authLogoutSupported === true || hasCredentials)
 }
 
-/** Returns the agent's status as if this runtime were its only program. */
+/** Returns the agent's status as if this runtime (one of the agent's programs) were the only one. */
 export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): AgentStatus {
   const variant = status.runtimeVariants?.[runtimeId]
   return {

@@ -67,8 +67,8 @@ export function ClaudeProfileEditor({
     models: modelRowsFrom(config),
     tiers: config.efforts ?? CLAUDE_EFFORT_TIERS,
   }
-  // Another window may change the profile, so only keep what the user has changed in the form. Everything
-  // else is shown as the host has it.
+  // The key under which the user's unsaved changes are kept. The form shows the host's values for everything
+  // else, because another window may change the profile.
   const formPlace = `${host.connectionKey ?? ''} ${instance.id}`
   const [edits, setEdits] = useState<ProfileEdits>(() => typedClaudeProfile.read(formPlace) ?? {})
   const form = applyEdits(edits, stored)
@@ -93,7 +93,10 @@ export function ClaudeProfileEditor({
     })
   }
 
-  /** Drops the edits of the saved parts, except those that the user has changed again since pressing Save. */
+  /**
+   * Drops the edits of these parts of the form after they were saved. Keeps what the user has changed since
+   * pressing Save.
+   */
   const settle = (...parts: string[]) =>
     setEdits((now) =>
       Object.fromEntries(
@@ -107,8 +110,8 @@ export function ClaudeProfileEditor({
     if (entered.variables !== before.variables) {
       const environment = environmentPayloadFromRows(variables)
       await host.setProfileEnvironment({ instanceId: instance.id, environment })
-      // The host has stored the variables, so they no longer count as edited. If saving the rest fails, a
-      // second attempt must not send them again, because renamed secrets already have their new names.
+      // The variables are saved, so they no longer count as edited. If the rest can't be saved, the user's
+      // next attempt must not send them again: it would use the old names of renamed secrets.
       settle('variables')
     }
     const { defaultEffort } = config
@@ -255,7 +258,7 @@ const FAULTS = {
 }
 
 /**
- * Drops edits that match the stored profile. These parts of the form then show later changes by other
+ * Drops edits that match the stored profile, so that these parts of the form show later changes by other
  * windows.
  */
 const onlyEdits = (edits: ProfileEdits, stored: ProfileForm): ProfileEdits =>
@@ -303,8 +306,8 @@ const HIDDEN_TEXT = { WebkitTextSecurity: 'disc' } as CSSProperties
 function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> & { row: EnvironmentRow }) {
   const { key, value, sensitive, storedAs, replacing } = row
   const [isPasted, setPasted] = useState(false)
-  // The host still has the secret value while the user marks the variable as not secret. Marking it as secret
-  // again therefore restores that value.
+  // Whether the host stores a secret value for this row. The user can mark the row as not secret and then as
+  // secret again without losing that value.
   const isSealed = sensitive && storedAs !== undefined
   const isMasked = isSealed && !replacing
   const name = key.trim() || t(msg('the variable', 'in place of its name, as in “Remove {name}”'))

@@ -56,8 +56,8 @@ function servedBy(address: string, { keyName, model, quickModel = model }: Servi
   const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
   const open = {
     ANTHROPIC_BASE_URL: address,
-    // A key can be in either of two variables. Clear the unused one, or the provider would receive a key that
-    // is set in the user's shell.
+    // Claude reads its key from either of these variables. Set the unused one to an empty text, because a key
+    // in the user's shell would otherwise be sent to this provider.
     [otherKey]: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
@@ -90,8 +90,8 @@ export function findModelFault(rows: readonly ModelRow[]): 'model' | 'twin' | un
 }
 
 /**
- * Converts the form to the stored configuration. Omits rows without an id, and the effort levels while all
- * are enabled.
+ * Converts the form to the stored configuration. Omits models without an id. Omits the effort levels if all
+ * of them are enabled, because that is the default.
  */
 export function modelChoicesFrom(rows: readonly ModelRow[], tiers: readonly string[]): ModelChoices {
   const enabled = CLAUDE_EFFORT_TIERS.filter((tier) => tiers.includes(tier))

@@ -42,7 +42,8 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
   return Object.fromEntries(
     rows
       .filter(({ key }) => key.trim() !== '')
-      // Keep the stored value if the masked field is empty, which happens when the user presses Enter in it.
+      // Keep the stored secret if its field is empty, because the user can press Enter in it without typing a
+      // new value.
       .map(({ key, value, sensitive, storedAs }) => [
         key.trim(),
         sensitive && storedAs && value === ''

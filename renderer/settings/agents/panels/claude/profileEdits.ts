@@ -36,8 +36,8 @@ function rebaseRows<Row extends { rowId: string }>(
 ): readonly Row[] {
   const known = new Set(opened.map(({ rowId }) => rowId))
   const names = new Set(draft.map((row) => nameOf(row).trim()))
-  // Skip the stored copies of rows that the user has added here. The host gives them another id, so they
-  // would appear twice.
+  // After saving, the host returns the rows that the user has added here, but with other ids. Skip these
+  // copies, or the rows would appear twice.
   const others = latest.filter((row) => known.has(row.rowId) || !names.has(nameOf(row)))
   const [mine, before, theirs] = [draft, opened, others].map((rows) =>
     rows.map((row) => ({ id: row.rowId, row })),

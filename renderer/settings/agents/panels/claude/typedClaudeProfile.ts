@@ -38,8 +38,8 @@ export const typedClaudeProfile = createTypedForm<ProfileEdits>(
 )
 
 /**
- * Removes secrets from edits, because these are stored unencrypted. When the edits are restored, a newly
- * typed secret is missing, and a stored one is unchanged.
+ * Removes secrets from unsaved edits, because the edits are kept without encryption. After the edits are
+ * restored, the user has to type a new secret again. Secrets on the host aren't affected.
  */
 export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEdits => ({
   ...edits,
@@ -54,8 +54,8 @@ export const withoutSecrets = ({ variables, ...edits }: ProfileEdits): ProfileEd
 })
 
 /**
- * Whether the row still has the plain value that the host stores. Such a value is kept even if the user has
- * just marked the row as sensitive: the host has no secret to restore yet, so the value would be lost.
+ * Whether the row still has the value that the host stores as plain text. Such a value is kept even if the
+ * user has just marked the row as sensitive, because the host has no secret copy of it yet.
  */
 const isStoredPlain = (row: EnvironmentRow, stored: readonly EnvironmentRow[]) =>
   stored.some(({ rowId, value, sensitive }) => rowId === row.rowId && value === row.value && !sensitive)

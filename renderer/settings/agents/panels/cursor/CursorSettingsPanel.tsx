@@ -144,7 +144,8 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
 function describeRuntime(statuses: readonly AgentStatus[], runtime: Runtime) {
   const has = (each: AgentStatus | undefined) => cursorRuntimeStatus(each)[`${runtime}Installed`]
   const status = statuses.find(has) ?? statuses[0]
-  // Some hosts don't report the agent's programs separately. Its status then describes the `acp` program.
+  // If the host doesn't report the agent's programs separately, the agent's status describes the `acp`
+  // program.
   const facts = status?.runtimeVariants?.[runtime] ?? (runtime === 'acp' ? status : undefined)
   const account = runtime === 'sdk' && facts?.providerMetadata?.authenticatedAs?.trim()
   const signIn = {

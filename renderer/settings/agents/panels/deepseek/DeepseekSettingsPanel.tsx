@@ -58,7 +58,8 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
   const host = useAgentHostAdapter()
   const settings = readDeepseekSettings(useAgentKindSettings(agentKind))
   const isDisabled = !useCanEditAgentSettings()
-  // Part of the fields' keys: a reset remounts them, which also discards unsaved input.
+  // Incremented by a reset. Part of the React keys of the fields, so that a reset also discards unsaved
+  // input.
   const [resets, setResets] = useState(0)
   const save = (values: AgentSettings) =>
     void host.saveAgentSettings(agentKind, values, { requireSuccess: true }).catch(showFailure)
