@@ -95,7 +95,7 @@ export function DevTerminalPanel({ visible = true, hideHeader, positionOverride,
 }
 
 /**
- * Starts a tab's shell, which needs to wait for the size of its terminal. Shells of project actions are
+ * Starts a tab's shell as soon as the size of its terminal is known. The shells of project actions are
  * started elsewhere.
  */
 function startShellOfTab(shellId: string, initialSize: TerminalSize): void {

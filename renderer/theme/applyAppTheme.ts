@@ -67,7 +67,10 @@ export function applyThemePreset(
   }
 }
 
-/** Stores the background for the next start, when the page is painted before any module runs. */
+/**
+ * Stores the theme's background colour. At the next start, an inline script paints the page with it before
+ * any module runs.
+ */
 export function writeBootThemeCache(
   appearance: ThemeAppearance,
   presetId: string,

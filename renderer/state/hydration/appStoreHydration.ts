@@ -1,7 +1,8 @@
 import { useAppStore } from '../app/store.ts'
 
 /**
- * Calls the listener when the store starts and finishes reading its record. Returns the unsubscribe function.
+ * Calls the listener when the application store starts to load its saved state, and when it has finished.
+ * Returns the unsubscribe function.
  */
 export function subscribeAppStoreHydration(listener: () => void): () => void {
   const stops = [useAppStore.persist.onHydrate(listener), useAppStore.persist.onFinishHydration(listener)]

@@ -35,7 +35,7 @@ export function applyPrWatchStatusEvent(report: PrWatchStatus): void {
   const keys = prWatchStatusKeys(report, isOnHeadBranch, useAppStore.getState().threads)
   const listed = listedPrKey(projectId, report.headBranch, pr.number)
   if (prData[listed]) keys.push(listed)
-  // The host reports on one pull request. Skip branches for which a different one is stored.
+  // Skip keys under which a different pull request is stored, because this report isn't about that one.
   const open = keys.filter((key) => !prData[key] || prData[key].number === pr.number)
   setPrDataBatch(Object.fromEntries(open.map((key) => [key, pr])))
   if (details) setPrDetails(prDetailsKey(projectId, report.prNumber), details)

@@ -16,8 +16,8 @@ import { reportHydrationFailure } from './reportHydrationFailure.ts'
 export type WorktreeFinding = {
   branch: string
   /**
-   * The path of the agent's worktree. Absent if git has no worktree on the agent's branch, or if that
-   * worktree belongs to someone else.
+   * The path of the agent's worktree. Absent if git has no worktree on the agent's branch, or only one that
+   * wasn't created for this agent.
    */
   path?: string
   /** Whether there is still a worktree at the path stored for the agent. */
@@ -78,8 +78,8 @@ async function checkCandidates(
 
 /**
  * Checks whether a candidate (an agent in an experiment) still has its worktree. Returns undefined if that is
- * unclear, because git failed or the agent has checked out another branch. The thread then keeps its
- * worktree: without one, its agent would work in the project's main folder.
+ * unclear, because git failed or the agent has checked out another branch. The stored worktree must then
+ * stay: without one, the agent would work in the project's main folder.
  */
 async function checkCandidate(
   projectLocation: ProjectLocation,

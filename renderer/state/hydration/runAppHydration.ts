@@ -37,9 +37,9 @@ type Progress = {
 }
 
 /**
- * Updates the application store from the host, after the store has read its own record. A window that manages
- * the running agents also finds out which of them are still running, and closes those that no window will
- * show. Returns a function that cancels the run, so that late answers change nothing.
+ * Updates the application store from the host, once the store has loaded its saved state. If this window
+ * manages the running agents, it also ends those whose threads no window will show. Returns a function that
+ * cancels the run, so that late answers change nothing.
  */
 export function runAppHydration(isRuntimeOwner: boolean, progress: Progress): () => void {
   const run = { isCurrent: true, stops: [] as (() => void)[] }
@@ -111,8 +111,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   } catch (error) {
     reportHydrationFailure(error)
     if (!run.isCurrent) return
-    // In an experiment, several agents work on the same prompt. Their host starts them even if this window
-    // couldn't read which agents are running, so show them as launching.
+    // This window couldn't read which agents are running. Show those of experiments (one prompt given to
+    // several agents) as launching, because their host starts them in any case.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
   setAutoResumeInactiveThreads(true)
@@ -122,7 +122,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
 
 /**
  * Runs `act` once all experiments (one prompt given to several agents) and their projects are loaded. A
- * desktop window appears before it is connected to its back end, and must not treat missing data as deleted.
+ * desktop window appears before it is connected to its back end. Until then, missing data must not be treated
+ * as deleted.
  */
 function onceExperimentsAreKnown(act: () => void): () => void {
   const stops = [subscribeManagedExperimentAuthorityStatus(check), useAppStore.subscribe(check)]
@@ -150,7 +151,10 @@ function leaveMissingExperiment(): void {
   if (view.kind === 'experiment' && !getExperimentById(view.experimentId)) openHome()
 }
 
-/** Reads which threads other windows show. Returns false if that is unknown: then no agent may be closed. */
+/**
+ * Reads which threads other windows show, because the agents of these threads must keep running. Returns
+ * false if this fails. No agent may be closed then.
+ */
 async function readOtherWindows(): Promise<boolean> {
   try {
     const getSideChatThreadIds = readBridge()?.getSideChatThreadIds

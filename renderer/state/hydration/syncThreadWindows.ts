@@ -53,8 +53,8 @@ function takeThreadWindows(threadIds: readonly string[]): void {
 }
 
 /**
- * Closes a thread's own window when the thread is marked done or archived, by this window, its own, or
- * another device. The window of a thread that was already done stays open.
+ * Closes a thread's own window when the thread is marked done or archived, in any window or on another
+ * device. Threads that were already done keep their windows.
  */
 function closeWindowsOfEndedThreads(threads: Thread[], before: Thread[]): void {
   for (const threadId of useThreadWindowsStore.getState().ownWindowThreadIds) {

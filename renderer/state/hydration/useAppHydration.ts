@@ -8,8 +8,8 @@ import { runAppHydration } from './runAppHydration.ts'
 
 type Options = {
   /**
-   * Whether this window manages the running agents. For side chats and threads in their own windows, the main
-   * window does.
+   * Whether this window manages the running agents. False for windows that show only a side chat or a single
+   * thread, because the main window manages their agents.
    */
   runtimeOwner?: boolean
   /** Whether to load heavy screens ahead of time. */

@@ -16,7 +16,8 @@ type GitStateSnapshotState = GitStateSnapshot & {
 }
 
 /**
- * The git state as last reported by the host. Its changes go to the git status store, which the screens read.
+ * The git state as last reported by the host. Screens don't read it here, but in the git status store, to
+ * which every change is copied.
  */
 export const useGitStateSnapshotStore = create<GitStateSnapshotState>()(
   quiet((set) => ({

@@ -11,8 +11,8 @@ import { projectsById, threadsById } from '../selectors/records.ts'
 import { removePanes, shownPanes } from '../view/viewPanes.ts'
 
 /**
- * Closes panes whose thread or project was deleted while the window was closed. A desktop window stores its
- * panes, but its back end stores what they show, so they would be empty. Returns a function that stops this.
+ * Closes panes whose thread or project was deleted while the window was closed. The window itself stores
+ * which panes are open, so a deletion on the host doesn't close them. Returns a function that stops this.
  */
 export function watchGonePanes(): () => void {
   const check = () => {

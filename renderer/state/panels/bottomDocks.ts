@@ -8,7 +8,9 @@ import {
 } from './panelState.ts'
 import { usePanelStore } from './usePanelStore.ts'
 
-/** Returns the tabs docked under the panes. There are none unless the terminal is at the bottom. */
+/**
+ * Returns the tabs docked under the panes. Tabs can only be docked there while the terminal is at the bottom.
+ */
 export function useBottomPanelDockSlots(): BottomPanelDocks {
   const isAtBottom = useSharedSettingsStore((state) => state.terminalPosition === 'bottom')
   return usePanelStore(

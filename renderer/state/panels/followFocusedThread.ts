@@ -43,8 +43,8 @@ export function syncRightPanelToFocusedThread(tab: RightPanelTab): void {
 
 /**
  * Switches a tab of the right panel to the project of the focused draft, because nobody expects to commit,
- * edit or run commands in another project next to it. A tab that shows a worktree of the draft's own project
- * stays there, because the draft may be about that worktree.
+ * edit or run commands in another project next to it. A tab that already shows a worktree of this project
+ * isn't changed, because the draft may be about that worktree.
  */
 function leaveOtherProjects(tab: RightPanelTab): void {
   const projectId = selectFocusedProjectId(useAppStore.getState())
@@ -92,8 +92,8 @@ export function useRightPanelThreadLock(): void {
 }
 
 /**
- * A review that covers the window or fills a phone's page follows its thread when the thread moves to another
- * folder, even if another device has moved it.
+ * Keeps a review on the folder of its thread if the review covers the window or fills a phone's page. The
+ * thread may move to another folder while the review is open, even from another device.
  */
 export function useReviewThreadLock(): void {
   const focusedId = useFocusedPaneId()

@@ -2,7 +2,8 @@ import { isDocked } from './panelRules.ts'
 import type { PanelState, RightPanelTab } from './panelState.ts'
 
 /**
- * While the terminal is at the bottom, the right panel shows git review unless one of these tabs is selected.
+ * The tabs that the right panel can show while the terminal is at the bottom. If any other tab is selected,
+ * the panel shows git review.
  */
 const besideGitReview: ReadonlySet<RightPanelTab> = new Set([
   'files',

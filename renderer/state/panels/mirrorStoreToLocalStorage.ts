@@ -7,7 +7,10 @@ type StoredRecord = Record<string, unknown>
 const asRecord = (value: unknown): StoredRecord | null =>
   typeof value === 'object' && value !== null && !Array.isArray(value) ? (value as StoredRecord) : null
 
-/** Reads what a store has saved in this browser, with or without the envelope of its persistence layer. */
+/**
+ * Reads what a store has saved in this browser. Also accepts records that wrap the fields in `state`, as
+ * Zustand's `persist` does.
+ */
 export function readPersistedState(key: string): StoredRecord | null {
   const stored = asRecord(readStoredJson(key))
   return asRecord(stored?.state) ?? stored
@@ -15,7 +18,7 @@ export function readPersistedState(key: string): StoredRecord | null {
 
 /**
  * Saves part of a store in this browser whenever it changes. Writes only the changed fields, because another
- * window may have changed the others. Returns a function that stops this.
+ * window may have saved newer values of the other fields. Returns a function that stops this.
  */
 export function mirrorStoreToLocalStorage<State>(
   store: Pick<StoreApi<State>, 'getState' | 'subscribe'>,

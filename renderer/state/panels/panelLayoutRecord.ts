@@ -23,8 +23,8 @@ export function normalizeToolRailOffset(offset: unknown): number {
 export function readPanelLayout(): PanelLayoutRecord {
   const record = readPersistedState(PANEL_LAYOUT_KEY)
   const isCurrent = typeof record?.version === 'number' && record.version >= VERSION
-  // Records without a version are from before panels could follow the thread. The user never chose the value
-  // that they contain, so ignore it.
+  // Earlier versions saved a value that the user never chose, because panels couldn't follow the thread yet.
+  // So ignore that value.
   const rightPanelFollowsThread = isCurrent ? record.rightPanelFollowsThread !== false : true
   if (record && (record.version !== VERSION || record.rightPanelFollowsThread !== rightPanelFollowsThread)) {
     writeStoredJson(PANEL_LAYOUT_KEY, { ...record, version: VERSION, rightPanelFollowsThread })
@@ -40,8 +40,8 @@ export function readPanelLayout(): PanelLayoutRecord {
 }
 
 /**
- * Returns a selector for the record to store. `gitReviewContext` stays the same object while git review shows
- * the same folder, so that the record isn't written again.
+ * Returns a selector for the record to store. While git review shows the same folder, the selector returns
+ * the same `gitReviewContext` object, because a new one would count as a change and be written again.
  */
 export function createPanelLayoutSelector(): (layout: PanelLayoutRecord) => Record<string, unknown> {
   let gitReviewContext: GitReviewContext | null = null

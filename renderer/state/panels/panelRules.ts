@@ -91,9 +91,9 @@ export function showDeviceWorkspace(state: PanelState, threadId: string | null):
 }
 
 /**
- * Phones show a page where wide windows show a panel. When the user leaves the page of CI runs, this also
- * closes the pull request from which it was opened. Otherwise the pull request would reappear as an overlay
- * over the next page. Only the back button shows it again.
+ * Shows a page on a phone, where a wide window would show a panel. When the user leaves the page of CI runs,
+ * this also closes the pull request from which the page was opened. Otherwise the pull request would cover
+ * the next page. Only the back button returns to it.
  */
 export function showPhonePage(state: PanelState, page: MobileUtilityPage | null): Patch {
   const leavesCiRuns = state.mobileUtilityPage === 'githubActions' && page !== 'githubActions'
@@ -123,8 +123,8 @@ export const noProjectSettings = {
 } satisfies Patch
 
 /**
- * Compares two folders, but not the paired hosts that they are on: the host depends only on the thread, which
- * is compared separately.
+ * Compares two folders, but not the paired hosts that they are on. Callers also compare the thread, and a
+ * thread belongs to only one host.
  */
 function isSameFolder(a: ProjectLocation | null, b: ProjectLocation | null): boolean {
   return a && b ? projectLocationsEqual(a, b) : a === b

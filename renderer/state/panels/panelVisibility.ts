@@ -59,8 +59,8 @@ export function isTerminalVisible(
 
 export type PanelVisibility = {
   /**
-   * Whether the right panel is open. If the terminal is at the bottom, this is about the area under the panes
-   * instead.
+   * Whether the right panel is open. While the terminal is at the bottom: whether the area under the panes is
+   * open.
    */
   rightPanelOpen: boolean
   gitPanelOpen: boolean

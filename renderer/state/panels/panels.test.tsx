@@ -202,8 +202,8 @@ it.each([
 it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
-  // The terminal panel waits for a frame before it switches folders, and would skip this folder if the focus
-  // moved to another thread within that time. So wait until it has switched.
+  // Wait until the terminal panel has switched to this folder. The panel switches one frame late, and would
+  // skip the folder if the focus moved to another thread before that.
   await expect.poll(() => scopes.length).toBe(1)
   await act(() => useAppStore.getState().setFocusedPane('b'))
   await expect

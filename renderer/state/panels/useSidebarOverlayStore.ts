@@ -55,8 +55,8 @@ export const useSidebarOverlayStore = create<SidebarState & SidebarActions>()(
 
       setCollapsed: (collapsed) =>
         set(({ isNarrow }) =>
-          // The user only expands the sidebar for a moment in a narrow window. So don't change
-          // `userCollapsed`, which applies again when the window gets wider.
+          // In a narrow window, the user expands the sidebar only for a moment. So keep `userCollapsed`,
+          // which applies again when the window gets wider.
           isNarrow
             ? { isCollapsed: collapsed, isAutoCollapsed: true }
             : { isCollapsed: collapsed, userCollapsed: collapsed, isAutoCollapsed: false },
@@ -118,8 +118,8 @@ function savedChoice(isCollapsed: boolean) {
 }
 
 /**
- * Whether the sidebar starts collapsed, as last stored. In a browser, what earlier versions have stored is
- * ignored, so that the sidebar starts expanded.
+ * Whether the sidebar starts collapsed, as last stored. In a browser, a choice that an earlier version has
+ * stored is ignored, and the sidebar starts expanded.
  */
 function readCollapsed(): boolean {
   const record = readPersistedState(STORAGE_KEY)

@@ -11,8 +11,8 @@ const useTypedForms = create<Record<string, unknown>>()(() => ({}))
 keepTyped(useTypedForms, 'quorvane-typed-forms', z.record(z.string(), z.unknown()))
 
 /**
- * Keeps a form's unsaved input, and restores it when the page opens the form again. `Typed` contains
- * everything that is needed for that. `place` distinguishes forms of the same kind.
+ * Returns functions that keep a form's unsaved input, and restore it when the page opens the form again.
+ * `Typed` is the input to keep. `place` distinguishes forms of the same kind.
  */
 export function createTypedForm<Typed>(kind: string, schema: z.ZodType<Typed>) {
   const keyOf = (place: string | undefined) => `${kind} ${place ?? ''}`

@@ -61,8 +61,8 @@ export class HostStateWriteQueue {
     if (operation.record) this.adoptQueuedWrites(operation)
     while (this.operations.length >= CAPACITY) {
       await new Promise<void>((resolve) => this.spaceWaiters.push(resolve))
-      // While this write waited for a place in the queue, a newer one may have been queued, which replaces
-      // this one.
+      // While this write waited for room in the queue, a newer write may have been queued. That one contains
+      // the latest state, so drop this one.
       const newer = operation.record && this.operations.find((queued) => queued.record)
       if (newer) {
         newer.waiters.push(...operation.waiters)
@@ -79,7 +79,8 @@ export class HostStateWriteQueue {
   }
 
   /**
-   * Drops older queued writes, so that at most one is queued. Their callers wait for this newer one instead.
+   * Drops older queued writes, because the new one contains the latest state. Callers of the older writes
+   * wait for the new one instead.
    */
   private adoptQueuedWrites(operation: Operation): void {
     for (let index = this.operations.length - 1; index >= 0; index -= 1) {

@@ -25,8 +25,8 @@ function keepIn<State>(
 ): void {
   let written: string | null = null
   try {
-    // Earlier builds always used `sessionStorage`. Look there too, because this may be the first load of a
-    // new build.
+    // Earlier versions stored everything in `sessionStorage`. Fall back to it, because this may be the first
+    // load after an update.
     written = storage().getItem(key) ?? sessionStorage.getItem(key)
     if (written) store.setState(schema.parse(JSON.parse(written)))
   } catch {

@@ -199,7 +199,8 @@ function connect(): Promise<IDBDatabase> {
       // The browser closes the database if, for instance, the user clears this site's data. The next
       // operation opens a new one.
       database.onclose = forget
-      // Close this connection if another window wants to upgrade the database, because it can't do so before.
+      // Close this connection if another window wants to upgrade the database. The upgrade can't start while
+      // older connections are open.
       database.onversionchange = () => {
         database.close()
         forget()

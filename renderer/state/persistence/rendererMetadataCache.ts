@@ -11,8 +11,8 @@ import { textFingerprint } from './textFingerprint.ts'
 const MAX_RECORD_BYTES = 8 * 1024 * 1024
 const MAX_TOTAL_BYTES = 32 * 1024 * 1024
 /**
- * Storing a record blocks the page for about 1 ms per 100 KB. Pausing afterwards keeps that below a tenth of
- * the time.
+ * Storing a record blocks the page for about 1 ms per 100 KB. A pause of 1 ms per 10 KB after each write
+ * keeps the page from being blocked for more than a tenth of the time.
  */
 const BYTES_PER_MS_OF_REST = 10_000
 const PAUSE_AFTER_FAILURE_MS = 60_000
@@ -40,7 +40,9 @@ type Entry = {
   /** The value that this window works with, whether or not the database has stored it. */
   memory: { value: unknown } | undefined
   revision: number
-  /** The state that was last stored or found too large. The same object isn't tried again. */
+  /**
+   * The state that was last stored, or that was too large to store. Writing the same object again is skipped.
+   */
   settledState: WeakRef<object> | undefined
   /** Incremented by every write and removal, to detect stale answers of the database. */
   generation: number
@@ -130,7 +132,8 @@ export class RendererMetadataCache {
   }
 
   /**
-   * Queues an operation. A write replaces one that is still queued; a removal replaces all that is queued.
+   * Queues an operation. A write replaces a write that is still queued. A removal replaces all queued
+   * operations.
    */
   private enqueue(key: string, write?: Operation['write']): Promise<Outcome> {
     const entry = this.entryOf(key)

@@ -10,8 +10,8 @@ const KEY = 'quorvane-tab-view'
  */
 
 /**
- * The view that was stored last. The store calls `keepTabView` on every change, even for each streamed word
- * of an answer, so comparing with this view first saves time.
+ * The view that was stored last. `keepTabView` runs on every change of the store, even for each streamed word
+ * of an answer, so it skips views that haven't changed.
  */
 let keptView: PersistedState['view'] | null = null
 

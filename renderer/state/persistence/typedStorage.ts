@@ -7,10 +7,10 @@ import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/p
 const isOnHomeScreen = ['ios', 'android'].includes(detectClientPlatform()) && isStandaloneWebApp()
 
 /**
- * The storage for input that isn't sent or saved yet. It survives a reload. On the desktop and in the home
- * screen app of a phone, it also survives closing the program: the main window is the same one each time, and
- * phones end programs in the background. Browser tabs share localStorage, so each tab uses sessionStorage
- * instead.
+ * Returns the storage for input that isn't sent or saved yet. The desktop's main window and a phone's home
+ * screen app use localStorage, which also survives closing the program, because phones end programs in the
+ * background. Browser tabs would share localStorage, so each tab uses sessionStorage, which only survives a
+ * reload.
  */
 export const typedStorage = (): Storage =>
   isOnHomeScreen || globalThis.quorvaneHost?.windowKind === 'main' ? localStorage : sessionStorage

@@ -25,7 +25,8 @@ export type ProjectsSlice = {
   /** The user's changes to projects that their hosts haven't confirmed yet. */
   pendingEditsByProjectId: Record<string, PendingEdits<Project>>
   /**
-   * Adds a project. If the folder already has one, returns that, with the given name and workspace applied.
+   * Adds a project. If the folder already has one, applies the given name and workspace to that project, and
+   * returns it.
    */
   addProjectWithResult: (location: ProjectLocation, name?: string, workspaceId?: string) => AddedProject
   addProject: (location: ProjectLocation, name?: string, workspaceId?: string) => Project

@@ -18,7 +18,10 @@ export function getThread(threadId: string): Thread | undefined {
   return threadsById(useAppStore.getState().threads).get(threadId)
 }
 
-/** Finds a thread by the id it was launched with. A thread of a paired host has another id here. */
+/**
+ * Finds a thread by the id it was launched with. For a thread of a paired host, that is the id on the host,
+ * which differs from the one in this window.
+ */
 export function getLaunchedThread(launchId: string): Thread | undefined {
   return useAppStore.getState().threads.find(({ id, remoteId }) => id === launchId || remoteId === launchId)
 }

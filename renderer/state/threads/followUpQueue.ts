@@ -7,8 +7,8 @@ import { quiet } from '../app/quiet.ts'
 import { setOrDrop } from '../app/recordKeys.ts'
 
 /*
- * The prompts that wait at the host until an agent is free, as the host last reported them. Events report
- * every change, and a thread's pane reads the queue once when it appears.
+ * The prompts that wait at the host until their thread's agent is free. The host reports every change, and a
+ * thread's pane reads the thread's queue once when the pane appears.
  */
 
 type FollowUpQueueState = {
@@ -52,7 +52,10 @@ export function isFollowUpQueueGuardCurrent(threadId: string, guard: FollowUpQue
 
 const steerReports = new Map<string, number>()
 
-/** How often a host has reported which message the thread's agent will read while it works. */
+/**
+ * Counts the host's reports about the message that the thread's working agent will receive next. If the count
+ * changes while a thread is being read from the host, what was read about that message is outdated.
+ */
 export const steerReportCount = (threadId: string): number => steerReports.get(threadId) ?? 0
 
 export function noteSteerReport(threadId: string): void {
@@ -64,8 +67,8 @@ export function useThreadFollowUpQueue(threadId: string, enabled = true): Follow
   useEffect(() => {
     if (!enabled) return
     let isActive = true
-    // If this fails, the queue is only known from events, until another pane shows the thread and reads the
-    // queue again.
+    // Ignore a failure, because the host reports later changes of the queue by itself, and the next pane that
+    // shows the thread reads the queue again.
     ignoreFailure(fetchFollowUpQueue(threadId, () => isActive))
     return () => {
       isActive = false

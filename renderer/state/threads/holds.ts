@@ -7,8 +7,8 @@ import { useThreadWindowsStore } from '../app/threadWindows.ts'
 const pins = createHolders()
 
 /**
- * Keeps a thread in this window's list while a command on it runs, even if the host's lists lack it. Returns
- * a function that ends this.
+ * Keeps a thread in this window's list while a command on the thread runs, even if the host's own lists don't
+ * contain the thread. Returns a function that ends this.
  */
 export const pinThread = pins.hold
 export const isThreadPinned = pins.has

@@ -10,7 +10,8 @@ export type PendingHostThreadCreation = {
   commandId: string
   isNewWorktree?: boolean
   /**
-   * The first message, exactly as last sent, if the host accepts it in the request that creates the thread.
+   * The first message, exactly as last sent. Only set if the host accepts a message in the request that
+   * creates the thread.
    */
   firstMessage?: FirstMessage
   /** Whether the host has stored the thread. */
@@ -19,8 +20,8 @@ export type PendingHostThreadCreation = {
   /** The start request as last sent. A retry repeats it unchanged. */
   replay?: Record<string, unknown>
   /**
-   * Set while the thread is being removed. Resolves to true if it was removed, so that a running launch
-   * stops.
+   * Set while the thread is being removed. Resolves to whether it was removed. If so, a launch that is still
+   * running must stop.
    */
   removal?: Promise<boolean>
 }

@@ -8,10 +8,9 @@ import { preserveSessionConfigOptions } from './sessionConfigOptions.ts'
 import { type HistoryEvidence, reconcileSnapshotThread } from './threadStatus.ts'
 
 /**
- * Call when a host sends its copy of a thread, in a list or with the thread's history. Returns the thread to
- * show, and the user's changes that are still pending. Such copies are often slightly older than what this
- * window has seen or what the user just did. If nothing changes, the returned thread is the local object
- * itself.
+ * Merges a thread that a host has sent, in a list or with the thread's history, with the local one. Returns
+ * the thread to show, and the user's changes that are still pending. The host's copy is often slightly older
+ * than what the user just did. If nothing changes, the returned thread is the local object itself.
  */
 export function mergeIncomingThreadRow(
   state: Pick<AppState, 'pendingByThreadId' | 'pendingLaunchProviderSwitches'>,

@@ -117,9 +117,9 @@ export function settleThreadConfigSubmission(
 }
 
 /**
- * Returns the pending changes after the host has accepted permissions that were sent on their own, before the
- * next message. They must not stay pending: if another window then changes the permissions, this window's
- * next message would undo that.
+ * Returns the pending changes without the permissions that the host has just accepted. Permissions can be
+ * sent on their own, before the next message. If they stayed pending, that message would send them again, and
+ * undo what another window has chosen since.
  */
 export function withoutTakenPermissions(
   entry: PendingThreadConfig,
@@ -139,8 +139,9 @@ export function withoutTakenPermissions(
 }
 
 /**
- * Drops the pending change that turns plan mode off, once the host reports an idle agent that no longer
- * plans. If it were kept, it would hide that another window turns plan mode on again.
+ * After the user has turned plan mode off, that change is pending until the host reports an idle agent that
+ * no longer plans. Drops the change then. Otherwise this window wouldn't show it if another window turned
+ * plan mode on again.
  */
 export function withoutFinishedPlan(
   entry: PendingThreadConfig | undefined,
@@ -212,8 +213,8 @@ export function prunePendingThreadConfigs(
 }
 
 /**
- * Drops changes that can't be pending any more: all of them if the thread has another agent or host now, or
- * a reasoning effort that the live session doesn't offer for its model.
+ * Drops pending changes that no longer apply: all of them if the thread has another agent or host now, or the
+ * reasoning effort if the live session doesn't offer it for the model.
  */
 export function normalizePendingEffort(
   thread: Thread,

@@ -4,8 +4,8 @@ import { type PendingThreads, withPending } from './pendingThread.ts'
 
 /*
  * After the user has sent a message, the host still reports the thread as idle until its agent starts
- * working. Every message that is being sent is therefore recorded here. Until it has arrived, such reports
- * don't change the thread's status.
+ * working. So every message that is being sent is recorded here. Until the host has received it, reports that
+ * the thread is idle don't change the thread's status.
  */
 
 /** A message that is being sent to an agent whose thread has a graphical view instead of a terminal. */
@@ -78,8 +78,8 @@ export function withPendingLaunches(
 }
 
 /**
- * Drops the messages that the host has received. They are in the thread's complete history (`items`), or were
- * in the history when it was last read.
+ * Returns the messages that the host may not have received yet. Drops those that are in the thread's complete
+ * history (`items`), or were in it when it was last read.
  */
 export function unconfirmedLaunches(
   launches: readonly PendingGuiLaunch[],
@@ -90,8 +90,8 @@ export function unconfirmedLaunches(
 }
 
 /**
- * Call before dropping a transcript to read it again. Remembers which of the messages being sent were in the
- * host's history, and have therefore arrived.
+ * Call before dropping a thread's history to read it again. Marks the messages that were already in the
+ * history from the host, and have therefore arrived.
  */
 export function withClearedTranscript(
   pending: PendingThreads,

@@ -20,10 +20,7 @@ export type PendingThread = {
 /** Keyed by thread id. A thread without anything pending has no record. */
 export type PendingThreads = Record<string, PendingThread>
 
-/**
- * Changes what is pending for a thread. An undefined value means that nothing of that kind is pending any
- * more.
- */
+/** Changes what is pending for a thread. Fields with an undefined value are removed. */
 export function withPending(
   pending: PendingThreads,
   threadId: string,

@@ -136,8 +136,8 @@ function isSameSessionRef(held: SessionRef | undefined, reported: SessionRef): b
 }
 
 /**
- * Whether a thread that is missing from the host's report keeps its state. The report doesn't include every
- * running agent.
+ * Whether a thread keeps its state although the host's report of running agents doesn't contain it. The
+ * report doesn't include every running agent.
  */
 function keepsState(
   thread: Thread,

@@ -12,9 +12,9 @@ type Report = {
 }
 
 /**
- * Returns the configuration to store after a host's report. For threads with a graphical view, the host
- * reports the current configuration, to which the user's pending changes are applied. For terminal threads,
- * it repeats the configuration with which the thread was started, so a report only counts if it is new.
+ * Returns the configuration to store after a host's report. For threads with a graphical view, applies the
+ * user's pending changes to the reported configuration. For terminal threads, the host keeps repeating the
+ * configuration of the start, so a report only counts if it differs from the previous one.
  */
 export function configAfterReport(
   thread: Thread,

@@ -1,8 +1,8 @@
 import type { SessionConfigOption, Thread } from '../../contracts/records/threads/thread.ts'
 
 /*
- * Options, such as models, that a running agent itself offers for its session. They are never stored, and a
- * newer record of the thread keeps them only while the session is the same.
+ * Options, such as models, that a running agent itself offers for its session. They are never stored. If the
+ * host sends a thread without them, the known ones are kept as long as the session is the same.
  */
 
 export function stripSessionConfigOptions(thread: Thread): Thread {

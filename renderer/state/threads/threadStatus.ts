@@ -16,10 +16,10 @@ type Standing = Pick<Thread, 'status' | 'attention'>
 export type HistoryEvidence = { runtimeItems: readonly { id: string }[] }
 
 /**
- * Returns the record to store when a host reports a thread, and what is still pending. The host may have made
- * its report before it received a message that the user just sent. Until the host shows that message, the
- * thread keeps its live state. If nothing of the local record is kept, the incoming record itself is
- * returned.
+ * Merges a thread that a host reports with the local one, and returns what is still pending. The host may
+ * have made its report before it received a message that the user just sent. Until the host shows that
+ * message, the thread keeps its local status. If nothing local is kept, the returned thread is `incoming`
+ * itself.
  */
 export function reconcileSnapshotThread(
   local: Thread,
@@ -65,9 +65,10 @@ function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
 }
 
 /**
- * Whether to keep the local status, because only this window has recorded whether the user has seen the last
- * turn. `finished` means idle with an unseen turn. There are two exceptions: the host's record may show that
- * the turn was seen on another device, or that a newer turn has ended.
+ * Whether the two statuses only differ in whether the user has seen the last turn (`finished` means idle with
+ * an unseen turn). The local status is then kept, because the host doesn't know what this window has shown.
+ * Exceptions: the host's record shows that the turn was seen on another device, or that a newer turn has
+ * ended.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   if (local.status === 'finished') {
@@ -106,8 +107,8 @@ export function statusAfterSnapshot(
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  // The host's list of running threads doesn't show whether the user has seen the last turn. Leave out when
-  // that turn ended, so that it isn't taken for one that was seen on another device.
+  // The host's list of running threads doesn't show whether the user has seen the last turn. With
+  // `lastTurnEndedAt`, an idle thread would count as seen on another device, so leave the time out.
   const live = { ...thread, ...told, lastTurnEndedAt: undefined }
   const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread

@@ -29,8 +29,8 @@ function segmentWords(segment: PromptSegment): string {
 }
 
 /**
- * Returns the part of a prompt from which the thread's title is made. For some slash commands, that is their
- * argument. Empty if the argument only controls the command.
+ * Returns the part of a prompt from which the thread's title is made. For some slash commands, that is the
+ * text after the command's name. Empty if that text only controls the command.
  */
 export function titlePromptFor(text: string, commands: readonly ThreadTitleCommand[] = []): string {
   const [, name, argument = ''] = /^\/?(\S+)\s*([\s\S]*)$/.exec(text.trim()) ?? []

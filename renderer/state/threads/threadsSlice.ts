@@ -24,7 +24,8 @@ export type ThreadsState = {
   pendingByThreadId: PendingThreads
   /**
    * Counts the host's reports on whether each thread's last turn was interrupted. Sending a message clears
-   * that mark. If sending fails, the mark is restored, unless the host has sent a newer report.
+   * the thread's "interrupted" mark. If sending fails, the mark is restored, unless this count shows that the
+   * host has sent a newer report.
    */
   interruptedTurnStatementsByThreadId: Record<string, number>
   /** The configuration that the host last reported, or that this client last launched with. */
@@ -59,8 +60,8 @@ export type ThreadRowActions = {
   starThread: (threadId: string) => void
   unstarThread: (threadId: string) => void
   /**
-   * This and the next action skip the threads of paired hosts, because the next list from such a host would
-   * bring them back.
+   * Skips the threads of paired hosts, as `archiveOldDoneThreads` does, because the next list from such a
+   * host would bring them back.
    */
   purgeStaleArchivedThreads: (days: number) => void
   archiveOldDoneThreads: (days: number) => void

@@ -31,8 +31,8 @@ import type { ThreadView } from './workspaceView.ts'
 type Patch = Partial<AppState>
 
 /**
- * Applies a change that adds a thread, unless a pane already shows it. If there are no panes, the thread is
- * shown alone.
+ * Shows a thread by applying `change` to the view. Does nothing if a pane already shows the thread. If there
+ * are no panes, the thread is shown alone.
  */
 function showInView(
   state: AppState,

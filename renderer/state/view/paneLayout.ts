@@ -3,7 +3,7 @@ export type PaneLeaf = { kind: 'leaf'; paneId: string; slotId?: string }
 /** `vertical` puts the children side by side as columns, `horizontal` stacks them as rows. */
 export type PaneAxis = 'vertical' | 'horizontal'
 export type PaneSplit = { kind: 'split'; axis: PaneAxis; children: PaneLayout[] }
-/** A split has at least two children. A pane keeps its `slotId` when it moves, so these ids stay unique. */
+/** A split has at least two children. Each pane has its own `slotId`, and keeps it when it moves. */
 export type PaneLayout = PaneLeaf | PaneSplit
 
 /** An insertion point: the node at `path` (child indexes from the root) and a place among its children. */

@@ -58,8 +58,8 @@ export function placeBefore(layout: PaneLayout, paneId: string): PaneLayoutTarge
 }
 
 /**
- * Adjusts a drop target, which was found while the dragged pane was still in the tree. Returns the target for
- * the same place after that pane was removed.
+ * Adjusts a drop target that was found while the dragged pane was still in the tree. Returns the path to the
+ * same place in the tree without that pane.
  */
 export function adjustTargetAfterRemoval(
   layout: PaneLayout,

@@ -16,7 +16,8 @@ export function forgetPromptRequest(state: AppState, threadId: string): Partial<
 }
 
 /**
- * Asks to scroll the next new prompt to the top of the conversation, or several prompts one after another.
+ * Asks the conversation to scroll the next new prompt to its top. With `accumulate`, adds one more prompt to
+ * a request that is still open.
  */
 export function requestScrollToPrompt(
   state: AppState,

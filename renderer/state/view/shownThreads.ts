@@ -28,8 +28,8 @@ export function markShownThreadsSeen(threads: Thread[], shownIds: readonly strin
 const MAX_KEPT_PANES = 8
 
 /**
- * Puts the shown terminals first among the panes that stay mounted, and drops those that are done or
- * archived.
+ * Updates which terminals stay mounted while they are hidden. Those on screen now come first. Those of done
+ * or archived threads are dropped.
  */
 export function keepShownPanesAlive(
   { threads, keepAlivePaneIds }: Pick<AppState, 'threads' | 'keepAlivePaneIds'>,

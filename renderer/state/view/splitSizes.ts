@@ -58,7 +58,9 @@ export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): n
   return inherited.map((size) => (size === null ? share : (size * room) / total))
 }
 
-/** Keeps the sizes of panes when another layout replaces theirs. */
+/**
+ * After the layout has changed, gives the panes that are still side by side the same proportions as before.
+ */
 export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | null): void {
   const oldSplits = listSplits(before).map(splitEntry)
   const carried = listSplits(after).flatMap((split) => {
@@ -150,6 +152,6 @@ function removeStoredKey(key: string): void {
   try {
     globalThis.localStorage.removeItem(key)
   } catch {
-    // Storage has failed, so the old sizes can't be read either.
+    // The browser blocks its storage, so the old sizes can't be read later either.
   }
 }

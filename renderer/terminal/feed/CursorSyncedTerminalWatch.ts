@@ -152,7 +152,7 @@ export class CursorSyncedTerminalWatch {
     const verdict = classifyFrame(this.retained, frame)
     if (verdict.kind === 'resync') return this.resync()
     const { terminalColumns: cols, terminalRows: rows } = frame
-    // An empty frame only reports the terminal's size.
+    // Apply the size before checking for new output, because an empty frame reports only the size.
     if (cols && rows && frame.toCursor >= this.retained.cursor)
       this.outlet.onSize((this.retained.terminalSize = { cols, rows }))
     if (verdict.kind !== 'append') return

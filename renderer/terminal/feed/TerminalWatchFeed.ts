@@ -19,7 +19,10 @@ export type TerminalFeedCallbacks = {
   onExited?: (exitCode: number | null) => void
   onWatchError?: (error: TerminalWatchError) => void
   onDisconnected?: () => void
-  /** Called only without a socket: output was lost, so the scrollback must be read again. */
+  /**
+   * Called when output may have been lost on its way through the desktop app, so the scrollback must be read
+   * again. Output that arrives over a socket is repaired with `onSnapshot` instead.
+   */
   onResync?: () => void
 }
 

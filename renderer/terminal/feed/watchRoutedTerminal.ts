@@ -45,8 +45,8 @@ export function pairedTerminalOwner(terminalId: string, ownerKey?: string): Remo
 }
 
 /**
- * Receives the output over the socket to this window's own host if there is one, and otherwise through the
- * desktop app.
+ * Receives the output of a terminal on this window's own host: over a socket if there is one, and otherwise
+ * through the desktop app.
  */
 function watchOwnTerminal(terminalId: string, callbacks: TerminalFeedCallbacks): () => void {
   const interest = retainRendererEventInterest('terminal', terminalId)

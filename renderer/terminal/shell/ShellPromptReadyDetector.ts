@@ -3,8 +3,8 @@ import { cleanTerminalText } from '../../state/conversation/projection/cleanTerm
 
 const AFTER_PROMPT_MS = 250
 /**
- * How long to wait if the shell hasn't shown a prompt yet. It may be waiting for the reply to a query, which
- * never comes if no terminal is open.
+ * How long to wait if the shell hasn't shown a prompt yet. Some shells first ask the terminal a question,
+ * such as for its cursor position. They get no reply if no terminal is open.
  */
 const AFTER_SILENCE_MS = 12_000
 const TAIL_LENGTH = 2048

@@ -1,7 +1,9 @@
 import { TerminalColumnHistory } from '../../contracts/wire/columnHistory.ts'
 import type { ColumnChange } from '../../contracts/wire/terminalWatch.ts'
 
-/** The position in the shell's whole output, and the terminal's width at that time. */
+/**
+ * Where a piece of output starts in the shell's whole output, and the terminal's width when it was printed.
+ */
 export type OutputPosition = { fromCursor: number; columns: number | null }
 
 /** Stores the latest output of one shell up to a maximum length, in UTF-16 code units. */

@@ -44,8 +44,8 @@ export async function requestShellStart(request: ShellStartRequest): Promise<voi
 }
 
 /**
- * Starts the shell of a tab. If that fails, the terminal shows the reason, and starts the shell again when
- * the terminal's size changes.
+ * Starts the shell of a tab. If that fails, the tab's terminal shows the reason. The start is tried again
+ * when the terminal's size changes.
  */
 export async function startTrackedShell(request: ShellStartRequest): Promise<void> {
   const { shellId } = request
@@ -77,7 +77,7 @@ export function forgetLaunchedShell(shellId: string): void {
   cancelPendingShellWrite(shellId)
 }
 
-/** Closes shells. Never rejects, because this window forgets the shells in any case. */
+/** Closes shells. Never rejects, because the window drops the tabs of these shells in any case. */
 export async function closeShells(shellIds: readonly (string | undefined)[]): Promise<void> {
   const ids = [...new Set(shellIds)].filter((id) => id !== undefined)
   await Promise.all(

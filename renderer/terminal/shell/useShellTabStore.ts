@@ -43,7 +43,8 @@ export type ShellTabs = Record<FlagsName, Flags> & {
   addTab: (projectId: string, title: string, worktreePath?: string, runActionId?: string) => ShellTab
   ensureTrackedShellTab: (shellId: string, projectId: string, title: string, worktreePath: string) => ShellTab
   /**
-   * Gives a tab the id of a new shell, so that no event of the old shell can be mistaken for one of the new.
+   * Gives a tab the id for a new shell. With the old id, late events of the old shell would be mistaken for
+   * events of the new one.
    */
   renewTab: (tabId: string) => string
   removeTab: (tabId: string) => void

@@ -70,7 +70,8 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
       on.onExited?.(exitCode)
     },
     onWatchError({ code }) {
-      // Ignore the error if nothing was typed yet, because the shell may still be starting.
+      // The host doesn't find the shell. If nothing was typed yet, the shell may still be starting, so ignore
+      // that.
       if (phase !== 'written' || code !== 'not-found') return
       end()
       on.onLost?.()

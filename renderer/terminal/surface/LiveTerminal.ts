@@ -166,7 +166,7 @@ export class LiveTerminal {
     const signs = ['pointermove', 'pointerdown', 'keydown'] as const
     for (const sign of signs) pane.addEventListener(sign, noteUse, { capture: true, passive: true })
     addEventListener('focus', noteUse)
-    // A phone that wakes up sends only this event.
+    // When a phone wakes up, its browser sends only this event, and no `focus`.
     document.addEventListener('visibilitychange', noteUse)
     return () => {
       for (const sign of signs) pane.removeEventListener(sign, noteUse, { capture: true })
@@ -220,8 +220,8 @@ function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
 }
 
 /**
- * Makes the widget leave rewrapping to Windows, which rewraps lines itself from this build on. The widget
- * only checks that the build isn't older, so this also works for newer ones.
+ * From this build on, Windows rewraps lines itself, so the widget must not do it. The constant also works for
+ * newer builds, because the widget only checks for this minimum.
  */
 const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
 

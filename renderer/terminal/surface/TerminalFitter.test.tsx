@@ -34,8 +34,7 @@ it('shows the size that another window gave to the terminal, whole, until this o
   const { pane, widget, fitter, sent, size } = open()
   await expect.poll(() => sent).toHaveLength(1)
   const [own] = sent
-  // The sizes that the host reports may be older than the one that this window has just reported, so they
-  // aren't applied yet.
+  // The host's reports may be older than the size that this window has just sent, so they aren't applied yet.
   fitter.follow(BIG)
   fitter.follow(own!)
   fitter.follow(BIG)

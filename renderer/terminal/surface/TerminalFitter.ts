@@ -6,11 +6,14 @@ type Options = {
   /** Returns the size of the terminal's pane. Undefined while the terminal isn't visible. */
   readPane: () => { width: number; height: number; baseFontSize: number } | undefined
   /**
-   * Whether the widget temporarily has another width, to draw old output as it was. It must not be resized
-   * then.
+   * Whether the widget temporarily has another width, to draw old output as it was printed. The widget must
+   * not be resized during that time.
    */
   isBusy: () => boolean
-  /** Whether this device may change the terminal's size. With read-only access, it uses the existing size. */
+  /**
+   * Whether this device may change the terminal's size. With read-only access, it may not, and shows the
+   * terminal in the size that it has.
+   */
   mayDecide: () => boolean
   onSettled: (size: TerminalSize) => void
   send: (size: TerminalSize) => Promise<unknown>
@@ -62,7 +65,10 @@ export class TerminalFitter {
     })
   }
 
-  /** Fits the terminal even if nothing seems to have changed. */
+  /**
+   * Fits the terminal to its pane again, and reports its size to the host, even if neither has changed.
+   * Another window may have set a different size.
+   */
   refit(): void {
     this.#fitted = ''
     this.#sent = undefined
@@ -98,8 +104,8 @@ export class TerminalFitter {
   }
 
   /**
-   * Whether this window has set the size. Also true if the rows differ by one, because `nudge` changes them
-   * like this for a moment.
+   * Whether this window has set the size. Also true if the number of rows differs by one, because `nudge`
+   * changes it for a moment to make programs redraw.
    */
   #isOwn({ cols, rows }: TerminalSize): boolean {
     return cols === this.#sent?.cols && Math.abs(rows - this.#sent.rows) <= 1

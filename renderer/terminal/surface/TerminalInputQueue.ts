@@ -50,8 +50,8 @@ export class TerminalInputQueue {
   }
 
   /**
-   * Call this when the connection may be lost. If the host hasn't confirmed all input yet, the queue accepts
-   * no more, because the program may have missed a part of it.
+   * Call this when the connection may be lost. If the host hasn't confirmed all input by then, the program
+   * may have missed a part of it, so the queue accepts no more input.
    */
   stop(): void {
     if (this.#bufferedUnits > 0) this.#fail()
@@ -99,8 +99,8 @@ export class TerminalInputQueue {
 const registered = new Map<string, { queue: TerminalInputQueue; isShown: boolean }>()
 
 /**
- * Registers the input queue of a visible terminal. A queue that was removed still sends its remaining input,
- * and the terminal's next queue waits until that is done.
+ * Registers the input queue of a visible terminal. Returns a function that removes it. A removed queue still
+ * sends its remaining input, and the terminal's next queue waits for that, so that the order is kept.
  */
 export function registerTerminalInputQueue(terminalId: string, queue: TerminalInputQueue): () => void {
   const entry = { queue, isShown: true }

@@ -103,8 +103,8 @@ function addressRest(before: string, line: Stretch): Stretch | undefined {
 }
 
 /**
- * Some programs wrap an address before the margin, and put nothing else in the next row. Returns the rest of
- * such an address.
+ * Some programs wrap an address before the margin, and write only the rest of the address in the next row.
+ * Returns that rest.
  */
 function loneRest(before: string, line: Stretch): Stretch | undefined {
   const [, margin = '', word = ''] = /^( *)(\S+)$/.exec(line.text) ?? []

@@ -51,6 +51,7 @@ function moveToComposer(widget: Terminal, content: string): void {
   if (!composerKey) return
   useComposerInputInboxStore.getState().enqueue(composerKey, [{ kind: 'text', content }])
   widget.clearSelection()
-  // Focus the composer, because the user's next input is meant for the agent. The shell would run it.
+  // Focus the composer, because what the user types next is meant for the agent. If the terminal kept the
+  // focus, the shell would run it.
   if (!focusComposerInSight(composerKey)) toast.success(t('Added to the message'))
 }

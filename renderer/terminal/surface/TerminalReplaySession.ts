@@ -64,8 +64,8 @@ export class TerminalReplaySession {
   }
 
   /**
-   * Clears the widget and writes the pieces of old output, once the widget has handled everything that it got
-   * before. A newer replay replaces this one.
+   * Clears the widget and draws old output, as soon as the widget has processed everything written before. If
+   * this is called again in the meantime, only the latest call counts.
    */
   begin(pieces: readonly ReplayPiece[], onComplete: () => void): void {
     const replay = (this.#current = Symbol('replay'))

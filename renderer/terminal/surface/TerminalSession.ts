@@ -40,7 +40,9 @@ export type TerminalSessionListener = {
   onFirstOutput?: () => void
   /** Called with the size for which the following output was written. */
   onSize?: (size: TerminalSize) => void
-  /** Called after old output was drawn. A full-screen program should redraw its current state then. */
+  /**
+   * Called after old output was drawn, so that a full-screen program can be made to redraw its current state.
+   */
   onReplayed?: () => void
   /** Called if the host has lost the program, such as after the host crashed. */
   onGone?: () => void
@@ -98,7 +100,8 @@ export class TerminalSession {
     this.#output = new TerminalWriteQueue(widget)
     this.replay = new TerminalReplaySession(widget)
     this.input = new TerminalInputQueue({
-      // A new tab has the focus before its shell has started, so wait for the shell.
+      // A new tab has the focus before its shell has started, so the user may already be typing. Wait for the
+      // shell before sending this.
       write: (data) => this.#whenAnswered().then(() => link.write(data)),
       isCurrent: link.isCurrent,
       onError: () => {
@@ -124,8 +127,8 @@ export class TerminalSession {
   }
 
   /**
-   * Saves the current output, to show it above that of the next program. The host has lost it, so this window
-   * has the only copy.
+   * Saves the output of a program that the host has lost, to show it above the output of the next program.
+   * This window has the only copy.
    */
   keepPast(): void {
     const notice = t('This shell ended with its host. A new one follows.')
@@ -135,8 +138,8 @@ export class TerminalSession {
   }
 
   /**
-   * Adds a note that the program has ended, because its screen looks as if it still accepted input. Use this
-   * if no other program follows.
+   * Adds a note that the program has ended. Otherwise its screen would look as if it still accepted input.
+   * Call this only if no other program follows.
    */
   noteLoss(): void {
     if (this.#hasExited) return
@@ -219,8 +222,8 @@ export class TerminalSession {
   }
 
   /**
-   * Requests a snapshot after a pause in typing, because only a snapshot makes the terminal accept input
-   * again. The host sends none by itself if some input was lost, but not the connection.
+   * After input was lost, the terminal accepts no more until it receives a snapshot. Requests one when the
+   * user pauses typing, because the host only sends a snapshot by itself after a reconnect.
    */
   #reopenWhenQuiet(): void {
     this.#cancelReopening()
@@ -294,8 +297,8 @@ export class TerminalSession {
 
   /**
    * Resolves when the host has answered for the first time. Input typed before that must be sent even if the
-   * user closes the pane, so this watches the terminal separately from the pane. The terminal's next pane
-   * sends its own input afterwards.
+   * user closes the pane. So this watches the terminal by itself, and doesn't depend on the pane. Input from
+   * the terminal's next pane is sent afterwards.
    */
   async #whenAnswered(): Promise<void> {
     const { hasStarted, error } = this.status.getState()

@@ -7,8 +7,8 @@ const LETTER_OR_DIGIT = /[\p{L}\p{N}]/u
 const NUMBER = String.raw`([1-9]\d{0,5})(?!\d)`
 const REFERENCE = new RegExp(`^(.+?):${NUMBER}(?::${NUMBER})?(?:-\\d+)?$`)
 /**
- * Matches a position after the file's name. A line number alone in brackets needs a colon after it, because
- * `res.status(404)` is code.
+ * Matches the line and column after a file's name. A single number in brackets only counts if a colon
+ * follows, as in "a.ts(12):", because `res.status(404)` is code.
  */
 const PLACE_BEHIND = new RegExp(
   String.raw`^(?:\(${NUMBER}(?:,${NUMBER}(?:,\d+)*\)|\)(?=:))|(?:#L|["']?[,:]?(?: on)? line )${NUMBER})`,

@@ -1,10 +1,9 @@
 import type { Terminal } from '@xterm/xterm'
 
 /**
- * Programs can request keys in newer formats, as every Windows console does. The widget derives these from a
- * key's position on an American keyboard. So this uses the old format, which programs also support, for keys
- * that depend on the user's layout: dead keys, text, and combinations such as Control+C on a Russian
- * keyboard.
+ * Programs can request keys in newer formats, as every Windows console does. In these formats, the widget
+ * assumes an American keyboard. So this selects the old format, which programs also support, for keys that
+ * depend on the user's layout: dead keys, text, and combinations such as Control+C on a Russian keyboard.
  */
 export function keepToLayout(widget: Terminal, event: KeyboardEvent): void {
   const { key, code, ctrlKey, altKey, metaKey, shiftKey } = event

@@ -1,7 +1,7 @@
 import { useAppStore } from '../../state/app/store.ts'
 import type { LiveTerminal } from './LiveTerminal.ts'
 
-/** Terminals that aren't shown, but belong to threads whose panes the app keeps alive. */
+/** Hidden terminals that stay loaded, because the app keeps the panes of their threads alive. */
 const kept = new Map<string, LiveTerminal>()
 
 export function takeKeptTerminal(terminalId: string): LiveTerminal | undefined {

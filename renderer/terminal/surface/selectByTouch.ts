@@ -4,7 +4,7 @@ import { TAP_SLOP_PX } from './followTappedLink.ts'
 
 const HOLD_MS = 500
 
-/** A range of cells, with positions counted through the whole buffer. */
+/** A range of cells. Positions are counted from the start of the buffer, row by row. */
 type Span = { from: number; to: number }
 
 /**

@@ -11,8 +11,8 @@ export function terminalFontStack(name: string): string {
 }
 
 /**
- * Loads the fonts of a terminal. The widget measures its cells only once, and would use the fallback font's
- * size while the real one is loading.
+ * Loads the fonts of a terminal. The widget measures the size of its characters only once. If a font is still
+ * loading then, the widget uses the size of the fallback font.
  */
 export async function loadTerminalFonts(name: string, size: number): Promise<void> {
   const faces = [name, 'Geist Mono Variable']

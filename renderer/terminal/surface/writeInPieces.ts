@@ -1,8 +1,8 @@
 export type ParsingWidget = { write: (text: string, onParsed?: () => void) => void }
 
 /**
- * The length of the pieces in which output is passed to the widget. It can only render a frame between two
- * pieces, and would need 100 ms for a long history in one piece.
+ * The length of the pieces in which output is passed to the widget. The browser can render a frame between
+ * two pieces. A long history in one piece would block it for 100 ms.
  */
 const PIECE_UNITS = 8_192
 

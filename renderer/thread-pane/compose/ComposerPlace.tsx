@@ -3,8 +3,9 @@ import { type ReactNode, useState } from 'react'
 const USED_PARTS = '.quorvane-mention-input, .quorvane-composer-toolbar'
 
 /**
- * Collapses the composer over a terminal while it isn't used. A press on a panel above the prompt must
- * neither expand nor collapse the composer: the panel would move away under the pointer, and miss the click.
+ * Collapses the composer over a terminal while nobody uses the prompt or its toolbar. A press on a panel
+ * above the prompt must neither expand nor collapse the composer, because the panel would move away under the
+ * pointer, and miss the click.
  */
 export function ComposerPlace({ isCollapsible, children }: { isCollapsible: boolean; children: ReactNode }) {
   const [isInUse, setIsInUse] = useState(false)

@@ -70,7 +70,8 @@ type Props = ThreadBodyProps & {
 /** A thread's composer, with the panels, notices and buttons around it. */
 export function ThreadComposeDock(props: Props) {
   const isCompact = useCompactLayout()
-  // Remount for another layout, because it has another editor, which starts from the stored draft.
+  // Remount when the layout changes, because the other layout has a different editor, which starts from the
+  // stored draft.
   return <ComposeDock key={`${props.threadId} ${isCompact}`} isCompact={isCompact} {...props} />
 }
 

@@ -4,9 +4,9 @@ import { useAppStore } from '../../state/app/store.ts'
 import { useFollowUpQueueStore } from '../../state/threads/followUpQueue.ts'
 
 /*
- * Messages that are being sent. A message for a working agent appears in the conversation only once the host
- * reports it, and any other only once the messages before it were sent. On a bad connection, their text would
- * be invisible until then.
+ * Messages that are being sent, kept here so that their text stays visible on a bad connection. The
+ * conversation shows a message for a working agent only once the host reports it, and any other message only
+ * once the messages before it were sent.
  */
 const useDepartingStore = create<Readonly<Record<string, readonly FollowUp[]>>>()(() => ({}))
 const NONE: readonly FollowUp[] = []

@@ -5,8 +5,8 @@ import type { ThreadBodyProps } from '../pane/paneProps.ts'
 import type { ThreadDockState } from '../pane/useThreadDockState.ts'
 
 /**
- * Data about a thread that the panels, chips and bubbles around its composer share. What changes often isn't
- * included: they read that from the store.
+ * Data about a thread that the panels, chips and bubbles around its composer share. They read values that
+ * change often from the store instead.
  */
 export type DockSurroundings = Pick<
   ThreadBodyProps,

@@ -8,7 +8,7 @@ export type ErrorDockState = {
   message: string
   /** Undefined for errors. */
   severity?: 'warning'
-  /** Set if the agent only wants to inform the user, and this isn't a warning. */
+  /** Set for information from the agent that is neither an error nor a warning. */
   isNotice?: boolean
   reason?: string
 }
@@ -50,8 +50,8 @@ export function selectErrorDockStates(
 }
 
 /**
- * Whether the entry doesn't repeat an earlier one. An agent may give the same warning in each step, even
- * after the user has dismissed it.
+ * Whether to show an entry. Leaves out repetitions, because an agent may give the same warning in each step,
+ * even after the user has dismissed it.
  */
 const isNews = (entry: ErrorDockState, index: number, told: readonly ErrorDockState[]) =>
   isFailure(entry)
@@ -121,8 +121,8 @@ const STOPPED_BY_USER = /^\[?request (?:was )?(?:interrupted|aborted|cancell?ed)
 const STATUS_ERROR = 'thread-status-error:'
 
 /**
- * The error's id contains no time. The window and the host record different times, so a dismissed error would
- * reappear.
+ * Returns the error of a failed thread. Its id contains no time, because the window and the host record
+ * different times, and a dismissed error would reappear with the other one.
  */
 export function statusErrorDockState(
   thread: Pick<Thread, 'status' | 'errorMessage'> | undefined,

@@ -13,7 +13,7 @@ import { isHostAway } from './notices/useIsHostAway.ts'
  * the agent alone, because it may be the "and then" to something that the agent never received.
  */
 
-/** How long a connected host has to report what became of a message. Some never do. */
+/** How long a connected host has to report what became of a message. Some hosts never report it. */
 const FATE_LIMIT_MS = 10_000
 const LOOK_MS = 1000
 

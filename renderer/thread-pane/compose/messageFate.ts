@@ -26,8 +26,8 @@ export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: Mess
       stop()
       onKnown(fate)
     }
-    // Stop if the thread's history was removed from memory. Check that a little later: when the history is
-    // read again, it is also cleared first, but unconfirmed messages are restored at once.
+    // Stop if the thread's history was removed from memory. Check that a little later, because the history is
+    // also cleared for a moment when it is read again. Unconfirmed messages are then restored at once.
     else if (!isHeld()) queueMicrotask(() => isHeld() || stop())
   }
   check()

@@ -127,8 +127,8 @@ it('reaches the agent also where another device has just answered what the messa
 it.each([
   ['the agent asked after the press', false, undefined],
   ['the agent asked just before it', true, undefined],
-  // A message doesn't refuse a helper's request. That would stop the helper, and the reason in the message
-  // would only reach the lead agent.
+  // A message can refuse a request of the lead agent, but not one of a helper. That would stop the helper,
+  // and the reason in the message would only reach the lead agent.
   ['a helper asks', true, 'Builder'],
 ])('says no to nothing that %s', async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
@@ -383,7 +383,8 @@ it.each([
   await first
   await expect.poll(() => items().length).toBe(2)
   expect(prompts()).toEqual(['First'])
-  // This state says that no host has the message, so it is offered at once after a reload.
+  // `prepared` means that no host has the message, so that its text is offered to the user at once after a
+  // reload.
   expect(await recordedStateOf(items()[1]!.id)).toBe('prepared')
 
   const [item] = items()

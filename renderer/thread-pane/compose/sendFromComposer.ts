@@ -62,7 +62,10 @@ export type DeliveryContext = {
    * Clears the composer at once. The stored draft is deleted only when there is a stored copy of the message.
    */
   clearComposer: () => void
-  /** Called when a terminal's message has arrived and the user hasn't written anything new meanwhile. */
+  /**
+   * Called when a message to a terminal has arrived, unless the user has written something new in the
+   * meantime.
+   */
   onSubmitSuccess?: (() => void) | undefined
   /** Called before anything is sent. */
   prepareInput?: (() => Promise<void>) | undefined
@@ -146,8 +149,8 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       onceReported(thread.id, submissionMessageId(submission.id), endDeparting)
       endDeparting = () => undefined
     } else endDeparting()
-    // A side chat's message is sent by another window or panel, which then adds the outcome to the stored
-    // message. Wait for that.
+    // Another window or panel sends the message of a side chat, and then adds the outcome to the stored copy.
+    // Wait for that outcome.
     const isElsewhere = intent === 'side-chat' && handedOver.kind === 'accepted'
     const outcome = isElsewhere ? await outcomeOf(waitForClientSubmission(submission.id)) : handedOver
     if (outcome.kind !== 'accepted') return await recover(outcome, submission, content, thread, progress)
@@ -186,8 +189,8 @@ const hasFiles = (segments: PromptSegment[]) => segments.some(({ kind }) => kind
 
 /**
  * Whether the message is sent to the host right away. Its stored copy then says from the start that the host
- * may have it. False if the message has to wait for an earlier one, and for side chats, because no host can
- * be asked about them.
+ * may have it. False if the message has to wait for its files or for an earlier message. Also false for side
+ * chats, because no host can be asked about their messages.
  */
 const leavesAtOnce = ({ intent, segments }: Message, thread: Thread): boolean =>
   clearsAtOnce(thread) &&
@@ -209,7 +212,7 @@ async function prepareAndSend(
   if (intent === 'send' && !onSubmitInput) {
     if (clearsAtOnce(thread) && !hasFiles(asTyped) && !isHeldBack(thread.id))
       filesCaptured = captureFilesAhead(thread.id, itemId)
-    // Let the request leave first, because rendering the message would delay it.
+    // Let the request to the host leave first, because rendering the message would delay it.
     if (filesCaptured) await yieldToOtherWork()
     progress.shown = insertSendUserMessage(thread, prompt, asTyped, { itemId })
   }

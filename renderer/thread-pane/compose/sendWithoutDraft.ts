@@ -20,7 +20,8 @@ type Options = {
 
 /**
  * Sends a message that wasn't written in a composer. Rejects if the host refuses it. If the connection broke
- * and the host turns out not to have the message, it is removed, and only `onLost` can keep its text.
+ * and the host turns out not to have the message, it is removed from the conversation. Its text is then lost,
+ * unless `onLost` keeps it.
  */
 export async function sendWithoutDraft(
   threadId: string,

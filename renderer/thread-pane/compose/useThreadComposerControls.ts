@@ -31,7 +31,8 @@ import { crewScopeFor } from '../crews/useCrewsForScope.ts'
 import { canOpenSideChat } from '../side-chat/openSideChat.ts'
 
 /**
- * Returns the composer's controls: model, effort, mode and the agent's own. Each has a signal that opens it.
+ * Returns the composer's controls: model, effort, mode and the agent's own. Each contains a signal with which
+ * a command can open it.
  */
 export function useThreadComposerControls(
   thread: Thread,
@@ -43,9 +44,9 @@ export function useThreadComposerControls(
   const hiddenModelIds = useHostSetting(thread.remoteServerId, 'hiddenModels')[hiddenKey]
   const modelPreferences = useSharedSettingsStore((settings) => settings.providerModelPreferences[agentKind])
   const signals = useComposerControlRequests(id)
-  // Adopt a model that was chosen in another window. Check for it after each report from the host, because
-  // not every report changes `thread.config`: the page may have shown the thread before the first one, and an
-  // earlier choice may hide the reported model.
+  // Adopt a model that was chosen in another window. `reported` repeats this after each report from the host,
+  // because a report doesn't always change `thread.config`: the page may have shown the thread before the
+  // first report, and an earlier choice may hide the reported model.
   const reported = useAppStore(({ lastRuntimeConfigByThreadId }) => lastRuntimeConfigByThreadId[id])
   useEffect(() => takeOverChosenModel(id), [id, thread.config, reported])
   const hasCrew = useMemo(() => crewBindingFromConfig(thread.config) !== undefined, [thread.config])

@@ -27,7 +27,8 @@ export function useThreadMcpServers(thread: Thread): McpServerToggle[] {
     { mcpServers: projectServers },
     mcpServerOverrides,
   )
-  // Show all of these servers as enabled, because this thread may use a server that is disabled for others.
+  // These are the servers that this thread's agent uses. Show all as enabled, even if one is disabled for
+  // other threads.
   return buildMcpServerToggles({ servers, projectServers, project, editable: false }).map((server) => ({
     ...server,
     enabled: true,

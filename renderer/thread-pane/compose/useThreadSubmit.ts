@@ -36,7 +36,10 @@ type Options = {
   terminalPaneRef?: RefObject<TerminalHandle | null>
   onSubmitInput?: SubmitInput | undefined
   onCleared: () => void
-  /** Called after a stop, because the user usually types new instructions right away. */
+  /**
+   * Called after the user has stopped the agent, to focus the composer. New instructions usually follow right
+   * away.
+   */
   onStopped: () => void
   onSubmitSuccess: () => void
 }

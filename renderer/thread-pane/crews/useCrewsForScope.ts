@@ -23,8 +23,8 @@ import {
 export type CrewLibrary = {
   upsertCrew: (crew: Crew) => void
   /**
-   * Resolves to whether the crew was saved, because a full list accepts no new one. `opened` is the crew as
-   * it was when the edit began. Changes made elsewhere since then are kept.
+   * Resolves to whether the crew was saved. A full list accepts no new one. `opened` is the crew as it was
+   * when the user began to edit it. Changes made elsewhere since then are kept.
    */
   saveCrew: (crew: Crew, opened?: Crew) => Promise<boolean>
   deleteCrew: (id: string) => void

@@ -74,7 +74,7 @@ type Props = { threadId: string; state: ErrorDockState; onDismiss: () => void }
 
 function ErrorDock({ threadId, state, onDismiss }: Props) {
   const textId = useId()
-  // A phone has no tooltip for a truncated line, so it shows the whole text at first.
+  // On a phone, show the whole text at first, because there is no tooltip for a truncated line.
   const isCompact = useCompactLayout()
   const [collapsed, setCollapsed] = useState(!isCompact)
   const { summary, details } = describeAgentFailure(state.message)

@@ -4,7 +4,10 @@ import { t } from '../../frame/text/t.ts'
 import { offerUndo } from '../../frame/toast/offerUndo.ts'
 import { addToDraft } from './followUps/addToDraft.ts'
 
-/** Errors that contain an undelivered message which was already offered to the user, keyed by thread. */
+/**
+ * Some errors contain a message that the agent never received. These are the errors whose message was already
+ * offered to the user, keyed by thread.
+ */
 const offered = new Map<string, string>()
 
 /**

@@ -27,7 +27,7 @@ export function ThreadTerminalBody({
   const docks = useThreadDockState(threadId)
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()
-  // A tablet's window already ends above the keyboard, so only a phone needs the offset.
+  // Only a phone needs this offset, because a tablet's window already ends above the on-screen keyboard.
   const { liftOffset } = useKeyboardOffset(isCompact)
   return (
     <>

@@ -10,8 +10,8 @@ import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { ComposerNotice } from './ComposerNotice.tsx'
 
 /**
- * After this time, an attempt to reconnect to the window's own host counts as failed, because that host only
- * reports success.
+ * How long an attempt to reconnect to the window's own host may take. After that, it counts as failed,
+ * because this host reports only successful attempts.
  */
 const MANAGED_RECONNECT_MS = 10_000
 

@@ -18,8 +18,8 @@ const HISTORY_PATIENCE_MS = 1500
  */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
-  // Don't report a failure at once: right after a start, connections replace each other, and a failed read is
-  // repeated.
+  // Don't report a failure at once, because a failed read is repeated. Reads can fail right after a start,
+  // while connections replace each other.
   const hasHistoryFailed = useHasLasted(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,
@@ -38,7 +38,7 @@ function HistoryHydrationFailedNotice({ threadId }: { threadId: string }) {
       message={t("The history couldn't be read.")}
       isExpandable={false}
       action={
-        // If this fails too, the notice reappears.
+        // Ignore a failure, because this notice then reappears.
         <Button size="sm" variant="ghost" onPress={() => ignoreFailure(reloadThreadHistory(threadId))}>
           {t('Try again')}
         </Button>

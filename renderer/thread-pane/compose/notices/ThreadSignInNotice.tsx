@@ -7,7 +7,10 @@ import { AgentSignInNotice } from '../../../composer/notices/AgentSignInNotice.t
 import type { DockSurroundings } from '../dockSurroundings.ts'
 import { dismissAuthenticationFailures, isAuthenticationFailure } from '../errorDockStates.ts'
 
-/** The host may not know yet that a session has expired, so this also checks the thread's errors. */
+/**
+ * Whether the user has to sign in to the agent's service. Also checks the thread's errors, because the host
+ * may not know yet that a session has expired.
+ */
 export function needsSignIn({ agentStatus, docks }: DockSurroundings): boolean {
   if (!agentStatus) return false
   return (

@@ -40,8 +40,8 @@ export type MobileComposeDockProps = {
   focusOnExpand?: boolean
   collapseOnFocusLoss?: boolean
   /**
-   * Whether the content behind the expanded composer can be scrolled. A tap on it collapses the composer, and
-   * also has its usual effect.
+   * Whether the content behind the expanded composer can still be scrolled and tapped. A tap on it also
+   * collapses the composer.
    */
   showsBehind?: boolean
   dockClassName?: string
@@ -134,8 +134,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   }, [inputFocused])
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
-    // The tap that expanded the composer also causes a click where the composer was before. That click was
-    // cancelled, and must not collapse the composer again.
+    // Ignore cancelled clicks. The tap that expanded the composer causes one where the composer was before,
+    // which must not collapse the composer again.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
@@ -154,7 +154,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   )
   useEffect(() => {
     if (!dock.current) return
-    // A new observer reports immediately, so the height is also reported after each change of `liftOffset`.
+    // A new observer reports immediately. This effect creates one whenever `liftOffset` changes, so the
+    // height is reported then, too.
     const sizes = new ResizeObserver(() => reportHeight())
     sizes.observe(dock.current, { box: 'border-box' })
     sizes.observe(document.documentElement)

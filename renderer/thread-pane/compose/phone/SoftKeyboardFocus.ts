@@ -40,7 +40,7 @@ export type SoftKeyboardHost = {
    */
   flush: (change: () => void) => void
   onChange: (state: SoftKeyboardState) => void
-  /** `instant` is for when the keyboard is about to move, because an animation would conflict with that. */
+  /** `instant` means without an animation, which would conflict with the keyboard that is about to move. */
   onExpand: (how: 'animated' | 'instant') => void
   onProbeStart: () => void
   /**

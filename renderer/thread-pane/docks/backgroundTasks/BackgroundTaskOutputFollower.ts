@@ -30,8 +30,8 @@ export class BackgroundTaskOutputFollower {
   }
 
   /**
-   * Returns a function that stops the polling. If a read is still running then, the next start uses its
-   * result.
+   * Starts the polling, and returns a function that stops it. If a read is still running when the polling
+   * stops, the next start uses the result of that read.
    */
   start(read: () => Promise<unknown>): () => void {
     this.#read = read

@@ -18,8 +18,8 @@ const SETTLE_MS = 300
 type Props = {
   threadId: string
   /**
-   * The message that the working agent receives next, if it is already shown in another panel. On phones,
-   * that is only the case after it has waited for a while.
+   * The message that the working agent receives next, if another panel already shows it. On phones, that
+   * panel appears only after the message has waited for a while.
    */
   shownSteer: FollowUp | undefined
 }

@@ -44,7 +44,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   )
   const endEdit = () => dropRequestDraft(threadId, EDIT_DRAFT)
   const [isBusy, setIsBusy] = useState(false)
-  // Whether the user has used this list. An edit form that only reappears must not take the focus.
+  // Whether the user has used this list. Only then may an edit form take the focus, because a form can also
+  // reappear by itself.
   const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []

@@ -10,7 +10,7 @@ import { followUpText } from './followUpContent.ts'
 
 type Props = {
   pending: FollowUp
-  /** The agent is waiting for an answer, and receives nothing else until then. */
+  /** Whether the agent is waiting for an answer from the user. It receives no message until then. */
   isAsking: boolean
   onCancel: () => void
 }

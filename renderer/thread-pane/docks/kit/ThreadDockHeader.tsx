@@ -3,7 +3,7 @@ import { keepFocusInPlace } from '../../../frame/util/keepFocusInPlace.ts'
 import { useThreadDockPlacement, useThreadDockSortable } from './dockContexts.tsx'
 
 export type ThreadDockHeaderProps = {
-  /** A component gets the size and colour of the header's icons. An element keeps its own. */
+  /** An icon component gets the size and colour of the header's icons. An element keeps its own. */
   icon: ComponentType<{ className?: string }> | ReactElement
   iconClassName?: string
   title: string
@@ -57,8 +57,8 @@ export function ThreadDockHeader({
       {collapse ? (
         <button
           type="button"
-          // In the side panel, the button needs no label, because screen readers read everything that it
-          // shows.
+          // Only label the button above the composer. In the side panel, screen readers read everything that
+          // the button shows.
           {...(!isCard && { 'aria-label': title, 'aria-describedby': hasDetails ? detailsId : undefined })}
           aria-expanded={!collapse.collapsed}
           className={`${contentClass} rounded-sm outline-focus focus-visible:outline-2`}

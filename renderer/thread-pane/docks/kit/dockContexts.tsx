@@ -9,7 +9,7 @@ export const useThreadDockPlacement = (): ThreadDockPlacement => use(ThreadDockP
 const SortableContext = createContext(false)
 export const useThreadDockSortable = (): boolean => use(SortableContext)
 
-/** Wraps a card that has a drag handle, so that its header leaves room for that. */
+/** Wraps a card that has a drag handle, so that the card's header leaves room for the handle. */
 export function ThreadDockSortableProvider({
   sortable = true,
   children,
