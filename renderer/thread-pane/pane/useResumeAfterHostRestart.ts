@@ -38,8 +38,8 @@ export function useResumeAfterHostRestart({ id, remoteServerId }: Thread, isShow
     return () => {
       isWanted = false
       release()
-      // If no window shows the agent, for example while a laptop sleeps, the host ends it after some time.
-      // Forget the last resume, so that the agent is resumed when it is shown again.
+      // While no window shows the agent, for example because a laptop sleeps, the host ends it after some
+      // time. Forget that it was already resumed, so that it is resumed when it is shown again.
       if (getThread(id)?.status !== 'inactive') seenToIn.delete(id)
     }
   }, [id, remoteServerId, isShown, connection])

@@ -133,8 +133,8 @@ export function RuntimeRequestDock({
           />
         )
       case 'permission': {
-        // The request may come from a helper: another agent that works for the thread's agent. Its summary
-        // then starts with the helper's name, which must also stand before the title.
+        // The request may come from a helper: another agent that works for the thread's agent. The summary
+        // then starts with the helper's name. Put that name before the title, too.
         const from = isAskedByHelper(request) ? `${String(request.payload.asker)}: ` : ''
         const asked = { ...read, summary: read.summary.slice(from.length) }
         const title = permissionTitle(asked, nameOf)

@@ -13,8 +13,8 @@ const ANSWERS = '[data-approval-option], [data-question-option]'
 const UNREAD_MS = 1000
 
 /**
- * Id of the new request that the user was just told about. If the user sends the number again, it answers
- * this request.
+ * Id of a new request that the user may not have seen when sending a number. The user was notified instead.
+ * If the number is sent again, it answers this request.
  */
 let newsTold: string | undefined
 

@@ -421,7 +421,7 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
     await close(requestId)
     await cleanup()
     await expectOffer(isOffered)
-    // The draft of an answer is only kept while its question may still be open.
+    // If no answer is offered, its draft must be deleted, unless the question may still be open.
     const isOpen = !isOffered && givenAnswers('t1')[requestId] !== undefined
     expect(isOpen).toBe(_ === 'nobody has answered' || _ === 'its history is still being read')
     if (!isOffered) return

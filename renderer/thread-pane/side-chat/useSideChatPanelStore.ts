@@ -34,8 +34,8 @@ usePanelStore.subscribe(({ sideChatPanelOpen: isOpen }, before) => {
 })
 
 /**
- * Stores the side chats that the desktop shell reports. With `list`, replaces all of them. Without it, adds
- * `told`, or removes all if that is null.
+ * Stores the side chats that the desktop shell reports. If `list` is given, it replaces all of them.
+ * Otherwise, adds `told`, or removes all of them if `told` is null.
  */
 export function setSideChatPanelEntries(
   told: SideChatEntry | null,

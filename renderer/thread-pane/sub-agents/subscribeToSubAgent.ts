@@ -64,7 +64,7 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
     isStopped = true
     clearTimeout(timer)
     if (isInFlight || hasLeft) return
-    // Older hosts have a single subscription for all views of this window, so keep it while another view
+    // On older hosts, all views of this window share one subscription. So don't end it while another view
     // needs it.
     const isShared = [...(viewersByRun.get(key) ?? [])].some((id) => id !== viewer.viewerId)
     if (isShared && !isLeased) return

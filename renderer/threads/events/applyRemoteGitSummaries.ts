@@ -28,8 +28,8 @@ export function applyRemoteGitSummaries(
 }
 
 /**
- * Merges a new summary into the git status of a folder. Keeps the list of files, but marks the status as a
- * summary if the branch or the line counts no longer match that list.
+ * Merges a new summary into the git status of a folder. Keeps the list of changed files. If the branch or the
+ * line counts no longer match that list, marks the status as a summary, because the list is outdated.
  */
 export function withGitSummary(held: GitStatusEntry | undefined, summary: GitSummary): GitStatusEntry {
   const { isRepo, branch, ahead, behind, totalInsertions, totalDeletions } = summary

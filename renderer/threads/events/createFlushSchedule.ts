@@ -30,8 +30,8 @@ export function createFlushSchedule(options: {
 
   function run(mayDrain: ThreadFilter) {
     if (flush(mayDrain)) {
-      // Events are left, so continue with the same threads at once. `reschedule` takes care of all other
-      // threads.
+      // Events are left. Continue at once with the threads that this run was for. `reschedule` takes care of
+      // all other threads.
       continuation = mayDrain
       continuationTimer ??= setTimeout(runContinuation, 0)
     }

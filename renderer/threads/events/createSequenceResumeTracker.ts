@@ -18,8 +18,8 @@ export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
   reloadThreadHistory: (threadId: string, options: HydrationOptions) => Promise<boolean>
   /**
-   * Called when a recovery begins. The returned function clears the thread right before a new history is
-   * installed. Returning false prevents the installation.
+   * Called when a recovery begins. The returned function is called right before the new history is installed,
+   * to clear the thread for it. If that function returns false, the history isn't installed.
    */
   prepareClear: (threadId: string) => () => boolean
 }) {

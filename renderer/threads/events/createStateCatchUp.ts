@@ -41,8 +41,9 @@ export function createStateCatchUp(
       })
     },
     /**
-     * Forgets the thread's last reported status, which doesn't have to be applied again. Call after events of
-     * the thread were dropped because its history contains them.
+     * Forgets the thread's last reported status. Call after events of the thread were dropped because its
+     * history contains them: they can't overwrite the status any more, so it doesn't have to be applied
+     * again.
      */
     forgetSettled(threadId: string) {
       if (!hasWaitingEvents(threadId)) reports.delete(threadId)

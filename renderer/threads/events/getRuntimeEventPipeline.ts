@@ -61,8 +61,8 @@ export function getRuntimeEventPipeline(): RuntimeEventPipeline {
 appNotices.threadForgotten.listen((threadId) => pipeline?.discardQueued(threadId))
 
 /**
- * Returns a function that clears a thread for its new history. It keeps the turns whose end was reported since
- * this call: the history may be from before that, and the host doesn't report them again.
+ * Returns a function that clears a thread for its new history. That function keeps the turns that have ended
+ * since this call, because the history may be older, and the host doesn't report these turns again.
  */
 function prepareRoomForHistory(threadId: string): () => boolean {
   const turns = () => useAppStore.getState().runtimeCompletedTurnsByThread[threadId] ?? []

@@ -86,8 +86,8 @@ async function loadOlder(threadId: string, abort: AbortController): Promise<bool
 function installOlderPage(threadId: string, { items: records, nextCursor }: RuntimeItemsPage): boolean {
   const later = useAppStore.getState().runtimeItemsByIdByThread[threadId]
   const items = groupActivityItems(records.map(normalizeRuntimeItem), later)
-  // Remove this window's own copies of messages that the page contains. They are at the end of the
-  // conversation, while the host's are in the right place.
+  // If the page contains messages of which this window has its own copies, remove these copies. They are at
+  // the end of the conversation, while the host's messages are in the right place.
   const pageIds = new Set(items.map(({ id }) => id))
   for (const { id } of unconfirmedMessages(threadId)) {
     if (pageIds.has(id)) useAppStore.getState().removeThreadRuntimeItem(threadId, id)

@@ -11,8 +11,8 @@ export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const onTheirWay = new Set<unknown>(
     pendingGuiLaunches(pendingByThreadId, threadId).map((launch) => launch.userMessageItemId),
   )
-  // The host may have created the thread although its response was lost. The next message then repeats the
-  // request, and until that is done, the thread's first message is unconfirmed.
+  // If the host's response to the creation of the thread was lost, the first message is unconfirmed until the
+  // next message repeats that request.
   const { replay, firstMessage } = pendingHostThreadCreation(threadId) ?? {}
   onTheirWay.add((replay ?? firstMessage)?.userMessageItemId)
   return (runtimeItemIdsByThread[threadId] ?? [])

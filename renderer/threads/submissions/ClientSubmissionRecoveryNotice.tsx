@@ -56,8 +56,8 @@ export function ClientSubmissionRecoveryNotice(props: Props) {
 function OpenSubmission(props: Props) {
   const record = useOpenSubmission(props.kind, props.ownerId)
   const isAsking = useAskingHost(record)
-  // If the first message of a thread wasn't sent, its text is offered with the project's draft instead, where
-  // new threads begin.
+  // If the first message of a thread wasn't sent, don't offer its text here. It is offered with the project's
+  // draft, where the user starts new threads.
   if (!record || isAsking || (props.kind === 'thread' && record.content.intent === 'launch')) return null
   return <Notice key={[record.id, record.revision, record.fingerprint].join()} record={record} {...props} />
 }

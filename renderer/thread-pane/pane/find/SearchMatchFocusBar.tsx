@@ -120,6 +120,7 @@ function markMatch({ threadId, itemId, query = '' }: SearchMatchTarget): void {
   const shown = item?.type === 'user_message' ? withoutUsersMarkup : withoutMarkup
   const found = matchedText(shown(item ? itemPlainText(item) : ''), query)
   if (found) useChatFindStore.getState().showFound(threadId, itemId, found)
-  // Close the find bar, because the highlights of an earlier search would be mistaken for the match.
+  // There is no text to highlight. Close the find bar, because the highlights of an earlier search would be
+  // mistaken for the match.
   else useChatFindStore.getState().close()
 }

@@ -166,7 +166,7 @@ function PromptRailPreviewCard({ top, prompt, answer }: { top: number; prompt: s
   )
 }
 
-/** The beginning of the agent's last message in the prompt's turn. */
+/** Returns the beginning of the agent's answer to a prompt, which is its last message in that turn. */
 function answerPreview(
   threadId: string,
   entries: readonly TimelineEntry[],

@@ -46,8 +46,8 @@ export function ProviderSwitchDialog(props: Props) {
   }))
   const [typed] = useState(() => typedHandoff.read(thread.id))
   const [draftId] = useState(() => typed?.draftId ?? `handoff:${crypto.randomUUID()}`)
-  // Use a different composer id for each draft. Otherwise, text that is still being saved when the user
-  // discards a draft would appear in the next one.
+  // Use a separate composer id for each draft. Otherwise, if the user discards a draft while its text is
+  // still being saved, the text would reappear in the next draft.
   const composerId = `switch:${draftId}`
   const [draft, setDraft] = useState(() => useAppStore.getState().threadDraftContents[draftId] ?? proposed)
   const [selection, setSelection] = useState<OwnedSelection>(

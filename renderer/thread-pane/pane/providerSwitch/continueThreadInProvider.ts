@@ -31,7 +31,10 @@ export type Handoff = {
   segments: PromptSegment[] | undefined
   /** `switch` continues in the same thread, `fork` in a new one beside it. */
   mode: 'switch' | 'fork'
-  /** Id for a thread that has to be created. It makes a retry idempotent if the first answer was lost. */
+  /**
+   * Id for the new thread, if one has to be created. A retry uses the same id, so that it doesn't create a
+   * second thread if the host's first answer was lost.
+   */
   newThreadId: string
   extracted: ExtractedContext | null
 }

@@ -20,7 +20,8 @@ export function useToolRailDrag(paneHeight: number | undefined, railHeight: numb
   const offset = clamp(liveOffset ?? storedOffset)
 
   function onPointerDown({ button, pointerId, clientY }: PointerEvent) {
-    // A drag by touch, or a cancelled one, ends without the click that resets this flag. So reset it here.
+    // Reset the flag here, too. Normally, the click after a drag does this, but a drag by touch or a
+    // cancelled drag ends without a click.
     swallowsClick.current = false
     if (button === 0)
       drag.current = { pointerId, startY: clientY, startOffset: offset, offset, hasMoved: false }

@@ -61,7 +61,7 @@ export function usePlanSelection(
     ? drag.composer
     : selection && range && { line: range.endLine, editedId: selection.editedId }
   const pendingText = selection?.text.trim() ?? ''
-  /** The comment that the user left with Escape. It returns when its lines are selected again. */
+  /** The unsaved comment whose field was closed with Escape. It returns when its lines are selected again. */
   const left = selection ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 

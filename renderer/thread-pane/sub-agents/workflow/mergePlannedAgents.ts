@@ -4,8 +4,8 @@ import type { WorkflowView } from '../../../state/conversation/projection/workfl
 export type WorkflowAgents = Pick<WorkflowRun, 'phases' | 'unphasedAgents'>
 
 /**
- * Assigns the agents of a workflow's run to its planned phases. If the run's file doesn't contain phases, its
- * agents are in the order in which the workflow's script planned them.
+ * Assigns the agents of a workflow's run to its planned phases. If the run's file doesn't contain the phases,
+ * matches its agents with the planned ones by their order.
  */
 export function mergePlannedAgents(run: WorkflowAgents | null, workflow: WorkflowView): WorkflowAgents {
   const planned = workflow.plannedAgents.length > 0 ? workflow.plannedAgents : workflow.liveAgents

@@ -37,7 +37,7 @@ export function makeThreadOrderFence(
   generation: unknown,
   withClient: WithClient,
 ): ThreadOrderFence {
-  // Whether the move succeeded or not, the list must show the host's own order in the end.
+  // Whether a move succeeded or not, load the host's own order afterwards, so that the list shows it.
   const repaint = (kind: CatalogKind) => ports.requestCatalogOrderRefresh(connectionKey, kind)
   return {
     fenceKey: connectionKey,

@@ -88,8 +88,8 @@ export async function requireAccepted(sent: Promise<InputOutcome>): Promise<void
 }
 
 /**
- * Delivers an input to a thread, which is shown as busy until the outcome is known. After a success, the
- * host's reports determine the status again.
+ * Delivers an input to a thread, and shows the thread as busy until the outcome is known. After a success,
+ * the host's reports determine the thread's status again.
  */
 export async function runWithPendingInput(request: DeliverThreadInputRequest): Promise<InputOutcome> {
   const { thread, prompt, segments, optimisticInput } = request
@@ -178,8 +178,8 @@ async function sendOrLaunch(
 }
 
 /**
- * Whether the host would refuse to send a message because the thread's agent isn't running. The agent is then
- * launched with the message, which also works if it is running after all.
+ * Whether the host would refuse a message because the thread's agent isn't running. The caller then launches
+ * the agent with the message, which also works if the agent is running after all.
  */
 function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownMessage | undefined): boolean {
   const isWaking = useAppStore.getState().connectingThreadIds[id] !== undefined

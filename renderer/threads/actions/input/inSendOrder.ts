@@ -10,8 +10,8 @@ const lastSends = new Map<string, Promise<unknown>>()
 export const isSending = (threadId: string): boolean => lastSends.has(threadId)
 
 /**
- * Runs a send once the earlier ones of the same queue have settled. Each send waits for a checkpoint and uses
- * a separate request, so in parallel they could overtake each other.
+ * Runs a send once all earlier sends of the same queue have ended. Otherwise, messages could overtake each
+ * other, because each waits for its own checkpoint and uses its own request.
  */
 export function inSendOrder<Result>(threadId: string, send: () => Promise<Result>): Promise<Result> {
   const sent = lastSends.get(threadId)?.then(send) ?? send()

@@ -61,8 +61,8 @@ it('tells the host at once what the agent may do, and nothing else of the config
     permissions: { approvalPolicy },
   })
   await expect.poll(() => commands).toEqual([told('bypass'), told('ask')])
-  // The permissions are no longer pending, so that the host's reports apply again, such as a
-  // choice made in another window.
+  // The changed permissions no longer count as pending. So this window accepts the host's reports about them
+  // again, such as a choice made in another window.
   await expect.poll(() => useAppStore.getState().pendingByThreadId.t1?.config?.keys).toEqual(['effort'])
 })
 

@@ -3,8 +3,9 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { holdsPermissions } from '../../../state/threads/pendingConfig.ts'
 
 /**
- * True if a message must not change its thread's permissions, because this window may show outdated ones: a
- * phone that wakes up sends at once, and only then learns what was forbidden on another device.
+ * True if a message must leave its thread's permissions unchanged, because this window may show outdated
+ * ones. For example, a phone that wakes up may send a message before it learns that another device has
+ * restricted the permissions.
  */
 export function keepsPermissions({ id, presentationMode }: Thread): true | undefined {
   const pending = useAppStore.getState().pendingByThreadId[id]?.config

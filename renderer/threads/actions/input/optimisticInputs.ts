@@ -17,8 +17,8 @@ export type OptimisticInput = ShownMessage & {
   /** Removes the message, because it won't be sent. */
   abortBeforeDispatch: () => void
   /**
-   * Call after sending. Stops treating the message as pending if `takeOptimisticInput` was never called for
-   * it.
+   * Call after sending. If no send has taken the message (`takeOptimisticInput`), stops treating it as
+   * pending.
    */
   releaseUnconsumed: () => void
 }

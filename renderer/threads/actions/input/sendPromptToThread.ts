@@ -41,7 +41,8 @@ type SendOptions = {
 
 /**
  * Starts a checkpoint of the project's files while the message is still being rendered, to save time. Skipped
- * if an earlier message or an open request may still change the files.
+ * while an earlier message is being sent or a request is open, because the agent may still change the files
+ * then.
  */
 export function captureFilesAhead(threadId: string, checkpointItemId: string): Promise<void> | undefined {
   const located = locateThread(threadId)

@@ -69,8 +69,8 @@ export function showUserMessage(
   const marker = insertModelSwitchMarker(thread)
   insertItem(threadId, userMessageItemId, 'user_message', {
     ...userMessagePayload(thread, prompt, segments, { questionAnswer, delivery: 'pending' }),
-    // The last message before this one that the host has confirmed. If only a part of the history is loaded
-    // later, this shows whether that part reaches up to the new message.
+    // The last message before this one that the host has confirmed. If the loaded history contains that
+    // message but not this one, the host never received this one.
     clientInputAfter: newestConfirmedMessageId(threadId),
   })
   showThreadStatus(threadId, { status: 'working', attention: 'working' })

@@ -56,8 +56,8 @@ export async function createAndLaunchThread(
 }
 
 /**
- * Delivers the first message of a thread whose host couldn't be reached. Sent like any other message, it
- * would be shown twice: as failed, and as delivered.
+ * Delivers the first message of a thread again, after the host couldn't be reached. If it were sent like any
+ * other message, the timeline would show it twice: once as failed, and once as delivered.
  */
 export async function launchThreadAgain(
   threadId: string,

@@ -10,8 +10,8 @@ export function reportThreadLaunchError(threadId: string, error: unknown): void 
   const { threads, applyRuntimeEvent } = useAppStore.getState()
   const thread = threads.find(({ id }) => id === threadId)
   const creation = pendingHostThreadCreation(threadId)
-  // The host doesn't have the thread, so mark its messages as failed. Otherwise, the next message would seem
-  // to follow ones that no agent received.
+  // If the host never got the thread, mark its messages as failed. Otherwise, it would seem that the agent
+  // had received them.
   if (creation && !creation.metadataCreated && !creation.metadataCreationUncertain) failAllMessages(threadId)
   if (!hasToldSince(threadId, message)) applyRuntimeEvent(threadId, { type: 'error', threadId, message })
   showThreadStatus(threadId, {

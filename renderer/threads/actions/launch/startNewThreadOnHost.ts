@@ -37,8 +37,8 @@ export async function startNewThreadOnHost(
   const comesWithThread = metadataCreationUncertain === true || newWorktree !== undefined
   if (creation.firstMessage && comesWithThread && !metadataCreated && (await hostTakesFirstMessages(host))) {
     const { prompt, segments, userMessageItemId, clientContext } = launch
-    // If the host may already have the thread, repeat its first message unchanged. The host ignores a
-    // repeated command, so a new message in it would get lost.
+    // If the host may already have the thread, repeat the original first message instead of the new one. The
+    // host ignores a repeated command, so a new message in it would get lost.
     const message = metadataCreationUncertain
       ? creation.firstMessage
       : definedOnly({ prompt, segments, userMessageItemId, clientContext, newWorktree })

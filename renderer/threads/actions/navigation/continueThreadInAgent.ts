@@ -3,8 +3,8 @@ import { navigateToThread } from './navigateToThread.ts'
 import { closeThreadWindow } from './routeWindowNavigation.ts'
 
 /**
- * Offers to continue a thread with another agent. The thread's pane asks for the agent, so the
- * thread must be in this window.
+ * Offers to continue a thread with another agent. Closes the thread's own window and opens the thread in this
+ * one, because the dialog belongs to the thread's pane here.
  */
 export function continueThreadInAgent(threadId: string): void {
   closeThreadWindow(threadId)

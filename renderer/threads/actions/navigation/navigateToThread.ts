@@ -28,7 +28,10 @@ export type NavigationOptions = {
   /** False opens the thread for reading, without resuming its agent. */
   reopenRuntime?: boolean
   focusComposer?: boolean
-  /** Opens the thread here even if it has its own window, which is about to close. */
+  /**
+   * Opens the thread in this window, even if it still has its own window. Set this when that window is about
+   * to close.
+   */
   inThisWindow?: boolean
 }
 

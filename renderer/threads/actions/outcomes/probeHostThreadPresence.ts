@@ -27,8 +27,8 @@ export async function probeHostThreadPresence(
     if (page.thread) host.adoptThreadRow(page.thread)
     return 'present'
   } catch (error) {
-    // Another host may have taken over the connection. If it doesn't have the thread, the thread may still
-    // exist on its own host.
+    // A 404 only counts if this is still the same connection. Otherwise, another host may have answered, and
+    // the thread may still exist on its own host.
     const isAbsent = host.isCurrent() && error instanceof RemoteRequestError && error.status === 404
     return isAbsent ? 'absent' : 'unknown'
   } finally {

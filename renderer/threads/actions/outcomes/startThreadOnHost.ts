@@ -11,8 +11,8 @@ import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
 
 /**
- * The first start of a thread. With `projectLocation`, the host has already stored the thread. Without it,
- * the host creates the thread first.
+ * The request that starts a thread for the first time. If `projectLocation` is set, the host has already
+ * stored the thread. Otherwise, the host creates the thread first.
  */
 export type HostThreadStart = StartNewThreadRequest & Pick<Partial<StartThreadRequest>, 'projectLocation'>
 

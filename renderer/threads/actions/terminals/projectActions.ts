@@ -68,8 +68,8 @@ function startRun(
     onOutput: (text) => appendOutput(tabId, text),
     onReset: () => clearOutput(tabId),
     onCompleted(exitCode, source) {
-      // Don't close the shell, because it ends by itself. The host then keeps its output, which is shown
-      // again after a reload.
+      // If the command has ended, the shell ends by itself. Don't close it, because the host then keeps its
+      // output, which is shown again after a reload.
       if (source === 'marker' || source === 'exit') useShellTabStore.getState().markShellExited(tabId)
       else endRun(tabId)
       if (exitCode !== 0 && source !== 'lost')

@@ -1,7 +1,10 @@
 export type CompactionState = {
   /** Number of searches through older history in progress. Nothing is removed from memory meanwhile. */
   paging: number
-  /** An item that may still change, and therefore keeps everything after it in memory, beyond the budget. */
+  /**
+   * An item that may still change. It and everything after it stay in memory, even if that exceeds the
+   * budget.
+   */
   pinnedLiveItemId: string | null
   lastPassAtMs: number
   /** Number of items that the last compaction left in memory. */

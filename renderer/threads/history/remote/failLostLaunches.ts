@@ -48,8 +48,8 @@ async function giveBackForgottenLaunches(connectionKey: string): Promise<void> {
       isPendingLaunchSubmission(record) && !pendingHostThreadCreation(launchedThreadId(record))
     const isOfHost = submissionTarget(record)?.remoteServerId === connectionKey
     const hasArrived = isForgotten && isOfHost ? await findOutWhetherArrived(record) : undefined
-    // Delete the stored message now. If it stayed and its thread were deleted later, it would seem that the
-    // message never arrived.
+    // The message has arrived, so delete its stored copy now. If the thread were deleted later, the copy
+    // would look like a message that never arrived.
     if (hasArrived) await removeDeliveredSubmission(record)
     else if (hasArrived === false) await restoreLostLaunch(record)
   }

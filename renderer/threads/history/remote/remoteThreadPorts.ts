@@ -42,8 +42,8 @@ async function loadThreadHistory(
     if (!thread || options.signal.aborted) return { kind: 'stale' }
     const { page, ...again } = options
     outcome = await installRemoteThreadHistory(thread, attempt === 0 && page ? options : again)
-    // The request may get lost while the host's events still arrive. No reconnect will load the history then,
-    // so repeat the request.
+    // A request may get lost although the connection still works. Repeat it then, because without a
+    // reconnect, nothing else would load the history.
     const isLost = outcome.kind === 'offline' && isConnectionLive(thread.remoteServerId ?? '')
     if (!isLost && outcome.kind !== 'stale') break
     if (isLost && attempt < MAX_ATTEMPTS - 1) await pause(FIRST_PAUSE_MS * 2 ** attempt)

@@ -10,8 +10,9 @@ export function mergeSnapshotCompletedTurns(snapshot: ThreadSnapshot, threadId: 
 }
 
 /**
- * Puts the thread's older turns before the host's newest ones. Where they overlap, the host is right: after a
- * lost connection, a window may learn that a turn has ended before it has the turn's items.
+ * Puts the thread's older turns before the host's newest ones. Where they overlap, uses the host's. After a
+ * lost connection, this window's own may be wrong, because it may learn that a turn has ended before it has
+ * the turn's items.
  */
 export function withOlderTurns(newest: HostCompletedTurn[], threadId: string): HostCompletedTurn[] {
   const held = useAppStore.getState().runtimeCompletedTurnsByThread[threadId] ?? []

@@ -27,8 +27,8 @@ function isCompatible(held: RuntimeItem, next: RuntimeItem): boolean {
 }
 
 /**
- * Whether the loaded items, from the snapshot's first item on, are the same as in the snapshot. The snapshot
- * may have more items at the end.
+ * Whether the window's newest items match the snapshot, beginning with the snapshot's first item. The
+ * snapshot may have more items at the end.
  */
 export function matchesLiveTail(snapshot: readonly RuntimeItem[], held: HeldItems): boolean {
   const firstAnchor = Math.max(0, snapshot.findIndex(isTranscriptAnchorItem))
