@@ -1,4 +1,7 @@
-/** Addresses that a build may provide. Without one, the app sends no requests there, and hides the links. */
+/**
+ * The addresses of online services, which may be set when the app is built. If one is missing, the app hides
+ * the links to it, and sends no requests there.
+ */
 export function serviceUrls() {
   const env = import.meta.env as Record<string, string | undefined>
   return {

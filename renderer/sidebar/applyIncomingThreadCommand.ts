@@ -14,15 +14,15 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
   'remove-threads',
 ])
 /**
- * Another window's deletion of a thread is ignored while this window's own command for the same thread is
- * running. After this delay, most of these commands have finished, and the deletion is applied.
+ * How long to wait before a deletion by another window is applied again. It was skipped because this window
+ * was running its own command for the same thread, which has usually finished by then.
  */
 const ANSWERED_MS = 1000
 
 /**
- * Closes what this window has open for threads that another window has deleted or finished. The host's new
- * list of threads isn't enough for this, because it never removes a thread that is shown, and closes no
- * windows or terminals.
+ * Closes threads that another window has deleted or marked as done, with their windows and terminals. The
+ * host's next list of threads doesn't do this: it closes no windows or terminals, and never removes a thread
+ * that is visible here.
  */
 export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey: string | undefined): void {
   const { threads } = useAppStore.getState()
@@ -34,11 +34,11 @@ export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey
   const meant = threads.filter(
     ({ id, remoteId = id, remoteServerId }) => remoteServerId === connectionKey && hostIds.has(remoteId),
   )
-  // This window also receives its own commands. A thread is pinned while such a command is running, and the
-  // code that sent the command handles the rest, so skip pinned threads.
+  // This window also receives its own commands. While such a command is running, its thread is pinned. Skip
+  // pinned threads, because the code that sent the command does the rest.
   const named = meant.filter(({ id }) => !isThreadPinned(id))
-  // A thread that another window deletes while this window runs a command for it is skipped here, and would
-  // stay visible. So apply the deletion again after a delay.
+  // Another window may have deleted one of the pinned threads, which were skipped here. Apply the deletion
+  // again after a delay, or else the thread would stay visible.
   if (named.length < meant.length && REMOVALS.has(command.kind))
     setTimeout(() => applyIncomingThreadCommand(command, connectionKey), ANSWERED_MS)
   const [thread] = named

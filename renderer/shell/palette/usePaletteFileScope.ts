@@ -14,8 +14,8 @@ export type PaletteFileScope = {
 }
 
 /**
- * Returns the one folder whose files are searched: that of the editor or file tree that the user came from,
- * or else the open one.
+ * Returns the folder in which the command palette searches for files: that of the code editor or file tree
+ * that had the focus before, or else that of the open thread or project.
  */
 export function usePaletteFileScope(origin: Element | null): PaletteFileScope {
   const panelContext = usePanelStore((panels) => panels.filesPanelContext)

@@ -70,7 +70,8 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
     messages: messages.entries.map((hit) => ({
       kind: 'message',
       key: `message:${hit.key}`,
-      // Messages often mention files, so they come last if the query is a path.
+      // If the query is a path, the user wants the file itself. So list messages last, because they often
+      // only mention it.
       score: meansFile ? 0 : MESSAGE_SCORE,
       hit,
     })),
@@ -87,7 +88,10 @@ export function usePaletteSearch(text: string, scope: PaletteScope) {
   return { scope, query, sections, fileScope, files, messages, awaitsFile: meansFile && files.loading }
 }
 
-/** Whether the query is this path, only its end, or a longer path that ends with it. */
+/**
+ * Whether the query means this file. The query may be only the end of the file's path, or a longer path that
+ * ends with it, such as an absolute one.
+ */
 function isSameFile(path: string, query: string): boolean {
   const wanted = `/${readFilePlace(query).path.replaceAll('\\', '/')}`
   return `/${path}`.endsWith(wanted) || wanted.endsWith(`/${path}`)

@@ -8,8 +8,8 @@ import { useProjectLastDraftConfig } from '../../threads/actions/projects/usePro
 type Props = Partial<ComponentProps<typeof ThreadDraftView>> & { project: Project }
 
 /**
- * The page for starting a thread in a project, with the agents of the project's machine. In a pane, the
- * started thread replaces this page.
+ * The page on which the user writes the first message of a new thread, with the agents of the project's
+ * machine. If the page is in a pane, the new thread then opens in that pane.
  */
 export function DraftViewHost(props: Props) {
   const { project, paneId } = props

@@ -40,7 +40,8 @@ function CurrentView() {
       return <ExperimentComparisonView key={view.experimentId} experimentId={view.experimentId} />
     case 'schedules':
       return (
-        // This page stays when the connection is lost, so that an open editor does, too.
+        // Keep this page mounted while the host is offline. Otherwise, an open schedule editor would close
+        // when the connection is lost.
         <HostPage allowOffline>
           <SchedulesView />
         </HostPage>

@@ -26,8 +26,8 @@ import { ThreadWindowPlaceholderPane } from './ThreadWindowPlaceholderPane.tsx'
 import { usePanesPutAside } from './usePanesPutAside.ts'
 
 /**
- * How many hidden conversations stay mounted, so that the user can return to them at once. Each keeps its
- * visible rows, and some around them.
+ * How many hidden conversations stay mounted, so that the user can return to them at once. Each one needs
+ * memory for its visible rows and some around them.
  */
 const MOST_ASIDE = 2
 
@@ -51,7 +51,8 @@ export function PaneArea({ view }: { view: ThreadView }) {
       )
       .join('\n'),
   ).split('\n')
-  // A hidden conversation can't stay mounted if the thread that is now in its pane uses the same React key.
+  // Two panes can't have the same React key. So a hidden conversation is unmounted if a visible pane now uses
+  // its key.
   const asideIds = usePanesPutAside(view.panes, isCompact ? 0 : MOST_ASIDE).filter(
     (paneId) => !domKeys.includes(paneDomKey(paneId, undefined, 'gui')),
   )
@@ -80,7 +81,10 @@ export function PaneArea({ view }: { view: ThreadView }) {
   )
 }
 
-/** A hidden pane without effects. Its content is frozen, so that nothing changes when it is shown again. */
+/**
+ * Keeps a hidden pane mounted, but ends its effects. Its content is frozen, so that nothing changes when the
+ * pane is shown again.
+ */
 function RestingPane({ isResting, children }: { isResting: boolean; children: ReactNode }) {
   return (
     <Activity mode={isResting ? 'hidden' : 'visible'}>
@@ -90,8 +94,9 @@ function RestingPane({ isResting, children }: { isResting: boolean; children: Re
 }
 
 /**
- * Returns the React key of a pane. For a conversation, that is its place in the layout, so that the next
- * thread there reuses the element. A terminal's key is its thread's id, so no other thread gets its element.
+ * Returns the React key of a pane. A conversation's key is its place in the layout, so that React reuses the
+ * element for the next conversation there. A terminal needs an element of its own, so its key is the id of
+ * its thread.
  */
 function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
   return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId

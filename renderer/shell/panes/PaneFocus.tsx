@@ -2,11 +2,11 @@ import type { MouseEvent, ReactNode } from 'react'
 import { useAppStore } from '../../state/app/store.ts'
 import { selectFocusedPaneId } from '../../state/selectors/panes.ts'
 
-/** Panels and commands act on the pane that has the focus. This keeps track of it. */
+/** Remembers which pane has the focus, because panels and commands act on that pane. */
 export function PaneFocus({ paneId, children }: { paneId: string; children: ReactNode }) {
-  // Some buttons don't take the focus, which may then stay in another pane's message. If such a button opens
-  // something beside the panes, this pane takes the focus, so that it opens for this pane. After other
-  // buttons, such as Stop or Done, the user goes on typing in the other pane.
+  // Pressing some buttons doesn't move the focus, which may still be in another pane. If such a button opens
+  // a panel, focus this pane first, because the panel belongs to the focused pane. Other buttons, such as
+  // Stop, must not interrupt the user's typing in the other pane.
   function enter({ currentTarget: pane, target }: MouseEvent<HTMLElement>) {
     const isElsewhere = selectFocusedPaneId(useAppStore.getState()) !== paneId
     if (isElsewhere && (target as Element).closest('[data-opens-beside]')) pane.focus({ preventScroll: true })

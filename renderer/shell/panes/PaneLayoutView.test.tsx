@@ -36,7 +36,8 @@ it('keeps the whole pane in use in sight while a panel beside them takes ever mo
   const room = page.getByTestId('room').element() as HTMLElement
   const right = page.getByRole('region', { name: 'right' })
   const hidden = () => right.element().getBoundingClientRect().right - room.getBoundingClientRect().right
-  // At 500 pixels and less, the panes have their minimum width, and only their visible part shrinks.
+  // At some width, the panes can't become narrower, and only a part of them is visible. That part must
+  // include the focused pane, which is on the right.
   for (const width of [600, 500, 400]) {
     room.style.width = `${width}px`
     await expect.poll(hidden).toBeLessThanOrEqual(1)

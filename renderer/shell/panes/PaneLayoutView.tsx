@@ -147,9 +147,9 @@ export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: r
 function PaneBox({ rect, isResting, children }: PaneBoxProps) {
   const ref = useRef<HTMLDivElement>(null)
   useLayoutEffect(() => (isResting && ref.current ? keepLaidOut(ref.current) : undefined), [isResting])
-  // Panes to which the user may return (`isResting`) aren't hidden with `inert` or `visibility`. Both are
-  // inherited, and the browser would restyle every element of the pane. The clip keeps the box, which may
-  // cover the visible pane, from taking pointer events.
+  // The user may return to a resting pane soon, so don't hide it with `inert` or `visibility`: both are
+  // inherited, and the browser would have to restyle every element in the pane. The clip keeps the hidden
+  // pane from catching clicks on the visible one.
   const hiding = isResting ? '[clip-path:inset(50%)] [content-visibility:hidden]' : 'invisible opacity-0'
   return (
     <div
@@ -165,9 +165,9 @@ function PaneBox({ rect, isResting, children }: PaneBoxProps) {
 }
 
 /**
- * Keeps the layout of a hidden pane, so that the browser needn't lay it out again when the user returns.
- * React hides the pane with `display: none`, again whenever its content changes, so remove that before the
- * next frame.
+ * Keeps the layout of a hidden pane, so that the browser needn't compute it again when the user returns.
+ * React hides the pane with `display: none`, which would discard the layout. So remove that whenever React
+ * sets it.
  */
 function keepLaidOut(box: HTMLElement): (() => void) | undefined {
   const pane = box.firstElementChild

@@ -28,9 +28,8 @@ export function closePaneCommand(paneId: string): void {
 }
 
 /**
- * Ignores a host's refusal to separate the threads of an experiment, in which several agents get the same
- * prompt. A browser may not know that the threads belong to an experiment, and the pane is closed in any
- * case.
+ * Ignores the host's refusal to take a thread out of an experiment, in which several agents get the same
+ * prompt. The pane is closed anyway, and a browser may not know that the thread belongs to an experiment.
  */
 function reportUnlessKept(error: unknown): void {
   if (error instanceof RemoteRequestError && error.code === 'experiment_owned') return

@@ -16,7 +16,7 @@ export type PaneDividerRecord = {
   axis: PaneAxis
   storageKey: string
   sizes: readonly number[]
-  /** The length that all parts of the split share, which excludes the dividers. */
+  /** The length of the split without its dividers, which is divided among its parts. */
   space: Length
   /** The index of the child after the divider. */
   index: number
@@ -32,8 +32,8 @@ const WHOLE: Length = { percent: 100, px: 0 }
 export const WHOLE_RECT: PaneRect = { left: ZERO, top: ZERO, width: WHOLE, height: WHOLE }
 
 /**
- * Returns where panes and dividers are. With the container's `width`, columns keep their minimum width as far
- * as there is room.
+ * Returns where panes and dividers are. If the container's `width` is given, columns keep their minimum width
+ * as long as there is room.
  */
 export function layoutPaneRects(
   layout: PaneLayout,
@@ -115,7 +115,8 @@ export function leastWidth(layout: PaneLayout): number {
 export function moveDivider(sizes: readonly number[], index: number, points: number): number[] {
   const before = sizes[index - 1]!
   const after = sizes[index]!
-  // A pane may already be smaller than its minimum share if there are many. It can still grow.
+  // If there are many panes, one may already be smaller than the minimum. It may grow, but not shrink
+  // further.
   const moved = Math.min(Math.max(points, Math.min(0, MIN_SHARE - before)), Math.max(0, after - MIN_SHARE))
   return sizes.with(index - 1, before + moved).with(index, after - moved)
 }

@@ -10,8 +10,8 @@ import { arePanesCovered, subscribeWorkspaceCovered } from '../overlays/useOverl
  */
 export function isPaneInSight(threadId: string): boolean {
   if (arePanesCovered()) return false
-  // Side chats and separate windows show nothing but their thread, so it is always visible. Return early,
-  // because they are as narrow as a phone, but no phone page can cover the thread there.
+  // A side chat or a separate window shows only its thread, which is always visible. Skip the checks below,
+  // because they are meant for the main window: this one may be as narrow as a phone, but has no phone pages.
   if (isSideChatOrThreadWindow()) return true
   const isOnPage = isCompactLayout() && usePanelStore.getState().mobileUtilityPage !== null
   return !isOnPage && !useThreadWindowsStore.getState().ownWindowThreadIds.has(threadId)

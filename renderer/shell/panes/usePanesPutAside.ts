@@ -42,7 +42,7 @@ export function usePanesPutAside(shownIds: readonly string[], most: number): rea
 
 /**
  * Whether no turn is running in a conversation, so that it may stay mounted while it is hidden. During a
- * turn, the agent's answer may grow without any change that we could detect.
+ * turn, the agent's answer grows, and the check for changes in hidden conversations doesn't notice that.
  */
 function isAtRest(thread: Thread | undefined): boolean {
   return thread?.presentationMode === 'gui' && !isTurnActiveStatus(thread.status)

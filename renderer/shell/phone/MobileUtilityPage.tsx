@@ -43,7 +43,7 @@ const PAGES: Partial<Record<string, ComponentType>> = {
   subagent: SubAgentUtilityPage,
 }
 
-/** The content of the page that a phone shows. The workspace layout renders its header. */
+/** The page that is open on a phone, without its header, which the workspace layout renders. */
 export function MobileUtilityPage() {
   const page = usePanelStore((panels) => panels.mobileUtilityPage)
   const Page = PAGES[page ?? '']

@@ -17,7 +17,10 @@ import { SubAgentOverlay } from '../../thread-pane/sub-agents/SubAgentOverlay.ts
 import { SubAgentPageBar } from '../../thread-pane/sub-agents/SubAgentPageBar.tsx'
 import { useSubAgentSearch } from './useSubAgentSearch.ts'
 
-/** A sub-agent's run as a page. After a reload, its thread and its item may not be loaded yet. */
+/**
+ * A phone's page with the steps of a sub-agent. After a reload, the thread and the call that started the
+ * sub-agent may not be loaded yet.
+ */
 export function SubAgentUtilityPage() {
   const context = usePanelStore((state) => state.subAgentPanelContext)
   const threadId = context?.threadId

@@ -4,7 +4,10 @@ import type { MobileUtilityPage } from '../../state/panels/panelState.ts'
 
 type InnerPage = { page: MobileUtilityPage; level: number; goUp: () => void }
 
-/** The inner list or page that a phone's page shows, if any. */
+/**
+ * How deep the user is inside a phone's page that has several levels, such as a list with details. Null at
+ * the page's top level.
+ */
 export const useInnerPageStore = create<{ inner: InnerPage | null }>()(() => ({ inner: null }))
 
 /**

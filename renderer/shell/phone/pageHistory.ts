@@ -28,22 +28,30 @@ const ENTRY_KEY = '__quorvaneMobilePage'
  */
 const STEP_LIMIT_MS = 1000
 
-/** The events that count as user actions for browsers. */
+/**
+ * After one of these events, browsers accept new history entries of the page, because the user has done
+ * something.
+ */
 const ACTIONS = ['pointerup', 'keydown'] as const
 
 let trail: Trail = []
-/** The screens in the newest entry of the browser's history to which the user can still go forward. */
+/**
+ * The list of screens in the last entry of the browser's history, which the user may reach by going forward.
+ */
 let furthest: Trail = []
 let mayAdd = true
 let hasScreens = true
 let isFollowing = false
 let ownStep: ReturnType<typeof setTimeout> | undefined
-/** A freshly loaded page restores its screen. A window that becomes narrow later keeps what it shows. */
+/**
+ * Whether the page has just loaded, and must restore its screen from the browser's history. A window that
+ * becomes narrow later keeps what it shows.
+ */
 let isFreshPage = true
 
 /**
- * Connects the screens with the browser's history. Tablets don't have a phone's single screens, but their
- * Back still closes what covers the window.
+ * Connects the app with the browser's history. On a phone, Back returns to the previous screen. On a tablet,
+ * it only closes dialogs and other layers that cover the window.
  */
 export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
   useEffect(() => {
@@ -75,8 +83,8 @@ function followScreens(restores: boolean): () => void {
   else if (restores) applyMobilePageState(trail.at(-1) ?? {})
   noteScreen()
 
-  // Wait until all stores have changed. An action often changes several, but must only create one history
-  // entry.
+  // An action often changes several stores, but must only create one history entry. So wait until all of them
+  // have changed.
   let isScheduled = false
   const schedule = () => {
     if (isScheduled) return
@@ -119,8 +127,8 @@ function handleStep(): void {
     const entry = readEntry() ?? []
     const { inner } = useInnerPageStore.getState()
     const goesUp = hasScreens && buildMobilePageState().level && entry.length < trail.length
-    // Render at once, to see whether the dialog has closed. A dialog that is busy or asks the user first
-    // stays open, and keeps its entry in the history.
+    // Close the top dialog and render at once, because the code below checks whether it is still open. A
+    // dialog that is busy or asks the user first stays open, and keeps its history entry.
     if (openDialogs.count() > 0) flushSync(openDialogs.closeTop)
     else
       leavePage(() => {
@@ -140,9 +148,9 @@ function noteScreen(): void {
 }
 
 /**
- * Returns the list of screens (the trail) for a wide window, such as a phone in landscape. The phone's
- * screens stay in the list. If they were removed, and added again when the phone is turned back, browsers
- * would skip them.
+ * Returns the list of screens (the trail) while the window is wide, for example because a phone was turned.
+ * Keeps the phone's screens in the list, although they aren't shown. Browsers would skip them if they were
+ * removed now and added again later.
  */
 function followCovers(): Trail {
   const covers = openDialogs.count()
@@ -201,7 +209,7 @@ function readEntry(): Trail | undefined {
 function writeEntry(how: 'pushState' | 'replaceState', screens: Trail): void {
   const others = isRecord(history.state) ? history.state : {}
   history[how]({ ...others, [ENTRY_KEY]: { ...screens.at(-1), below: screens.slice(0, -1) } }, '')
-  // After going back, the browser keeps the later history entries, so that the user can go forward again.
-  // Forget them once an entry before them shows another screen.
+  // After the user has gone back, the browser still has the later history entries. They are obsolete once a
+  // new entry replaces them, or an earlier one shows another screen. So forget their screens then.
   if (how === 'pushState' || sharedDepth(screens, furthest) < screens.length) furthest = screens
 }

@@ -82,9 +82,9 @@ export function followTrail(trail: Trail, screen: MobilePageHistoryState): Trail
   // Opening an earlier screen again counts as going back to it. Otherwise, the user would pass the same
   // screens several times on the way back home.
   if (known >= 0) return [...trail.slice(0, known), screen]
-  // Give each level of a page its own entry in the browser's history, even if the page opens at a deeper one,
-  // and do the same for dialogs over each other. If a step back had to add such an entry, browsers would skip
-  // it, and the next step would leave the app.
+  // Add a history entry for each level of the page, even if it opens at a deeper one, and for each of several
+  // dialogs over each other. Entries that are only added when the user goes back would be skipped by
+  // browsers, and the next step back would leave the app.
   const { page, level, covers: top } = screen
   const below = level && !top ? followTrail(trail, { ...screen, level: level - 1 }) : trail
   // If the user opens a page from a dialog, the page replaces the dialog in the history.

@@ -10,7 +10,10 @@ import { useInnerPageStore } from './innerPages.ts'
 import type { MobilePageHistoryState, MobileView } from './pageState.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** Returns the current screen according to the stores, with only the fields that belong to its page. */
+/**
+ * Returns the screen that the phone shows now, read from the stores. Contains only the fields that the
+ * current page needs.
+ */
 export function buildMobilePageState(): MobilePageHistoryState {
   const panels = usePanelStore.getState()
   const { mobileUtilityPage: page, gitReviewContext: git, subAgentPanelContext: subagent } = panels

@@ -7,7 +7,10 @@ import { applyMobilePageState, buildMobilePageState } from './phoneScreen.ts'
 
 type WideForm = {
   open?: (page: MobilePageHistoryState) => void
-  /** Whether the content is still open in the wide window when the phone is turned back. */
+  /**
+   * Whether the page's content is still open in the wide window. If the user has closed it there, the phone's
+   * page isn't restored.
+   */
   isOpen: () => boolean
 }
 
@@ -15,8 +18,8 @@ const panels = () => usePanelStore.getState()
 
 /** What replaces each phone page in a wide window. */
 const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
-  // The page has already set `gitReviewContext`, which also opens the panel of a wide window. So no `open`
-  // function is needed.
+  // A wide window opens its git review because the phone's page has already set `gitReviewContext`. So no
+  // `open` function is needed.
   workspace: { isOpen: () => panels().gitReviewContext !== null },
   terminal: { isOpen: () => useShellTabStore.getState().isOpen },
   settings: {
@@ -57,7 +60,7 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
   notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
   ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
   browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
-  // A wide window doesn't show this page anywhere, so the user can't have closed it there.
+  // A wide window never shows the list of projects, so the user can't have closed it there.
   projects: { isOpen: () => true },
 }
 

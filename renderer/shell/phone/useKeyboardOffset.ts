@@ -6,7 +6,10 @@ import { keyboardGeometry } from './keyboardGeometry.ts'
 
 const NO_KEYBOARD = { liftOffset: 0, visibilityOffset: 0 }
 
-/** `liftOffset`: how far elements at the page's end must move up. `visibilityOffset`: how much is hidden. */
+/**
+ * Returns how the on-screen keyboard affects the page, in pixels. `liftOffset`: how far elements at the
+ * page's end must move up. `visibilityOffset`: how much height the keyboard takes.
+ */
 export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibilityOffset: number } {
   const [offsets, setOffsets] = useState(NO_KEYBOARD)
   useEffect(() => {
@@ -35,7 +38,7 @@ export function useKeyboardOffset(isWanted = true): { liftOffset: number; visibi
       visual.addEventListener(type, measure, { signal: listening.signal })
     return () => {
       listening.abort()
-      // Reset the offsets now, because no event will report when the keyboard has closed.
+      // Reset the offsets now. The listeners are removed, so they won't report that the keyboard has closed.
       setOffsets(NO_KEYBOARD)
     }
   }, [isWanted])

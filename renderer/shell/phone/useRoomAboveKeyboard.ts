@@ -12,8 +12,8 @@ export function useRoomAboveKeyboard(): void {
 }
 
 /**
- * Shortens a phone's page, so that it ends above the keyboard. For pages with fields between their text,
- * because composers, editors and sheets move by themselves.
+ * Shortens a phone's page, so that it ends above the keyboard. Only for pages with text fields among their
+ * content. Composers, editors and sheets move above the keyboard by themselves.
  */
 export function usePageAboveKeyboard(isWanted = true): void {
   useShorterWindow(useCompactLayout() && isWanted)
@@ -37,8 +37,8 @@ function useShorterWindow(isWanted: boolean): void {
 }
 
 /**
- * Makes open menus move to their buttons again. They already did so when the on-screen keyboard opened or
- * closed, but the buttons moved only after that.
+ * Moves open menus to their buttons again. When the on-screen keyboard opened or closed, the menus were
+ * placed before their buttons had moved.
  */
 export function repositionMenus(): void {
   window.dispatchEvent(new Event('resize'))

@@ -12,8 +12,8 @@ const MAX_FUZZY_GAP = 32
 export function normalizeSearchText(text: string): string {
   if (!NOT_ASCII.test(text)) return text.toLowerCase()
   const plain = text.normalize('NFD').replace(/\p{M}/gu, '').toLowerCase()
-  // The Greek letter sigma is written differently at the end of a word. The last letter of an unfinished
-  // query would look like that, so treat both forms as equal.
+  // The Greek letter sigma has another form at the end of a word. A query may end in the middle of a word, so
+  // treat both forms as equal.
   return plain.replaceAll('ς', 'σ').replaceAll('ß', 'ss')
 }
 

@@ -15,7 +15,7 @@ export interface AppUpdateProgressStore extends AppUpdateProgress {
   setChecking: () => void
   beginUpdateDownload: (version: string) => void
   setNotAvailable: () => void
-  /** Keeps the last figures without `progress`. */
+  /** If `progress` is missing, the last known size and speed of the download are kept. */
   setDownloading: (
     percent: number,
     progress?: { transferred: number; total: number; bytesPerSecond: number },

@@ -23,8 +23,8 @@ const disposedThreadIds = new Set<string>()
 const sourcesInQuestion = new Set<string>()
 
 /**
- * Applies the desktop shell's message about the side chats and the windows that they are in. Only the main
- * window has a panel for them.
+ * Applies the desktop shell's message about the side chats and their windows. `hasPanel` is true in the main
+ * window, because only that has a panel for side chats.
  */
 export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel: boolean): void {
   const { composerInput, panel, disposing = [], closedThreadId } = message

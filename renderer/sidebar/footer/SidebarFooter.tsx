@@ -89,8 +89,8 @@ function FittingItems({ items }: { items: readonly FooterItem[] }) {
     const element = row.current
     if (!element) return
     const observer = new ResizeObserver(() => {
-      // The row is as high as a button, and a button is as wide as it is high. Measure this, because it
-      // depends on touch input and large text.
+      // The row is as high as a button, and buttons are square, so its height is also a button's width.
+      // Measure it, because buttons are larger on touch screens and with large text.
       const { clientWidth: width, clientHeight: buttonPx } = element
       if (width) setSlots(Math.floor((width + GAP_PX) / (buttonPx + GAP_PX)))
     })

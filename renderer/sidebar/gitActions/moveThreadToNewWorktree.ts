@@ -74,8 +74,8 @@ async function move(
     } else toast.success(t('Moved with its changes to {newBranch}.', { newBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {
-    // The error message closes when a retry succeeds. Recognize a retry by its thread, because each attempt
-    // uses a new branch.
+    // This error message closes when a retry for the same thread succeeds. The requests can't be compared as
+    // a whole, because each attempt uses a new branch.
     reportCommandFailure(error, { identify: ([request]) => isRecord(request) && request.threadId })
   }
 }

@@ -22,8 +22,8 @@ export async function pullWorktreeFromSource(projectId: string, worktreePath: st
 }
 
 /**
- * Undefined for a worktree of an experiment, in which several agents solve the same task. The experiment
- * merges the best solution itself.
+ * Returns the checkout whose branch to merge. Undefined for a worktree of an experiment, in which several
+ * agents solve the same task, because the experiment merges the best solution itself.
  */
 const findMergeTarget = (projectId: string, worktreePath: string) =>
   findExperimentByWorktree(projectId, worktreePath) ? undefined : findReviewTarget(projectId, worktreePath)

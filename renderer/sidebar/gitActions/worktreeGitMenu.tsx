@@ -118,7 +118,7 @@ const ACTIONS = {
   },
 } satisfies Record<string, (projectId: string, worktreePath: string) => unknown>
 
-/** Performs the action of an entry in the git submenu. Returns false if the entry belongs to another menu. */
+/** Runs the git action with this menu item's id. Returns false if the item belongs to another menu. */
 export function runWorktreeGitMenuAction(id: string, projectId: string, worktreePath: string): boolean {
   if (!Object.hasOwn(ACTIONS, id)) return false
   void ACTIONS[id as GitMenuId](projectId, worktreePath)

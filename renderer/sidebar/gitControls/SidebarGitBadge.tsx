@@ -116,7 +116,7 @@ function describe(
     </>
   )
   if (kind === 'polling-problem') {
-    // Keep showing the counts of local changes beside this warning, because they don't come from GitHub.
+    // The warning is only about GitHub, so keep showing the counts of local changes beside it.
     const tooltip = t('GitHub background polling is paused.')
     return {
       label: withCounts(tooltip),

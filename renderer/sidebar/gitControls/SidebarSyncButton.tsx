@@ -22,7 +22,8 @@ export function SidebarSyncButton({ projectId, worktreePath }: Props) {
     }),
   )
   const key = gitReviewPanelKey(projectId, worktreePath)
-  // A press does nothing during another action such as a commit, so that counts as busy, too.
+  // Pressing the button does nothing while another git action, such as a commit, is running. So show the
+  // button as busy then, too.
   const isBusy = useGitReviewActionStore(({ panels }) => Boolean(panels[key]?.actionPhase))
   const readOnlyReason = useReadOnlyReason(useProject(projectId)?.remoteServerId)
   // On a touch screen, hide the button, because a tap meant for the row could push by accident. The row's

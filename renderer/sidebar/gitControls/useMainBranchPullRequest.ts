@@ -9,8 +9,8 @@ import { getProject, useProject } from '../../state/selectors/records.ts'
 import { fetchBranchPullRequest } from '../../state/git/pullRequests/pollPullRequests.ts'
 
 /**
- * Looks up the pull request of the branch that is checked out in a project's folder. Returns false until that
- * is done, because after a switch the store still has the previous branch's pull request.
+ * Looks up the pull request of the branch that is checked out in a project's folder. Returns whether this is
+ * done. Until then, the store may still have the pull request of the previous branch.
  */
 export function useMainBranchPullRequest(projectId: string | undefined): boolean {
   const branch = useGitStatusStore(({ statuses, ghAvailable }) =>
@@ -19,7 +19,7 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
   const hostId = useProject(projectId)?.remoteServerId
   const connection = useOnlineGeneration(hostId)
-  // The pull request of a branch is looked up only once, so wait until the branch's host is connected.
+  // The pull request is looked up only once, and the host must be connected for that.
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`

@@ -19,8 +19,8 @@ export function useListSections(listId: string, threads: readonly Thread[]) {
 }
 
 export function ListRows({ rows, listId }: { rows: readonly SidebarListEntry[]; listId: string }) {
-  // The drag library moves rows in the page without React. So mount the list again after each drag, because
-  // nothing else restores the order if the drag has sorted nothing.
+  // The drag library moves the rows' elements without React. If the order is the same after a drag, React
+  // wouldn't move them back, so mount the list again after each drag.
   return (
     <div key={useSortEpoch()} className="flex flex-col gap-px">
       {rows.map((row) => (

@@ -3,8 +3,8 @@ import type { KeyboardEvent } from 'react'
 const ROW = '.sidebar-row__label'
 
 /**
- * Moves the focus from row to row with the arrow keys, Home and End, skipping the buttons that Tab stops at.
- * While a row is dragged by keyboard, the drag handles these keys first.
+ * Moves the focus from row to row with the arrow keys, Home and End. Skips the buttons in the rows, which the
+ * user reaches with Tab. While the user drags a row by keyboard, these keys move that row instead.
  */
 export function moveThroughRows(event: KeyboardEvent<HTMLElement>): void {
   const { key, target, currentTarget, defaultPrevented } = event

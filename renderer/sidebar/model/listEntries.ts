@@ -30,7 +30,7 @@ export type ThreadEntry = {
   threadIndex: number
   /** The sortable list that the row belongs to. */
   group: string
-  /** False if the row above already has the worktree's buttons. */
+  /** False if the header of the row's group already has the buttons for the worktree. */
   showWorktreeBadge: boolean
   sortDisabled: boolean
   inGroup?: boolean
@@ -128,8 +128,8 @@ export function buildSidebarThreadEntries(input: SidebarListInput): SidebarListE
   const { projectId, visibleLimit, doneVisibleLimit, openThreadIds, liveBackgroundThreadIds } = input
   const isDone = (entry: SidebarGroupingEntry) => threadsOf(entry).every(({ done }) => done)
   const isOpen = (entry: SidebarGroupingEntry) => threadsOf(entry).some(({ id }) => openThreadIds?.has(id))
-  // Threads in use stay visible. Otherwise an agent that waits for the user could be hidden below newer
-  // threads.
+  // Always show entries with a thread that is open, works in the background or waits for the user. Otherwise,
+  // they could be hidden below newer threads.
   const isProtected = (entry: SidebarGroupingEntry) =>
     isOpen(entry) ||
     threadsOf(entry).some((thread) => liveBackgroundThreadIds?.has(thread.id) || asksUser(thread))
@@ -238,7 +238,7 @@ export function singleThreadEntry(
   }
 }
 
-/** Returns the threads in the order that they have when everything is expanded. */
+/** Returns the threads in the order of the sidebar's list, including those in collapsed groups. */
 export function sortForSidebar(projectThreads: readonly Thread[], sortMode: ThreadSortMode): Thread[] {
   const input = {
     projectId: FLAT_LIST_ID,

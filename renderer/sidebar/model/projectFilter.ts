@@ -1,8 +1,8 @@
 import type { ProjectGrouping } from '../../projects/groups/buildProjectGroups.ts'
 
 /**
- * Returns the projects that the user's stored filter selects. Ignores projects that aren't listed any more,
- * and adds the copies of each project on other machines. Undefined if this selects no project or all of them.
+ * Returns the projects that the user's filter selects, including their copies on other machines. Undefined if
+ * the filter has no effect, because it selects all projects, or only projects that no longer exist.
  */
 export function resolveProjectFilter(
   stored: readonly string[] | null,

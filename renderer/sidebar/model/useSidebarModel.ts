@@ -43,7 +43,10 @@ export function useListedThreads(isWanted: (thread: Thread) => boolean): Thread[
   )
 }
 
-/** The content of lists that mix all projects. A phone shows either the active threads or the done ones. */
+/**
+ * Returns the content of the sidebar's lists that mix the threads of all projects. On a phone, these show
+ * either the active threads or the done ones.
+ */
 export function useSidebarModel() {
   const isCompact = useCompactLayout()
   const workspaceProjects = useWorkspaceProjects()

@@ -65,8 +65,8 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
             const launch = launchClientSubmission(project, request)
             const thread = getLaunchedThread(request.threadId ?? '')
             if (thread) {
-              // This view stays mounted after the message was sent. Dictation and file copies that are still
-              // in progress here belong to the new thread, so the next draft gets a new view.
+              // After the message was sent, this composer stays mounted, because it may still be dictating
+              // text or copying files for the new thread. So the next draft gets a new composer.
               setLaunchedId(thread.id)
               setExpanded(false)
             }

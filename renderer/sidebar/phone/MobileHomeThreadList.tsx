@@ -62,8 +62,8 @@ export function MobileHomeThreadList() {
 }
 
 /**
- * Returns a project with unsent text. While its host is unreachable, there would be no other way to find that
- * text.
+ * Returns a project with unsent text, for which the page then shows the composer. While the project's host is
+ * unreachable, the user couldn't find the text otherwise.
  */
 function useUnsentDraftProjectId({ visibleProjects }: SidebarModel): string | undefined {
   return useAppStore(({ draftContents, lastDraftProjectId }) => {

@@ -60,7 +60,8 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   )
   function review() {
     openGitReview(project.id, worktreePath)
-    // A phone shows the review of a worktree inside a thread, so also open one of the worktree's threads.
+    // On a phone, the review of a worktree is shown inside a thread. So also open one of the worktree's
+    // threads.
     const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }

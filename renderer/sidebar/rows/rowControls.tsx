@@ -157,8 +157,8 @@ export function TerminalCursorIcon({ isBusy }: { isBusy: boolean }) {
 }
 
 /**
- * Shows a time, and on hover the given button in its place. A phone always shows the time. `hostKey` is the
- * host whose clock the time is from.
+ * Shows a time. While the user hovers over the row, shows the button in `children` instead, except on a
+ * phone. The time is from the clock of the host `hostKey`, so it is converted to this device's clock.
  */
 export function TimeSlot({
   iso,
@@ -217,8 +217,8 @@ export const DraftDot = () => (
 )
 
 /**
- * The thread's icon moves while its agent works, so this mark is only for screen readers, reduced motion and
- * forced colours.
+ * Shows that the agent is working. Only for users who can't see the animation of the thread's icon, because
+ * they use a screen reader, reduced motion or forced colours.
  */
 export const WorkingMark = () => (
   <LoaderCircle

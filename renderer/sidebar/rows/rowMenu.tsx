@@ -31,8 +31,8 @@ export type MenuSurface = {
 const SHEET_EXIT_MS = 320
 
 /**
- * Returns the `handlers` with which a row opens its menu. While the menu is open, also returns its position
- * as `surface`. Render the menu with it next to the row, not inside the row.
+ * Returns the event `handlers` with which a row opens its menu. While the menu is open, also returns the
+ * `surface` to pass to `RowMenu`. Render `RowMenu` next to the row, not inside it.
  */
 export function useRowMenu() {
   const [opening, setOpening] = useState<{ position: MenuPosition; target: HTMLElement | null }>()
@@ -57,7 +57,10 @@ type Props = {
   surface: MenuSurface
   label: string
   lines: readonly MenuLine[]
-  /** The host that stores the row's thread or project, which the actions change. */
+  /**
+   * The host that stores the row's thread or project. If this device may only watch the host, the menu leaves
+   * out the actions that change something there.
+   */
   hostKey?: string | undefined
   onAction?: (() => void) | undefined
 }
@@ -67,8 +70,8 @@ const HARMLESS =
   /^(open-(experiment|in-window|as-panel|pr)|git|git-review|github-actions|stop-syncing|environments|(split|merge):.*)$/
 
 /**
- * Replaces the menu of a device that may only watch: keeps the actions that change nothing on the host, and
- * shows once why the others are missing.
+ * Returns the menu for a device that may only watch the host: the actions that change nothing there, and a
+ * line that says why the others are missing.
  */
 function keepHarmlessActions(lines: readonly MenuLine[], reason: string): MenuLine[] {
   const harmless = lines.flatMap((line): MenuLine[] => {
