@@ -25,14 +25,15 @@ export type AppNotices = {
   /** Sent when a thread shown in this window was archived elsewhere. */
   shownThreadArchived: Notice<[threadId: string]>
   /**
-   * Sent when the user creates a thread or moves it to another workspace (a named set of projects), but not
-   * when the host reports this. Likewise, `threadCreated` is only sent for threads that the user creates.
+   * Sent when the user creates a thread or moves it to another workspace (a named set of projects). This
+   * notice and `threadCreated` aren't sent for changes that come from the host.
    */
   threadWorkspaceSet: Notice<[thread: Thread, workspaceId: string | undefined]>
   threadCreated: Notice<[created: CreatedThread]>
   /**
-   * Registers a function that returns whether data from the host is being applied right now. Notices about
-   * new threads and changed workspaces are only sent if not, because they must report what the user has done.
+   * Registers a function that returns whether the store is just applying data from the host. During that
+   * time, `threadWorkspaceSet` and `threadCreated` aren't sent, because they only report what the user has
+   * done.
    */
   setHostOriginatedApplication: (predicate: (() => boolean) | null) => void
 }

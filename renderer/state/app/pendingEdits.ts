@@ -18,9 +18,15 @@ export type PendingEdits<Row extends object> = {
   /** Revision of the latest change that the host has confirmed, and when it did. */
   confirmedRevision: number
   confirmedAt: number
-  /** The latest `revision` whose values the host has already sent back. */
+  /**
+   * The host has already sent a record with all changes up to this revision, perhaps before it confirmed
+   * them.
+   */
   observedMatchRevision: number
-  /** How often the host has sent a new value for each field. */
+  /**
+   * How often the host has sent a new value for each field. Shows whether one has arrived since a change was
+   * sent.
+   */
   fieldObservations: Readonly<Record<string, number>>
   /** Revision of the latest change of each field. */
   fieldRevisions: Readonly<Record<string, number>>
@@ -79,9 +85,9 @@ function newEdits<Row extends object>(base: Row): PendingEdits<Row> {
 }
 
 /**
- * Call when the host has confirmed a change. `sent` contains the pending changes as they were when this one
- * was sent. Returns undefined if nothing is pending any more, because a record from the host already shows
- * the change.
+ * Call this when the host has confirmed a change. `sent` is a copy of the pending changes, made when the
+ * change was sent. Returns undefined if no changes are pending any more, because the host has already sent a
+ * record that contains them.
  */
 export function confirmEdit<Row extends object>(
   edits: PendingEdits<Row>,
@@ -90,8 +96,8 @@ export function confirmEdit<Row extends object>(
   sent: PendingEdits<Row>,
 ): PendingEdits<Row> | undefined {
   if (edits.observedMatchRevision === edits.revision && revision === edits.revision) return undefined
-  // Skip fields for which the host has sent another value since this change was sent. Whether that value or
-  // this change is newer only becomes clear with the next record from the host.
+  // If the host has sent another value for a field since this change was sent, either of the two may be the
+  // newer one. Skip such a field, because the next record from the host will contain the right value.
   const isUndisputed = (field: string) => edits.fieldObservations[field] === sent.fieldObservations[field]
   const taken = Object.fromEntries(Object.entries(patch).filter(([field]) => isUndisputed(field)))
   return {
@@ -138,8 +144,8 @@ export function overlayOptimisticPatch<Row extends object>(
     (field) => serverGeneratedFields.includes(field) || isSameData(incoming[field], patch[field]),
   )
   const isConfirmed = edits.confirmedRevision >= Math.max(0, ...Object.values(edits.fieldRevisions))
-  // Whether the host has surely read this record after it saved the user's change. If the record still
-  // differs from that change, another client has edited it afterwards.
+  // Whether the host has certainly read this record after it saved the user's change. If the record still has
+  // another value, another client has changed it since.
   const isNewer = Date.now() - edits.confirmedAt > LONGEST_LIST_READ_MS
   if (isConfirmed && (isMatch || isNewer)) return { row: incoming, edits: undefined }
   const observed = fields.filter((field) => !isSameData(base[field], incoming[field]))

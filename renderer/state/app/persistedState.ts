@@ -94,8 +94,9 @@ export function mergePersistedAppState(
 }
 
 /**
- * Returns a function that creates the record to store. While nothing in the record has changed, it returns
- * the same object: storage skips writing an identical object, so runtime events don't each cause a write.
+ * Returns a function that creates the record to store. It returns the same object as long as nothing in the
+ * record has changed, because storage skips writing the same object again. Otherwise, each event from an
+ * agent would cause a write.
  */
 export function createAppStatePartializer(isBrowserHost: () => boolean): (state: AppState) => PersistedState {
   let source: Partial<AppState> | undefined
@@ -172,8 +173,8 @@ function showsThread(view: WorkspaceView, test: (threadId: string) => boolean): 
 }
 
 /**
- * Merges stored threads into the current ones. The record omits threads whose worktree is being created, and
- * the options that live sessions offer, so both are kept from the current state.
+ * Merges stored threads into the current ones. Threads whose worktree is still being created, and the options
+ * that live sessions offer, are never stored, so both are kept from the current state.
  */
 function mergeThreads(saved: Thread[] | undefined, current: AppState): Thread[] {
   const live = new Map(current.threads.map((thread) => [thread.id, thread]))

@@ -39,8 +39,8 @@ export function selectThreadGoalSummary(
   state: ThreadRuntimeState,
   threadId: string,
 ): ThreadGoalSummary | null {
-  // There is a goal whose place in the history isn't known yet. It may be newer than any goal found here, so
-  // show none.
+  // The thread has another goal, whose place in the history isn't known yet. That may be the newest goal, so
+  // show none until it is known.
   if (hasUnlocatedRuntimeControl(threadId)) return null
   const seen = seenItems(state, threadId)
   const cached = cache.get(threadId)

@@ -64,8 +64,8 @@ export class AttachmentList {
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
   /**
-   * Files with a known `source` aren't copied now. If they are on another machine than the draft's, they are
-   * copied when the draft is sent.
+   * Adds files to the draft. If `known` says on which machine they are, they aren't copied now. They are
+   * copied when the draft is sent, and only if the draft belongs to another machine.
    */
   readonly addFiles = (paths: readonly string[], known?: DraftAttachment['source']): void => {
     const source = known ?? this.#options.source
@@ -201,8 +201,8 @@ export class AttachmentList {
   }
 
   /**
-   * Copies the file, and shows the original until the copy is ready. A failed copy is made again when it is
-   * needed.
+   * Starts to copy the file into the browser's database, and shows the original until the copy is ready. If
+   * copying fails, it is tried again when the file is needed.
    */
   #copyFile(attachment: DraftAttachment): DraftAttachment {
     const { id, path, name, mimeType, isImage } = attachment

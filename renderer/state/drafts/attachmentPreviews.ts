@@ -7,8 +7,8 @@ type AddressResolver = (address: string) => string
 let resolveLocalAddress: AddressResolver | null = null
 
 /**
- * Sets how paths of files on the host's machine become URLs. Browsers need it, because they can read these
- * files only through the host.
+ * Sets the function that converts addresses of files on the host's machine to URLs. Browsers need it, because
+ * they can read these files only through the host.
  */
 export function setLocalContentUrlResolver(resolver: AddressResolver | null): void {
   resolveLocalAddress = resolver

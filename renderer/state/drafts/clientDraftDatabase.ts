@@ -34,9 +34,12 @@ export interface ClientDraftDatabase {
   withWriteLock: (write: (putSubmission: SubmissionWriter) => void) => Promise<void>
   discardSubmission: (submissionId: string) => Promise<unknown>
 
-  /** Sets the function that lists the files in use. It returns undefined while that is unknown. */
+  /**
+   * Sets the function that lists the files that drafts still need. It returns undefined while that is
+   * unknown, and no files are deleted then.
+   */
   setAssetReferenceSource: (source: () => ReadonlySet<string> | undefined) => void
-  /** Aborts running deletions that may include one of these files. */
+  /** Aborts running deletions of these files, because the files are needed again. */
   abortAssetWrites: (paths: readonly string[]) => void
   /** Deletes the files unless something still uses them. */
   reclaimAssets: (paths: readonly string[]) => void

@@ -78,8 +78,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Reads the draft again if another window has changed it, unless this window has unwritten changes. Returns
-   * whether the draft was outdated.
+   * Reads the draft again if another window has changed it. Does nothing if this window has a change that
+   * isn't written yet. Returns whether the draft was read again.
    */
   catchUp(kind: DraftOwnerKind, ownerId: string): boolean {
     const isBehind = this.#ledger.isBehind(draftRecordName(kind, ownerId))
@@ -128,7 +128,7 @@ export class ComposerDraftStore implements ComposerDrafts {
     if (before) this.#ledger.put(name, null)
   }
 
-  /** Keeps the id of a draft that moves to another project or thread. */
+  /** Call this before a draft moves to another project or thread, so that it keeps its id there. */
   transferIdentity(kind: DraftOwnerKind, fromOwnerId: string, toOwnerId: string): void {
     const from = this.#ledger.current(kind, fromOwnerId)
     if (!from) return
@@ -150,7 +150,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     return this.#ledger.latest(kind, ownerId)?.selection ?? null
   }
 
-  /** Writes pending changes, immediately if there is no lock to wait for. */
+  /**
+   * Writes pending changes. If the browser has a database, this waits for the lock that all windows share.
+   * Otherwise there is no lock, and the changes are written immediately.
+   */
   flush(): void {
     try {
       if (this.#connect()) {
@@ -181,8 +184,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Saves a draft that is about to be sent. A conflict with another window's text must not prevent sending:
-   * that text stays stored, and this one is kept in the record of the submission.
+   * Saves a draft that is about to be sent. If another window has stored a different text, the draft can be
+   * sent anyway: the other text stays stored, and this one is kept in the record of the submission.
    */
   async checkpoint(kind: DraftOwnerKind, ownerId: string, content: DraftContent): Promise<DraftCheckpoint> {
     this.save(kind, ownerId, content)
@@ -249,7 +252,10 @@ export class ComposerDraftStore implements ComposerDrafts {
     for (const entry of done) this.#storage.dropJournalEntry(entry)
   }
 
-  /** Whether all stored drafts can be read. Otherwise it is unknown which files are still needed. */
+  /**
+   * Whether unused copies of attached files may be deleted. They may not if a stored draft can't be read,
+   * because it may still need some of them.
+   */
   canReclaimAssets(): boolean {
     const isReadable = (name: string) => parseDraftRecord(this.#storage.read(name)) !== null
     return this.#storage.isJournalReadable() && this.#storage.listRecordNames().every(isReadable)

@@ -19,7 +19,7 @@ type Shown = { record: ComposerDraftRecord | null; text: string | null }
 type PendingWrite = { record: ComposerDraftRecord | null; origin?: Origin | undefined }
 /**
  * Where a draft was found that isn't stored as a record yet: in a journal, or in the former format. Another
- * window may find it too, and store it first.
+ * window may find it too, and store it first. `isOpen` returns false then.
  */
 type Origin = { record: ComposerDraftRecord | null; isOpen: () => boolean; close: () => void }
 
@@ -37,7 +37,7 @@ export class DraftLedger {
   readonly #pending = new Map<string, PendingWrite>()
   /**
    * The kinds of drafts (of projects or threads) that were loaded into composers. If another window begins a
-   * draft after that, this window doesn't show it.
+   * draft of such a kind later, this window doesn't show it, and acts as if there were none.
    */
   readonly #loadedKinds = new Set<DraftOwnerKind>()
   readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()
@@ -66,13 +66,16 @@ export class DraftLedger {
   /** Notes a pending change in the journal, in case this window closes before writing it. */
   note(name: string): void {
     const pending = this.#pending.get(name)
-    // Skip a record that was only read from another window's journal or the former format. As long as this
-    // window hasn't changed it, it is still stored there.
+    // Skip a draft that this window has only found in another window's journal or in the former format, and
+    // hasn't changed since. It is still stored there.
     if (!pending || pending.record === pending.origin?.record) return
     this.#storage.writeJournal(this.#windowId, name, this.#shown.get(name)?.text ?? null, pending.record)
   }
 
-  /** Returns the draft that the composer's next change builds on. */
+  /**
+   * Returns the draft as this window's composer shows it, including changes that aren't written yet. The
+   * composer's next change builds on this.
+   */
   current(kind: DraftOwnerKind, ownerId: string): ComposerDraftRecord | null {
     const name = draftRecordName(kind, ownerId)
     const known = this.#pending.get(name) ?? this.#shown.get(name)
@@ -138,7 +141,10 @@ export class DraftLedger {
     return origin.record
   }
 
-  /** Whether another window has written the draft, and this one has no pending change. */
+  /**
+   * Whether another window has changed the draft since this window read it. False if this window has a
+   * pending change.
+   */
   isBehind(name: string): boolean {
     return !this.#pending.has(name) && this.#storage.read(name) !== (this.#shown.get(name)?.text ?? null)
   }
@@ -179,7 +185,10 @@ export class DraftLedger {
     return listAbandonedAssets(stored, result)
   }
 
-  /** Returns the draft as it was finally written. It may have been merged with another window's text. */
+  /**
+   * Returns this record with the id and revision under which it was finally stored. These may be new, because
+   * a write is merged with the changes of other windows.
+   */
   writtenAs(record: ComposerDraftRecord): ComposerDraftRecord {
     return this.#writtenAs.get(record) ?? record
   }
@@ -205,8 +214,8 @@ export class DraftLedger {
   }
 
   /**
-   * Merges this window's text with another window's, so that both are shown. Returns null if there was
-   * nothing to merge.
+   * Merges this window's text with that of another window into one draft, so that neither is lost. Returns
+   * null if there was nothing to merge.
    */
   merge(name: string): DraftContent | null {
     const known = this.#pending.get(name) ?? this.#shown.get(name)
@@ -235,9 +244,10 @@ export class DraftLedger {
   }
 
   /**
-   * Applies a journal entry of a window that has closed. Returns what to do with the entry: drop it (`done`),
-   * `keep` it because this version can't read it or this window is about to write the draft, or `recover` its
-   * text for the user because the stored draft was changed after the entry was made.
+   * Applies a journal entry that a closed window has left. Returns what to do with the entry:
+   * - `done`: drop it.
+   * - `keep`: this version can't read it, or this window is about to write the same draft.
+   * - `recover`: offer its text to the user, because the draft was changed after the entry was made.
    */
   replay({ name, base, record }: ComposerDraftJournalEntry): 'done' | 'keep' | 'recover' {
     const pending = this.#pending.get(name)

@@ -1,8 +1,8 @@
 import type { ProjectIdMap } from '../app/projectIds.ts'
 
 /*
- * A pane with a project's new-thread view has the id "draft:<projectId>#<uuid>". If that view fills the
- * window instead, its id has no "#<uuid>".
+ * If a pane shows a project's new-thread page, the pane's id is "draft:<projectId>#<uuid>". If the page fills
+ * the whole window, its id has no "#<uuid>".
  */
 
 const prefix = 'draft:'

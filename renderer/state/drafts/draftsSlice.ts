@@ -12,8 +12,8 @@ export type DraftWorktreeSelection = {
   isWorktree: boolean
   worktreePath?: string
   /**
-   * Set if a new thread reached no host, and the user's choices were put back into the draft. They included a
-   * new worktree, so the next attempt creates one even if the default is now none.
+   * Set if a thread with a new worktree reached no host, so that its settings were put back into the draft.
+   * The next attempt then creates a worktree, even if the default is now to create none.
    */
   isOfLaunch?: true
 }

@@ -10,11 +10,12 @@ export class DraftConflictError extends Error {
 }
 
 /**
- * Merges a write with what another window has done to the same draft since this window last saw it (`base`).
- * Only two different new texts are a conflict. If the stored draft is gone, the other window has sent or
- * cleared it: its text must not come back, but this window may still write something new.
+ * Merges this window's change of a draft (`pending`) with what another window has stored since. `base` is the
+ * draft as this window last saw it. It is a conflict only if both windows have written new texts that differ.
+ * If the stored draft is gone, the other window has sent or cleared it: its text must not come back, but this
+ * window may still write something new.
  *
- * A record is null if there is no draft. A `pending` null is a removal.
+ * A record is null if there is no draft. If `pending` is null, this window removes the draft.
  */
 export function reconcileDraft(
   base: ComposerDraftRecord | null,

@@ -15,7 +15,7 @@ export type EditorSession = {
   overlayMode: EditorOverlayMode | null
   tabs: string[]
   activePath: string | null
-  /** The one tab that the next preview replaces. */
+  /** The tab that shows a file as a preview. The next preview replaces this tab. */
   previewTab: string | null
   /** The tab that shows its file rendered instead of as source. */
   markdownPreviewPath: string | null
@@ -23,8 +23,8 @@ export type EditorSession = {
   /** Incremented to make views read their listings and files again. */
   refreshToken: number
   /**
-   * The file whose text gets the focus once it is shown, and the line to scroll to. `isAside`: the user is
-   * already typing elsewhere, so only scroll.
+   * The file whose text gets the focus once it is shown, and the line to scroll to. If `isAside` is set, the
+   * editor only scrolls, because the user is already typing elsewhere.
    */
   pendingReveal: { path: string; lineNumber?: number; token: number; isAside?: true } | null
 }

@@ -14,7 +14,7 @@ export type FileEditorBuffer = {
   isDirty: boolean
   /** Whether this is a placeholder until the first load has ended. */
   isLoading: boolean
-  /** Identify the load and the save in progress. Results with another id are outdated. */
+  /** The ids of the load and the save that are in progress. Results of earlier ones are ignored. */
   loadId?: string
   saveId?: string
   /** Text that the host may have written: the connection was lost before it answered. */

@@ -35,8 +35,8 @@ export function makeFilesRootContext(
 }
 
 /**
- * Whether both roots are the same folder. A project that was moved has another root, so that the editor
- * doesn't keep saving to the old folder.
+ * Whether both roots are the same folder. Also compares their locations, because a project's folder may have
+ * moved, and the editor must not keep saving to the old one.
  */
 export function isSameFilesRoot(a: FilesRootContext | null, b: FilesRootContext | null): boolean {
   if (!a || !b) return a === b

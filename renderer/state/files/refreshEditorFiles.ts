@@ -27,15 +27,15 @@ export async function refreshEditorFiles(store: EditorStore, onlyPath?: string):
     return refreshed.length > 0 ? { buffers: { ...session.buffers, ...Object.fromEntries(refreshed) } } : {}
   })
   if (store.get().rootContext !== root) return
-  // Another refresh has changed these files in the editor while this one was reading them. It may have read
-  // an older version, so read them again.
+  // While these files were being read, another refresh has already changed them in the editor. It may have
+  // read an older version, so read the files again.
   const overtaken = results.filter(({ buffer }) => shown[buffer.path] && shown[buffer.path] !== buffer)
   await Promise.all(overtaken.map(({ buffer }) => refreshEditorFiles(store, buffer.path)))
 }
 
 /**
- * Whether to reload an open file. This includes files that couldn't be shown: one that was missing for a
- * moment, as while switching branches, may be back.
+ * Whether to reload an open file. Files that couldn't be shown are reloaded, too, because a missing file may
+ * be back, for example after the user has switched branches.
  */
 function mayRefresh({ isDirty, isLoading }: FileEditorBuffer): boolean {
   return !isDirty && !isLoading

@@ -13,7 +13,7 @@ import type { FilesRootContext } from './filesRoot.ts'
 import type { EditorStore } from './openEditorFile.ts'
 import { bufferAt } from './editorSession.ts'
 
-/** `overwrites`: the version on disk that the user has seen and allows to be replaced. */
+/** `overwrites` is the version on disk that the save may replace, because the user has seen it and agreed. */
 export type SaveOptions = { overwrites?: ProjectFile | undefined }
 
 /**
@@ -70,8 +70,8 @@ export async function saveEditorFile(
 }
 
 /**
- * Returns the version that this save replaces. If an earlier save has reached the disk although its answer
- * was lost, that version counts as the user's own, not as a conflicting change.
+ * Returns the time of the version on disk that this save may replace. If the answer to an earlier save was
+ * lost, the file may already contain the user's own text, which isn't a conflict.
  */
 async function lastOwnVersion(
   root: FilesRootContext,

@@ -118,7 +118,10 @@ export const useFileEditorStore = create<EditorSession & EditorActions>()(
   }),
 )
 
-/** Adds the paired host to the location, which determines where host calls are sent. */
+/**
+ * Adds the id of the paired host to the location, because host calls are sent to the host that the location
+ * names.
+ */
 function withOwningHost(root: FilesRootContext): FilesRootContext {
   const { remoteServerId, projectLocation } = root
   return remoteServerId ? { ...root, projectLocation: { ...projectLocation, remoteServerId } } : root

@@ -52,8 +52,8 @@ export const cachedGitFields = Object.keys(valueSchemas) as Field[]
 const PREFIX = 'quorvane-git-cache-v3:'
 const VERSION = 3
 /**
- * Stores when the cache was last written. Only needed if that write just removed entries, because each
- * written entry contains the time itself.
+ * The key for the time of the last write, if that write only removed entries. Otherwise the time isn't needed
+ * here, because each written entry contains it.
  */
 const INDEX_KEY = `${PREFIX}updated`
 const LEGACY_KEY = 'quorvane-git-cache-v2'
@@ -97,8 +97,8 @@ function toState(loaded: readonly Entry[]): Partial<GitCacheState> {
 }
 
 /**
- * Loads all entries of the cache. Returns the time at which entries were last removed, or 0 if it isn't
- * stored.
+ * Loads all entries of the cache. Returns the time of the last write if that only removed entries, or 0 if
+ * there is no such time.
  */
 function readEntries(storage: Storage): number {
   let indexTime = 0

@@ -5,8 +5,9 @@ import {
 } from '../../contracts/records/git/gitStatus.ts'
 
 /*
- * Predicts how staging changes a status, to show it before the host has staged anything. The host's next
- * status replaces the prediction. Each function returns the same status if nothing moves.
+ * Predicts how staging files changes a git status, to show it before the host has staged anything. The host's
+ * next status replaces the prediction. Each function returns the same object if there is nothing to stage or
+ * unstage.
  */
 
 export function stageFile(status: GitStatusEntry, path: string): GitStatusEntry {

@@ -16,8 +16,8 @@ export function isItemEvent(event: RuntimeEvent): event is ItemEvent {
 }
 
 /**
- * A thread while events are applied to it. `items` is changed in place, and `ids` is copied before its first
- * change.
+ * A thread while events are applied to it. `items` is the store's own object, and is changed in place. `ids`
+ * is copied before its first change, and `ownsIds` is true from then on.
  */
 export type ThreadDraft = { ids: string[]; ownsIds: boolean; items: Record<string, RuntimeItem> }
 

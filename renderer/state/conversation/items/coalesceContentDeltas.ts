@@ -3,7 +3,8 @@ import type { RuntimeEvent, RuntimeEventOf } from '../../../contracts/records/th
 /** Joins adjacent deltas of one stream, as long as the joined text stays within the limit. */
 export function coalesceContentDeltas(events: readonly RuntimeEvent[], maxLength = Infinity): RuntimeEvent[] {
   const joined: RuntimeEvent[] = []
-  // The last event, if it is a copy made here and may be changed in place.
+  // The last event in `joined`, if it was created here. More text can be appended to such an event, but the
+  // caller's events must not be changed.
   let growing: RuntimeEventOf<'content.delta'> | undefined
   for (const event of events) {
     const last = joined.at(-1)

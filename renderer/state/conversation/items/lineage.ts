@@ -1,8 +1,8 @@
 import type { RuntimeItem } from './types.ts'
 
 /*
- * Records which items the last change of a thread touched, so that everything derived from them can be
- * updated from there instead of being rebuilt.
+ * Records which items the last change of a thread has affected. Data derived from the items can then be
+ * updated, and needn't be computed again from all items.
  */
 
 export type StructuralChange = {
@@ -21,7 +21,8 @@ export function logStructuralChange(threadId: string, change: StructuralChange):
 }
 
 /**
- * Returns the change that led to this version of the thread's items. Undefined if there was a later change.
+ * Returns the change that led to this version of the thread's items. Undefined if the items have changed
+ * again since.
  */
 export function readStructuralChange(threadId: string, version: number): StructuralChange | undefined {
   const change = lastChanges.get(threadId)
@@ -35,8 +36,8 @@ export function clearStructuralChangeLog(threadId: string): void {
 type ItemsIndex = Record<string, Record<string, RuntimeItem>>
 
 /**
- * Identifies a version of the map of all items by a number, because a reference to the previous version would
- * keep all old ones in memory.
+ * A version of the map with the items of all threads, and the id of the version from which it was made. This
+ * is an id and not a reference, because references would keep all old versions in memory.
  */
 type Origin = { id: number; madeFrom?: number; changedThreads?: ReadonlySet<string> }
 
@@ -54,8 +55,8 @@ export function recordItemsLineage(
 }
 
 /**
- * Returns the threads whose items differ. Undefined unless the second map was made from the first in one
- * step.
+ * Returns the threads whose items differ between two versions of the map. Undefined if the second wasn't made
+ * directly from the first.
  */
 export function changedThreadsSince(previous: ItemsIndex, next: ItemsIndex): ReadonlySet<string> | undefined {
   const origin = origins.get(next)

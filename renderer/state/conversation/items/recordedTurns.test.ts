@@ -14,9 +14,9 @@ import { closeTestWindow, openTestWindow, settle } from '../../../threads/testWi
 import type { RuntimeItem } from './types.ts'
 
 /*
- * Recordings of what the host sent while real agents worked, with one event per line, and what users must see
- * of them. To record another turn, save what arrives over the event socket, without ids, folders and
- * accounts.
+ * Each recording contains what the host sent while a real agent worked, with one event per line. The tests
+ * check what the user sees. To make another recording, save the events from the event socket, and remove ids,
+ * folders and accounts.
  */
 
 const threadId = 't1'

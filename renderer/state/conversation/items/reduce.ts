@@ -31,8 +31,9 @@ export type ReduceEnv = { now: () => number; newId: () => string }
 const windowEnv: ReduceEnv = { now: () => Date.now(), newId: () => crypto.randomUUID() }
 
 /**
- * A new sub-item marks its parent as changed only if it is the first one. Earlier sub-items are searched only
- * among this many recent items: missing one merely causes an unnecessary update.
+ * An item's row changes when the item gets its first child. To find out whether a new child is the first,
+ * only this many recent items are searched. If an earlier child isn't among them, the row is merely updated
+ * without need.
  */
 const NEAR_SIBLINGS = 32
 
@@ -74,7 +75,10 @@ export function reduceRuntimeEventBatches(
   return { ...next, runtimeStructuralVersionByThread: raiseVersions(next, touchedByThread) }
 }
 
-/** Applies one event. The caller increments `runtimeStructuralVersionByThread`, once for all its events. */
+/**
+ * Applies one event. The caller must increment `runtimeStructuralVersionByThread` afterwards, once for all
+ * events that it applies together.
+ */
 export function reduceRuntimeEvent(
   state: ReducedState,
   threadId: string,
@@ -162,8 +166,8 @@ function applyItemEvents(
     hasChanged = true
     if (event.type === 'item.started' && event.itemType === 'provider_handoff') isHandedOver = true
     const item = draft.items[event.itemId]
-    // Text that arrives after its item has completed can make a row appear, so it counts as a structural
-    // change, unlike other text.
+    // Streamed text normally adds no rows, so it isn't a structural change. But if the item is already
+    // completed, its text can make a row appear.
     const isStructural = event.type !== 'content.delta' || item?.state === 'completed'
     if (isStructural) touched = touch(touched, event, draft)
     if (wasAtRest) activity ??= markTurnActivity(state, threadId, event, item, env.now)
@@ -186,8 +190,8 @@ function touch(touched: Touched, event: ItemEvent, { ids, items }: ThreadDraft):
   if (!touched || !items[event.itemId]) return null
   touched.add(event.itemId)
   if (event.type !== 'item.started' || !event.parentItemId) return touched
-  // Once a step has its first child, it is shown in a separate row. So the parent of this new item has
-  // changed, too.
+  // An item with children is shown in a row of its own. So if the new item is its parent's first child, the
+  // parent's row changes, too.
   const siblings = ids.slice(-NEAR_SIBLINGS - 1, -1)
   const hadChildren = siblings.some((id) => items[id]?.parentItemId === event.parentItemId)
   if (!hadChildren) touched.add(event.parentItemId)
@@ -206,7 +210,7 @@ function reduceSingleEvent(
 }
 
 function isStructuralEvent({ type }: RuntimeEvent): boolean {
-  // A warning only changes the state if it was added to the timeline as an item.
+  // Warnings that don't appear in the timeline change nothing, so they were already skipped.
   return type === 'turn.completed' || type === 'runtime.truncated' || type === 'error' || type === 'warning'
 }
 

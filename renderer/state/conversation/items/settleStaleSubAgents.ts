@@ -5,7 +5,7 @@ import { isRunningSubAgentToolCall } from './toolCalls.ts'
 import type { RuntimeItem } from './types.ts'
 
 export type SettleOptions = {
-  /** Leaves out calls to sub-agents that this window has seen start. */
+  /** Whether to skip calls that this window has seen start, because these may still be running. */
   preserveObservedLive?: boolean
   /** Whether the session has ended. Only then do sub-agents in the background end. */
   sessionEnded?: boolean

@@ -10,7 +10,7 @@ import {
 import { done, itemsOf, play, say, start, threadState } from './testEvents.ts'
 
 const MILLION = 1_000_000
-/** Text in which each part contains its own position. */
+/** Creates a text of numbered parts, so that a test notices if any of them is missing. */
 const numbered = (length: number, from = 0) =>
   Array.from({ length: length / 10 }, (_, index) => String(from + index * 10).padStart(9, '0') + ' ').join('')
 const marker = (elided: number) => `\n[... quorvane elided ${elided} characters of earlier output ...]\n`
@@ -30,7 +30,8 @@ describe('very long output', () => {
     let state = play(threadState(), [start('c', 'command_execution')])
     for (const delta of [...deltas, text.slice(4_900_000)]) {
       state = play(state, [say('c', delta, 'command_output')])
-      // Long output isn't cut after every delta. In between it may grow, but not without limit.
+      // Long output isn't cut after every delta, because that would be slow. But it must not grow without
+      // limit until it is cut.
       expect(itemsOf(state)[0]!.streams.command_output!.length).toBeLessThan(4_600_000)
     }
     state = play(state, [done('c')])

@@ -101,7 +101,10 @@ export function applyStreamRetention(item: RuntimeItem): RuntimeItem {
   )
 }
 
-/** Returns the index, or the previous one if it is between the two halves of a character. */
+/**
+ * Returns where to cut the text, so that no character is split: at the index, or one before it if the index
+ * is between the two code units of one character.
+ */
 export function surrogateSafeIndex(text: string, index: number): number {
   const isInside = index > 0 && index < text.length
   return isInside && isPair(text.charCodeAt(index - 1), text.charCodeAt(index)) ? index - 1 : index

@@ -53,7 +53,7 @@ const launchToolNames = new Set(
   launchTools.flatMap((tool) => [`crossagents_${tool}`, `crossagents__${tool}`]),
 )
 
-/** Whether the call only requests another agent, whose run has its own item. */
+/** Whether the call only starts another agent. That agent's work is shown by a separate item. */
 export function isCrossagentLaunchTool(payload: RuntimePayload): boolean {
   const mcp = parseMcpToolName(payload)
   if (mcp?.server.toLowerCase() === BUILT_IN_MCP_SERVER_NAMES.crossagents) {

@@ -9,8 +9,8 @@ type ActivityState = Pick<ThreadRuntimeState, 'runtimeOpenTurnByThread' | 'runti
 }
 
 /**
- * Whether the thread counts as idle, but its agent may still continue the last turn. If it does, the thread
- * is set back to working. False if the turn is known to have ended.
+ * Whether the thread's status is idle, but the end of its last turn hasn't been reported. The agent may still
+ * continue that turn, and the thread is then set back to working.
  */
 export function isAtRest(state: ActivityState, threadId: string): boolean {
   if (state.runtimeOpenTurnByThread[threadId] === false) return false
@@ -19,9 +19,9 @@ export function isAtRest(state: ActivityState, threadId: string): boolean {
 }
 
 /**
- * Reopens the last turn if its agent continues although the thread already counted as idle. Takes an event
- * that has changed something in the thread, and the changed item. Returns null if the event isn't work of the
- * agent.
+ * Sets an idle thread back to working, because its agent continues the last turn after all. `event` has
+ * changed `item`. Returns null if that wasn't done by the agent, for example because it is the user's
+ * message.
  */
 export function markTurnActivity(
   state: ActivityState,

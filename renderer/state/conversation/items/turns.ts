@@ -20,8 +20,8 @@ export function turnTimesForStatus(
   { enteredLiveAt, nowIso }: { enteredLiveAt: string; nowIso: string },
 ): TurnTimes {
   const { activeTurnStartedAt, lastTurnStartedAt, lastTurnEndedAt, turnWaitedMs } = thread
-  // While an agent is only starting, its thread has no turn yet. Don't count that time, because the thread
-  // may have been idle for days.
+  // While an agent is only starting, its thread has no turn yet. Don't count from the thread's last update
+  // then, because the thread may have been idle for days.
   const wasLive =
     isTurnActiveStatus(thread.status) && (thread.status !== 'launching' || !!activeTurnStartedAt)
   const runningSince = activeTurnStartedAt || thread.updatedAt
@@ -103,8 +103,8 @@ export function mergeCompletedTurns(existing: CompletedTurn[], incoming: Complet
 }
 
 /**
- * Returns the last item that the agent has added. If the user then sent a message or switched to another
- * agent or model, that belongs to the next turn.
+ * Returns the last item of the turn that has just ended. Skips messages by the user and switches to another
+ * agent or model after it, because these belong to the next turn.
  */
 function findTurnAnchor(state: TurnState, threadId: string): string | null {
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}

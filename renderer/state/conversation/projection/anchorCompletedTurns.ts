@@ -38,8 +38,8 @@ export function anchorCompletedTurns(
   const anchored = turns.map((turn) => {
     const { anchorItemId } = turn
     if (anchorItemId === null) return turn
-    // If the turn's last item isn't known, its page of history isn't loaded yet. Keep the item's id, so that
-    // the duration is shown once the page is loaded.
+    // If the turn's last item isn't loaded yet, keep its id. The duration is then shown once the item is
+    // loaded.
     const shown = shownAnchors.has(anchorItemId) ? shownAnchors.get(anchorItemId) : anchorItemId
     const free = shown && !(shownAnchors.has(anchorItemId) && used.has(shown)) ? shown : null
     if (free) used.add(free)

@@ -66,7 +66,8 @@ export function selectDisplayedItems(
 function isDisplayed(item: RuntimeItem): boolean {
   // The steps of a sub-agent are shown together with it.
   if (item.parentItemId) return false
-  // An error always has a row, which stays empty while a panel above the composer shows the error.
+  // An error gets a row, unlike a warning. The row stays empty until the user's next message removes the
+  // error from the panel above the composer.
   if (item.type === 'error') return isFailure(errorDockState(item))
   const place = itemPlace(item)
   if (place === undefined || place === 'dock') return false

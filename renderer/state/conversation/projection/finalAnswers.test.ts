@@ -53,7 +53,7 @@ it('tells the time of a turn at the last thing shown of it', () => {
   ])
   const timed = withTurns(state, turn(1, 'e'), turn(2, 'a'), turn(3, 'b', 500), turn(4, 'not loaded yet'))
   const { byAnchor, startedAtByUserMessage, mostRecentDisplayable } = selectAnchoredTurns(timed, 't')
-  // The second turn is missing, because both turns would show their durations at the same item.
+  // Turn 2 is missing, because its duration would be shown at the same item as that of turn 1.
   expect([...byAnchor].map(([id, { startedAt }]) => `${id} ${startedAt}`)).toEqual([
     'a 1',
     'b 3',

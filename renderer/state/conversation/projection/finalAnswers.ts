@@ -7,8 +7,8 @@ import { createProjectionCache } from './projectionCache.ts'
 import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
 
 /**
- * `candidate`: nothing has followed the message yet. `confirmed`: next, the user sent a message or switched
- * to another agent or model, so this message was the answer.
+ * `candidate`: the message is the last item so far, so it may be the agent's final answer. `confirmed`: it
+ * was the final answer, because after it the user sent a message or switched to another agent or model.
  */
 export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
 
@@ -126,8 +126,8 @@ function anchorTurns(
 }
 
 /**
- * Determines the status of all messages from `start` on, and of the last one before. Earlier ones can't
- * change, because a message's status only depends on what follows it.
+ * Determines which messages are final answers of the agent. That only depends on the item after each message,
+ * so only messages from `start` on, and the last one before, can have changed.
  */
 function answerStatuses(
   ids: readonly string[],

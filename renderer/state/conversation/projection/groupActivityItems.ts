@@ -1,10 +1,12 @@
 import type { RuntimeItem } from '../items/types.ts'
 
 /**
- * Prepares a page of a thread's history for the timeline. `later` contains the thread's newer items. Drops
- * errors after the last user message, because they must not be shown to the user again. Earlier errors stay,
- * to explain why a message got no answer. Small steps aren't grouped here: the timeline does that itself, and
- * searches, forks and turns find items by their ids.
+ * Prepares a page of a thread's history for the timeline. Removes errors after the user's last message,
+ * because the user must not see them again. Earlier errors stay, because they explain why a message got no
+ * answer. `later` contains the thread's newer items.
+ *
+ * Despite the name, small steps aren't grouped here. The timeline does that itself, and searches, forks and
+ * turns must find each item by its id.
  */
 export function groupActivityItems(
   items: readonly RuntimeItem[],

@@ -14,8 +14,9 @@ export type RowRole = 'image' | 'step' | 'other'
 const roles = new WeakMap<RuntimeItem, { userAttachmentPaths: ReadonlySet<string>; role: RowRole }>()
 
 /**
- * Returns how an item may share a row: with other images, or with other small steps. Cached, because a run of
- * steps is checked again whenever one is added, and items are never changed in place.
+ * Returns whether an item may share a row with other images, with other small steps, or with nothing. Cached,
+ * because a run of steps is checked again whenever one is added. The cache is never outdated, because items
+ * aren't changed in place.
  */
 export function rowRoleOf(item: RuntimeItem, userAttachmentPaths: ReadonlySet<string>): RowRole {
   const known = roles.get(item)

@@ -37,8 +37,8 @@ export function itemPayloadOfType<T extends string>(
 const withEmptyContent = new WeakMap<RuntimePayload, RuntimePayload>()
 
 /**
- * Returns a copy of the payload with an empty `content`. Each payload has a single copy, so that comparing
- * copies by identity shows no change.
+ * Returns a copy of the payload with an empty `content`. The same payload always gets the same copy, so that
+ * callers who compare copies by identity see no change.
  */
 function withContent(payload: RuntimePayload): RuntimePayload {
   let copy = withEmptyContent.get(payload)

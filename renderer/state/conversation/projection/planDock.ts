@@ -47,7 +47,8 @@ export function latestPlanItemIds(ids: readonly string[], items: Items): Set<str
   const last = plans.at(-1)
   if (!last) return current
 
-  // Earlier versions of the plan are only needed if they mark steps as completed that no later version does.
+  // Earlier versions of the plan may mark steps as completed that later versions don't. Keep those versions,
+  // too.
   const done = countCompleted(last.steps)
   let first = plans.length - 1
   for (
@@ -115,8 +116,8 @@ function mergedPlan(plans: readonly RuntimeItem[]): PlanDockState | null {
 }
 
 /**
- * Marks pending steps as completed if the earlier plan does. If it has k completed steps with a text, this
- * applies to the first k steps with that text.
+ * Marks steps as completed that are pending in the later plan, but were completed in the earlier one. If
+ * several steps have the same text, marks as many of them as were completed.
  */
 function carryCompletion(earlier: readonly PlanStep[], later: PlanStep[]): PlanStep[] {
   const done = countCompleted(earlier)
@@ -141,8 +142,8 @@ function countCompleted(steps: readonly PlanStep[]): Map<string, number> {
 }
 
 /**
- * Whether two plans are versions of one plan: they share at least two steps in the same order. If one has a
- * single step, the first steps must be equal.
+ * Whether two plans are versions of the same plan. They must share at least two steps, in the same order. If
+ * either plan has only one step, the first steps must be equal.
  */
 function areSimilar(a: readonly PlanStep[], b: readonly PlanStep[]): boolean {
   if (a.length === 0 || b.length === 0) return false

@@ -11,7 +11,10 @@ export type ReplyFormProjection = {
    * user's answer is being sent.
    */
   pendingIds: readonly string[]
-  /** The answers in each user message that contains nothing else, keyed by the id of the message. */
+  /**
+   * The user messages that contain only answers to an agent's questions. Maps the id of each message to its
+   * answers.
+   */
   answers: ReadonlyMap<string, QuestionAnswerRecord>
   /**
    * Maps an assistant message with questions to the state of the user's answer. `pending` while it is being

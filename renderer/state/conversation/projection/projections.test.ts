@@ -32,7 +32,10 @@ const everything = (state: ThreadRuntimeState, threadId: string, somePlan: strin
   attachments: selectUserAttachmentImagePaths(state, threadId),
 })
 
-/** Computes all derived data of the thread without any cached data, by copying the thread to another id. */
+/**
+ * Computes all derived data of the thread without caches, to compare it with the cached data. For this, the
+ * thread is copied to another id, under which nothing is cached.
+ */
 function derivedAnew(state: ThreadRuntimeState, somePlan: string, someParent: string) {
   forgetThreadRuntimeCaches('fresh')
   const copy: ThreadRuntimeState = { ...state }

@@ -5,7 +5,10 @@ export type ReplyForm = {
   questions: { question: string; options?: { optionId: string; label: string }[] }[]
 }
 
-/** Returns the form as text, as agents write it for clients that can't show forms. */
+/**
+ * Returns the questions and their options as plain text. Agents write the same text for clients that can't
+ * show forms.
+ */
 export function replyFormPromptText({ questions }: ReplyForm): string {
   return questions
     .map(({ question, options = [] }) => [question, ...options.map(({ label }) => `- ${label}`)].join('\n'))
@@ -39,7 +42,10 @@ export function parseReplyFormAnswers(form: ReplyForm, text: string): QuestionAn
   return buildQuestionAnswerRecord(form, answers)
 }
 
-/** Takes the answers in the order of the questions. Each is the id of an option, or the user's own text. */
+/**
+ * Returns the user's answers in the format in which they are sent. `answers` has the same order as the
+ * questions. Each one is the id of an option, or the user's own text.
+ */
 export function buildQuestionAnswerRecord(form: ReplyForm, answers: readonly string[]): QuestionAnswerRecord {
   return {
     questions: form.questions.map(({ question, options = [] }, index) => {

@@ -30,7 +30,8 @@ export function pullRequestBadgeState(
   const hasFailed = hasFailedChecks(checksStatus)
   if (prIsPendingChecksBlock(checksStatus, fields)) return 'checks-pending'
   if (prIsAwaitingReview(checksStatus, fields)) return 'awaiting-review'
-  // A forge also reports "blocked" when a required check has failed, but then "checks failed" is more useful.
+  // A forge reports "blocked" if a required check has failed. Show "checks failed" then, because that says
+  // more.
   if (needsWork(fields) || (fields.mergeStateStatus === 'BLOCKED' && !hasFailed)) return 'blocked'
   if (fields.mergeStateStatus === 'BEHIND') return 'behind'
   if (hasFailed) return 'checks-failed'

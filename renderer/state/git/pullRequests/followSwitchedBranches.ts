@@ -8,9 +8,9 @@ import { recordPrNumbers } from './readShownPullRequests.ts'
 import { refreshBranchPullRequest } from './refreshBranchPullRequest.ts'
 
 /**
- * Looks up the pull requests of visible checkouts whose branch differs from `before`. The pull request shown
- * there belongs to the former branch, and the user could merge it instead of the new one. Returns the
- * `before` for the next call.
+ * Call this when visible checkouts may have switched to other branches. `before` is the result of the
+ * previous call. Looks up the pull requests of the new branches, because those shown belong to the former
+ * branches, and the user could merge one by mistake.
  */
 export function followSwitchedBranches(
   { id: projectId, location: projectLocation }: Pick<Project, 'id' | 'location'>,
@@ -23,13 +23,14 @@ export function followSwitchedBranches(
     keepOpenReview(projectId, prKey, former)
     ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
   }
-  // Keep earlier branches, because a rebase detaches a checkout from its branch for a while.
+  // Also keep branches that aren't visible now. During a rebase, a checkout has no branch for a while, but
+  // its former branch must still be known afterwards.
   return new Map([...before, ...shown])
 }
 
 /**
- * Keeps an open review on the pull request of the former branch, by storing that pull request under a
- * separate key. Under the key of the checkout, the review would switch to the new branch's pull request.
+ * Keeps an open review on the pull request of the former branch. Stores that pull request under a key of its
+ * own, because the checkout's key will contain the pull request of the new branch.
  */
 function keepOpenReview(projectId: string, prKey: string, branch: string): void {
   const { prReviewContext: context, setPrReviewContext } = usePanelStore.getState()

@@ -11,7 +11,10 @@ const INTERVAL_MS = 20_000
 let targets = new Map<string, BranchTarget>()
 let timer: ReturnType<typeof setInterval> | undefined
 
-/** Polls the visible pull requests whose checks are running. Call this whenever they change. */
+/**
+ * Polls the visible pull requests whose checks are running. Call this whenever other pull requests become
+ * visible, or their checks change.
+ */
 export function watchPendingChecks(projects: readonly Project[]): void {
   targets = collectPendingCheckTargets(projects)
   if (targets.size === 0) return stopPendingCheckWatch()

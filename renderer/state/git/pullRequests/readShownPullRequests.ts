@@ -29,8 +29,8 @@ export async function readShownPullRequests(
   const read: Summaries = {}
   await forEachLimited(shownBranches(project.id), READS_AT_ONCE, async ([key, branch]) => {
     if (!isCurrent()) return
-    // If the list contains the branch, use the value from the store. The list was already applied there, and
-    // the value may even be newer.
+    // If the project's list contains the branch, its pull request was already stored. Use the stored one,
+    // because it may even be newer than the list.
     if (pullRequestOfBranch(listed, branch) && before[key]) read[key] = before[key]
     else read[key] = await fetchBranchPullRequest({ projectLocation: project.location, branch }, project.id)
   })

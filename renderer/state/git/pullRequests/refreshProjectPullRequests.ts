@@ -51,8 +51,8 @@ export function forgetProjectPullRequests(projectId: string): void {
 }
 
 /**
- * Updates stored pull requests that were merged or closed. In a fork's list, ended pull requests aren't
- * assigned to a branch, so they are matched by URL.
+ * Updates stored pull requests that have been merged or closed. Finds them by their URL, because the list for
+ * a fork doesn't assign merged and closed pull requests to branches.
  */
 function takeEnds(pullRequests: readonly PrListSummary[] = []): void {
   const { prData, setPrDataBatch } = useGitStatusStore.getState()
@@ -81,9 +81,11 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
   for (const [key, branch] of branches) {
     const offered = pullRequestOfBranch(prs, branch)
     const held = prData[key]
-    // A cached list only fills gaps, since anything in the store is newer.
+    // The pull requests in the store are newer than a cached list. So only use the list for those that the
+    // store doesn't have.
     if (!offered || (isCached && held !== undefined)) continue
-    // Lists omit some fields that a single read returns. Keep those until there is a new commit.
+    // Lists omit some fields that are returned when a single pull request is read. Keep these fields until
+    // the pull request has a new commit.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
     taken[key] = isSameHead ? { ...held, ...offered } : offered
   }

@@ -14,14 +14,14 @@ type Request = {
 }
 
 /**
- * Keys of the pull requests that are being read. If another read was requested for a key during this time,
- * the value is the latest such request, which runs next.
+ * Contains the key of each pull request that is being read. If another read is requested for the same key, it
+ * is stored as the value, and runs next.
  */
 const runs = new Map<string, Request | undefined>()
 
 /**
- * Call after an action that the forge notices, such as a push, because the pull request shown for the
- * checkout is then outdated.
+ * Reads the pull request of a checkout again. Call this after an action that changes it on the forge, such as
+ * a push.
  */
 export function schedulePostActionPrRefresh(request: Request): void {
   const prKey = targetPrKey(request.projectId, request.worktreePath)

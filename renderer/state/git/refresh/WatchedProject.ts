@@ -55,7 +55,8 @@ export class WatchedProject {
     this.#isStopped = true
     for (const { timer } of this.#pending.values()) clearTimeout(timer)
     forgetGitPollingState(projectId)
-    // Unwatch the project in the same queue as the calls that start watching, so that they stay in order.
+    // Use the same queue as for starting to watch the project, so that the host receives both calls in the
+    // right order.
     this.#inTurn('initial', async () => {
       if (isReachable && this.#isRegistered) await callHost('gitUnwatchProject', { projectId })
     })

@@ -64,8 +64,8 @@ async function readQuickSnapshot(read: GitRead) {
 }
 
 /**
- * Reads the status of the project's folder. A summary has no line counts, so if it lists a new change, a full
- * read follows.
+ * Reads the status of the project's folder. Summaries have no line counts, so if one lists a new change, the
+ * full status is read, too.
  */
 export async function readMainStatus(read: GitRead): Promise<void> {
   const { id, location: projectLocation } = read.project

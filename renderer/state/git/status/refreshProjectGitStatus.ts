@@ -82,8 +82,8 @@ export function forgetGitPollingState(projectId: string): void {
 export async function fetchRemotes({ id, location: projectLocation }: GitRead['project']): Promise<void> {
   const tracked = trackedRemotes(id)
   const { branches } = useGitStatusStore.getState().branches[id] ?? {}
-  // Hosts fetch the default remote if asked for "origin", even if it has another name. If there is no
-  // "origin", only ask for the tracked remotes, so that none is fetched twice.
+  // If there is no remote called "origin", hosts fetch the default remote when asked for "origin". That may
+  // be one of the tracked remotes, so only ask for those, or it would be fetched twice.
   const hasOrigin = branches?.some(({ remote }) => remote === 'origin') ?? true
   const usual = hasOrigin || tracked.length === 0 ? ['origin'] : []
   for (const remote of new Set([...usual, ...tracked])) {

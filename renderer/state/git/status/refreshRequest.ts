@@ -14,8 +14,8 @@ export type Checkouts = { includeMainStatus: boolean; worktreePaths?: readonly s
 export type RefreshRequest = Checkouts & { reason: RefreshReason; scope: RefreshScope; fetchRemote: boolean }
 
 /**
- * If a refresh is already running, requests with these reasons cause another one after it, because it may
- * have missed a change. Sorted by how much they read.
+ * While a refresh is running, requests with other reasons are dropped. Those with these reasons cause another
+ * refresh afterwards, because the running one may have missed a change. Sorted by how much they read.
  */
 const WAITING_REASONS: readonly RefreshReason[] = ['watcher', 'watcher-details', 'manual']
 

@@ -38,8 +38,8 @@ export function sidebarVisibleWorktreePaths(projectId: string): string[] {
 }
 
 /**
- * Calls the listener when the visible worktrees may have changed. Doesn't cover changes of threads and panes,
- * for which the caller has to subscribe to the application store.
+ * Calls the listener when the visible worktrees may have changed. Doesn't notice when threads or panes
+ * change, so the caller must also subscribe to the application store.
  */
 export function subscribeVisibleWorktrees(listener: () => void): () => void {
   const stops = [

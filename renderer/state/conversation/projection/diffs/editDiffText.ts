@@ -19,7 +19,7 @@ export function editDiffText(payload: RuntimePayload): string | undefined {
 }
 
 /**
- * Returns the diff of a tool call that reports whole files: as a diff, as their old and new text, or as a
+ * Returns the diff of a tool call that contains it as a diff, as the old and new text of each file, or as a
  * patch in its arguments.
  */
 function payloadDiff(payload: RuntimePayload): string | undefined {

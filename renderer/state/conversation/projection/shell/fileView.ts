@@ -21,7 +21,7 @@ export function fileView(words: readonly string[], filters: readonly string[][])
     return index > 0 && !word.startsWith('-') && !isValue
   })
   if (paths.length === 0) return undefined
-  // For example `sed` in `nl -ba file | sed -n 5,10p`.
+  // The first filter may select some of the file's lines, such as `sed` in `nl -ba file | sed -n 5,10p`.
   const [filter] = filters
   const picked = filter && paths.length === 1 ? (sedPrintRange(filter) ?? headLineRange(filter)) : undefined
   return { paths, ...(picked && !picked.path && { lines: picked.lines }) }

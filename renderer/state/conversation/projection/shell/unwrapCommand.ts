@@ -3,7 +3,7 @@ import { commandName, parseShellLine } from './parseShellLine.ts'
 
 const shells: ReadonlySet<string> = new Set('bash sh zsh dash ksh fish ash'.split(' '))
 
-/** Returns the command that a shell was started for, as in `bash -lc "…"`. */
+/** Returns the command that is passed to a shell, as in `bash -lc "…"`. */
 function shellScript(text: string): string | undefined {
   const { commands } = parseShellLine(text)
   const { words, redirects } = commands[0] ?? { words: [] }
@@ -15,7 +15,7 @@ function shellScript(text: string): string | undefined {
   return flag && /^-[eilux]*c$/.test(flag) && others.length === 0 ? script : undefined
 }
 
-/** Returns the script that PowerShell was started for. */
+/** Returns the script that is passed to PowerShell. */
 export function powerShellScript(text: string): string | undefined {
   const [start, program = ''] = /^\s*(?:&\s*)?("[^"]+"|\S+)\s+/.exec(text) ?? []
   if (!start || !/(?:^|[/\\])(?:powershell|pwsh)(?:\.exe)?$/i.test(program.replaceAll('"', '')))

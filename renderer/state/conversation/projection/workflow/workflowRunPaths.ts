@@ -2,8 +2,8 @@ export type WorkflowRunPaths = { runId: string; transcriptDir: string; manifestP
 
 /**
  * Returns where a workflow run stores its manifest: `<root>/workflows/<run>.json`, next to the agents'
- * transcripts in `<root>/subagents/workflows/<run>`. The host reads that file, so any other folder is
- * rejected.
+ * transcripts in `<root>/subagents/workflows/<run>`. Rejects any other `transcriptDir`, because the host will
+ * read the file at the returned path.
  */
 export function workflowRunPaths({
   runId,

@@ -9,7 +9,8 @@ export type WorkflowView = {
   phases: WorkflowPhase[]
   plannedAgents: PlannedAgent[]
   /**
-   * The agents that the workflow reports while it runs. Empty if they can be read from the workflow's script.
+   * The agents that the workflow reports while it runs. Empty if `plannedAgents` already lists the agents
+   * from the workflow's script.
    */
   liveAgents: PlannedAgent[]
   description?: string
