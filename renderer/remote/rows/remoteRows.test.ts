@@ -87,7 +87,8 @@ describe('a list that lacks a thread', () => {
     refresh([shop], [])
     expect(shownThreads()).toEqual(['born', 'pinned', 'launching', 'creating'].map(th))
 
-    // The host has listed the new thread once, so if it is missing again, it was deleted.
+    // The host has now listed the thread `born`. If a later list lacks it, the thread was deleted on the
+    // host.
     release()
     useAppStore.setState({ pendingThreadLaunches: {} })
     refresh([shop], [oldThread('born', { createdAt: now() })])

@@ -11,8 +11,8 @@ type Launches = Pick<
 >
 
 /**
- * Returns a function that checks whether a thread is in use or still being created, so that it must be kept
- * although its host doesn't list it.
+ * Returns a function that checks whether a thread must be kept although its host doesn't list it, because it
+ * is in use or still being created.
  */
 export function threadsInUse(state: Launches): (thread: Pick<Thread, 'id'>) => boolean {
   const held = threadHolds()
@@ -25,8 +25,9 @@ export function threadsInUse(state: Launches): (thread: Pick<Thread, 'id'>) => b
 }
 
 /**
- * Returns a function that checks whether a thread must be kept although the host's list lacks it: because it
- * is in use, or so new that the list may have been read before. Call this before applying the new list.
+ * Returns a function that checks whether to keep a thread that the host's new list lacks. Threads in use are
+ * kept, and so are new ones, because the host may have created them after it put the list together. Call this
+ * before applying the new list: a thread that an earlier list contained doesn't count as new.
  */
 export function unconfirmedThreads(connectionKey: string, state: Launches): (thread: Thread) => boolean {
   const delivered = deliveredThreads(connectionKey)

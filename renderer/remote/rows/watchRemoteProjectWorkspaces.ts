@@ -9,8 +9,8 @@ import { recordProjectWorkspaces } from './projectWorkspaces.ts'
 let stopWatching: (() => void) | undefined
 
 /**
- * Updates the workspaces of hosts' projects when projects change. A project that the user moves stays where
- * it is. Others follow the local project with the same name.
+ * Keeps the hosts' projects in the right workspaces while the list of projects changes. If the user moves a
+ * host's project, its new workspace is stored. All others follow the local project with the same name.
  */
 export function watchRemoteProjectWorkspaces(): () => void {
   stopWatching ??= useAppStore.subscribe(

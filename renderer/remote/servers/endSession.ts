@@ -5,8 +5,8 @@ import { remoteServers } from './state.ts'
 import type { RemoteServer } from './types.ts'
 
 /**
- * Makes the host remove this device from its list of paired ones. Never rejects: older hosts don't support
- * this, and others may be unreachable.
+ * Makes the host remove this device from its list of paired ones. Never rejects, because the host may be
+ * unreachable or too old to support this.
  */
 export async function endSession(server: RemoteServer): Promise<void> {
   await passingClient(server)
@@ -15,8 +15,8 @@ export async function endSession(server: RemoteServer): Promise<void> {
 }
 
 /**
- * Creates a temporary client that stores nothing and ignores refusals, because the host is already forgotten
- * here.
+ * Creates a client only for ending the session. It neither stores tokens nor reacts if the host refuses
+ * access, because this window has already removed the host.
  */
 function passingClient(server: RemoteServer): RemoteHostClient | undefined {
   const { endpoint, accessToken, certFingerprint, transport } = server

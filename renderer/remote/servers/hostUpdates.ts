@@ -31,8 +31,8 @@ export const getHostUpdateState = (key: string) =>
   })
 
 /**
- * Whether this desktop updates the host over SSH, because the host can't update itself. This window's own
- * host provides the newer version.
+ * Whether the host can't update itself, so that this desktop updates it over SSH. It then gets the version of
+ * this window's own host.
  */
 export function isUpdatedFromHere(key: string): boolean {
   const server = findRemoteServer(remoteServers.getState(), key)

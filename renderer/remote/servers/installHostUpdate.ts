@@ -37,8 +37,8 @@ export async function confirmHostUpdate(key: string): Promise<boolean> {
 }
 
 /**
- * Restarts the host into the update that it has downloaded. Returns before the host is back; the progress is
- * visible in its status.
+ * Makes the host install the update that it has downloaded, and restart. Returns before the host is back;
+ * meanwhile, its status shows the progress.
  */
 export async function installHostUpdate(key: string): Promise<void> {
   const { hostUpdates, hostUpdateRestarts } = remoteServers.getState()
@@ -69,7 +69,10 @@ export async function installHostUpdate(key: string): Promise<void> {
   void waitForRestart(key, status.version, isSamePairing)
 }
 
-/** Replaces the host program on an SSH machine with a newer version, which has the same address. */
+/**
+ * Replaces the host program on an SSH machine with this desktop's newer version. The host keeps its address,
+ * so this client can reconnect to it.
+ */
 async function replaceSshHost(key: string): Promise<void> {
   const server = serverOf(key)
   if (server?.transport?.kind !== 'ssh') return

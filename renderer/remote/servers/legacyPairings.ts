@@ -28,7 +28,10 @@ export async function readLegacyPairings(): Promise<RemoteServer[]> {
   }
 }
 
-/** Opens the database only if it exists. `indexedDB.open` creates a missing one, so that is reverted. */
+/**
+ * Opens the database only if it exists. `indexedDB.open` would create a missing one, so abort that and delete
+ * what is left of it.
+ */
 function openExisting(): Promise<IDBDatabase | undefined> {
   const request = indexedDB.open(DATABASE)
   let isNew = false

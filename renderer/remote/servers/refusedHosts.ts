@@ -29,7 +29,8 @@ export function watchRefusedHosts(): () => void {
       if (!server.isRefused) emptied.delete(key)
       else if (!emptied.has(key)) {
         emptied.add(key)
-        // A host that refused this device before a reload has no live state yet. Only report new refusals.
+        // Only notify the user if the host has just refused this device. If it already did so before the page
+        // was loaded, the host has no live state here.
         const isNews = remoteServers.getState().runtime[key] !== undefined
         empty(server)
         const toastKey = isNews ? tell(server) : undefined
@@ -38,8 +39,8 @@ export function watchRefusedHosts(): () => void {
     }
     for (const [key, { toastKey, endpoint }] of notices) {
       const known = servers.find((server) => remoteServerConnectionKey(server) === key)
-      // Another usable host at the same address means that the machine was set up and paired again. So close
-      // the notice that the old host refuses this device.
+      // If this client can use another host at the same address, the machine was set up and paired again.
+      // Then close the notice that the former host refuses this device.
       const isReplaced = servers.some(
         (server) => server.endpoint === endpoint && hasUsableCredentials(server),
       )
@@ -50,8 +51,8 @@ export function watchRefusedHosts(): () => void {
   }
   const stops = [
     remoteServers.subscribe(sync),
-    // Run `sync` as soon as both stores are loaded. A new pairing waits for them as well, and if it started
-    // first, its data would be deleted together with that of the refused host.
+    // Delete the data of refused hosts as soon as both stores are loaded, before a new pairing with the same
+    // machine starts. Otherwise, the data of the new pairing would be deleted as well.
     remoteServers.persist.onFinishHydration(sync),
     useAppStore.persist.onFinishHydration(sync),
   ]
@@ -68,7 +69,8 @@ function empty(server: RemoteServer): void {
 }
 
 function tell({ label: host }: RemoteServer): string | undefined {
-  // A page without any other host shows a form for a pairing link, so it needs no notice.
+  // If no usable host is left, a browser page shows a form for a pairing link. The user then needs no notice
+  // about the refusal.
   if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return undefined
   return toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
     actionProps: {

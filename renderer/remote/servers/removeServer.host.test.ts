@@ -169,7 +169,8 @@ it('waits for a host that restarts into its update', async () => {
   expect(state().hostUpdateRestarts[key]).toBe('2')
   expect(state().runtime[key]!.status).toBe('connecting')
   version = '2'
-  // The test's socket never opens, so only the wait for the restart can detect that the host is back.
+  // The event socket never opens in this test, so the window can only find out by repeated requests that the
+  // host has restarted.
   await vi.waitFor(() => expect(state().servers[0]!.appVersion).toBe('2'))
 
   await removeServer(key)

@@ -25,7 +25,10 @@ import type { RemoteServer } from './types.ts'
 
 const SHELLS_PATIENCE_MS = 3000
 
-/** Thrown if other machines are reached through the host, since they would be removed with it. */
+/**
+ * Thrown when removing a host through which other machines are reached, because they would be removed as
+ * well.
+ */
 export class RemoteServerDependentsError extends Error {
   override name = 'RemoteServerDependentsError'
   readonly dependentKeys: readonly string[]
@@ -103,8 +106,8 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
     // must be kept.
     if (!isGoneElsewhere) await deleteRefreshTokenFromVault(subject)
   }
-  // End the session last. Other windows that still have the host in their list would otherwise conclude that
-  // it refuses this device.
+  // End the session last, so that other windows can remove the host first. Otherwise, their requests would be
+  // rejected, and they would report that the host refuses this device.
   if (isOnline && !isGoneElsewhere) await endSession(server)
   if (server.transport?.kind === 'ssh') {
     // If closing the tunnel fails, it closes together with the desktop app.

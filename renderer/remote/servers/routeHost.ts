@@ -16,7 +16,10 @@ export const remoteRouteHost: RemoteRouteHost = {
     const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
     return project ? remoteOwnerOf(project) : parseRemoteEntityId(projectId, 'project')
   },
-  /** A page without a back end of its own uses the host that it has chosen. */
+  /**
+   * Returns the host for calls that concern no particular thread or project. A page without a back end of its
+   * own sends them to the host that the user has chosen.
+   */
   resolveDesktopOwner: () => (isRemoteHttpWebsocketTransport() ? boundHost()?.connectionKey : undefined),
   withClient,
   async throughCache(key, procedure, payload, call) {

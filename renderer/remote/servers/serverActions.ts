@@ -45,7 +45,8 @@ export function setRemoteProjectSynced(key: string, hostProjectId: string, isSyn
   remoteServers.setState({ excludedProjectIds: { ...excludedProjectIds, [key]: next } })
   const host = runtime[key]
   if (!host) return
-  // Keep the current state of the host's threads, which is newer than the host's last list.
+  // Events may already have changed these threads in the store since the host sent this list. So keep them as
+  // they are in the store.
   const preserveThreadIds = new Set(host.threads.map(({ id }) => id))
   applyRemoteRows(key, host.projects, host.threads, { preserveThreadIds })
 }
@@ -64,8 +65,8 @@ export async function sendThreadCommand(
     await withClient(key, (client) => sendHostThreadCommand(client, command, options))
   } finally {
     endIntent()
-    // `acknowledge` is sent after every turn that the user watches. Its result arrives as an event, so the
-    // list needn't be read again.
+    // Don't read the host's threads again after `acknowledge`, which is sent after every turn that the user
+    // watches. Its result arrives as an event.
     if (command.kind !== 'acknowledge') scheduleServerRefresh(key)
   }
 }
@@ -90,8 +91,8 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // All commands except for updates may create a project that the caller needs, so wait until the host's list
-  // was read again.
+  // Most commands can create a project, which the caller then expects in the store. So wait until the host's
+  // projects have been read again. An update creates none, so it needn't wait.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)
   return result

@@ -18,8 +18,8 @@ export type ServerChange =
       /** Set if the access token has changed. */
       bearer?: string
       /**
-       * Whether `fields` is the whole record of a new server. Other changes are dropped if the stored list
-       * doesn't contain the server, because another window has removed it.
+       * Whether this adds a new server, with `fields` as its whole record. Other changes only apply to a
+       * server that is still in the stored list, because another window may have removed it.
        */
       isWhole: boolean
     }
@@ -49,7 +49,7 @@ export function diffStoredServers(known: StoredServersState, next: StoredServers
   }
 }
 
-/** Returns the changes of all fields except for the list of servers. */
+/** Returns the changes of all stored fields except for `servers`, which `diffServer` compares. */
 export function diffFields(known: object, next: object): FieldChange[] {
   const [before, after] = [known as Fields, next as Fields]
   return changedKeys(before, after).flatMap((field) => {
@@ -86,7 +86,10 @@ export function applyFieldChanges<State extends object>(
   return next as State
 }
 
-/** Returns a key for each changed host and field, by which running writes are counted. */
+/**
+ * Returns a key for each changed host and field. The keys are used to count the writes of each that are still
+ * running.
+ */
 export function changeMarkers({ servers, fields }: ServersChanges): string[] {
   return [...servers.map(({ key }) => serverMarker(key)), ...fields.map(fieldMarker)]
 }

@@ -144,7 +144,7 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
     this.#known = { ...this.#known, servers }
   }
 
-  /** Returns a host's record as it is currently stored, possibly by another window. */
+  /** Reads a host's current record from web storage, where another window may have changed it. */
   durableServer(key: string): RemoteServer | undefined {
     const stored = this.#name ? readDocument(this.#name) : undefined
     return stored && serversByKey(migrateRemoteServersPersistedState(stored.state).servers).get(key)
@@ -182,8 +182,9 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
       const before = mine.get(key)
       const fields = before ? diffServerFields(before, server) : {}
       if (before && Object.keys(fields).length === 0) continue
-      // A new pairing has a new id for its cached histories. Records from older versions only get their first
-      // id later, which doesn't count as a new pairing.
+      // Each pairing gets a new `recentHistoryCacheId`, so a different id means that the host was paired
+      // again. Records from older versions have no id. When such a record gets its first one, that isn't a
+      // new pairing.
       const hasNewCache =
         before?.recentHistoryCacheId !== undefined && fields.recentHistoryCacheId !== undefined
       if (before && fields.endpoint === undefined && !hasNewCache) {
@@ -201,7 +202,8 @@ export class SharedServersDocument implements PersistStorage<StoredServersState,
   }
 
   /**
-   * Whether this window has a newer value for a host or field than the stored one, and hasn't written it yet.
+   * Whether this window has changed a host or field, but hasn't written the change to storage yet. Its value
+   * is then newer than the stored one.
    */
   #isPending(marker: string): boolean {
     return this.#pending.has(marker) || changeMarkers(this.#unwritten).includes(marker)
@@ -245,8 +247,8 @@ export function applyForeignChanges<State extends StoredServersState>(
 type MovedToken = {
   live: RemoteServer
   /**
-   * The access token to keep in the stored list of hosts because the vault couldn't store it. Otherwise
-   * empty.
+   * The access token, if the vault couldn't store it. It then has to stay in the stored list of hosts.
+   * Otherwise empty.
    */
   token: string
   outcome: 'moved' | 'refused' | 'none'
@@ -261,8 +263,8 @@ async function moveTokenIntoVault(server: RemoteServer, keys: ReadonlySet<string
   }
   const stored =
     (await readVaultAccessToken(key)) ??
-    // Earlier versions stored the token under the host's `desktopId`. If another machine has that key now,
-    // the token belongs to that machine.
+    // Earlier versions stored the token under the host's `desktopId`. Ignore that token if `desktopId` is now
+    // the key of another host, because then it belongs to that host.
     (keys.has(server.desktopId) ? undefined : await readVaultAccessToken(server.desktopId))
   return { live: stored ? { ...server, accessToken: stored } : server, token: '', outcome: 'none' }
 }

@@ -20,7 +20,10 @@ import type { ClientFactory, LiveServersState, RemoteServersState, SocketFactory
 /** The stored list of hosts, which this window shares with others. */
 export const serversDocument = new SharedServersDocument()
 
-/** If a policy restricts the page to certain hosts, it has to create every client and socket. */
+/**
+ * Creates the client of a host. If a transport policy restricts the page to certain hosts, the policy creates
+ * it.
+ */
 const createRemoteClient: ClientFactory = (endpoint, accessToken) =>
   runtimePorts.transportPolicy?.client(endpoint, accessToken) ??
   new RemoteHostClient(endpoint, accessToken, remoteHttpBridgeFetch)

@@ -3,8 +3,8 @@ import { remoteServerConnectionKey } from './remoteServerConnectionKey.ts'
 import type { RemoteServer } from './types.ts'
 
 /**
- * Returns the owner of a server's tokens. Undefined for a machine behind an unknown host, because it never
- * had tokens of its own.
+ * Returns what identifies a server's tokens in the vault. Undefined for a machine that is reached through
+ * another host if its record doesn't say which, because it then has no tokens of its own.
  */
 export function tokenSubjectOf({ transport, ...server }: RemoteServer): TokenSubject | undefined {
   if (transport?.kind !== 'environment') return connectionSubject(remoteServerConnectionKey(server))

@@ -52,8 +52,8 @@ export interface RemoteServer {
   /** The certificate that the host has to present. */
   certFingerprint?: string
   /**
-   * The host's public key, for which it has proved its ownership. Other machines may report the same
-   * `desktopId`.
+   * The host's public key. It identifies the host reliably, because the host has proved that it has the
+   * private key, while several machines may report the same `desktopId`.
    */
   hostKey?: string
   /** Distinguishes the host from copies of its data on other machines, which have the same `hostKey`. */
@@ -76,7 +76,10 @@ export type RemoteServerStatus =
   | 'error'
 
 export interface RemoteAgentStatuses {
-  /** The agents that are installed on the host itself, on any platform. Those inside WSL are separate. */
+  /**
+   * The agents that are installed on the host itself. Despite the name, that includes hosts with macOS or
+   * Linux.
+   */
   windows: AgentStatus[]
   wsl: AgentStatus[]
   detecting?: boolean
@@ -90,8 +93,8 @@ export interface RemoteServerRuntime {
   /** Whether the host no longer accepts this device. Only pairing it again helps. */
   isExpired?: true
   /**
-   * The projects as the host last listed them. Views use those in the application store, which receives
-   * events first.
+   * The projects as the host last listed them. Views show the projects in the application store instead,
+   * because events update those first.
    */
   projects: readonly Project[]
   threads: readonly Thread[]
@@ -166,7 +169,10 @@ export interface RemoteServersActions {
   pairSshServer: (connection: SshConnection) => Promise<RemoteServer>
   ensureStandaloneOwner: (attach: unknown) => Promise<RemoteServer>
   renameServer: (key: string, label: string) => void
-  /** Rejects if other machines are reached through the host, unless they may be removed as well. */
+  /**
+   * Removes a host. If other machines are reached through it, this rejects unless `cascadeEnvironments` is
+   * set, which removes them as well.
+   */
   removeServer: (key: string, options?: { cascadeEnvironments?: boolean }) => Promise<void>
   listEnvironmentDependents: (key: string) => RemoteServer[]
 

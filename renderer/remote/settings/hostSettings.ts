@@ -74,9 +74,8 @@ export const useHostSetting = <Key extends keyof DesktopSettings & keyof SharedS
 ): SharedSettings[Key] => useSettingsOfHost(hostId, (settings) => settings[key])
 
 /**
- * Selects from the settings of a host, or of this window's own host if none is given. Until the settings of a
- * paired host are loaded, the defaults are used. A page in a browser has the settings of its host from the
- * start.
+ * Selects from the settings of a paired host, or of this window's own host if `hostId` is undefined. The
+ * defaults are used until the settings of a paired host are loaded.
  */
 export function useSettingsOfHost<Value>(
   hostId: string | undefined,
@@ -104,7 +103,8 @@ export function refreshHostSettings(hostId: string, generation: number): void {
   if (!isHostGenerationCurrent(hostId, generation) || pendingReads.get(hostId) === generation) return
   pendingReads.set(hostId, generation)
   void inTurn(hostId, async () => {
-    // From now on, this read may miss changes, so the next change has to request another read.
+    // The read starts now, so it may miss later changes. Remove it from the pending reads, so that the next
+    // change requests another one.
     if (pendingReads.get(hostId) === generation) pendingReads.end(hostId)
     try {
       remember(hostId, { generation, settings: await withClient(hostId, (client) => client.settings()) })

@@ -5,8 +5,8 @@ import { WebSocket, WebSocketServer } from 'ws'
 import { SESSION_EXPIRED_REASON } from '../../contracts/wire/names.ts'
 
 /**
- * A proxy that simulates an unreliable connection to a host. Its address stays the same when that of the host
- * changes.
+ * A proxy between a client and a host, which simulates an unreliable connection. The proxy keeps its address
+ * when the address of the host changes.
  */
 export interface FaultyProxy {
   readonly address: string
@@ -119,9 +119,8 @@ export async function startFaultyProxy(target: string): Promise<FaultyProxy> {
   }
 
   /**
-   * Opens the client's socket only after the one to the host. The client relies on receiving every event from
-   * the moment its socket opens, but events that the host sends before that would be lost, which can't happen
-   * on a real connection.
+   * Connects to the host first, and only then opens the client's socket. Otherwise, the client would consider
+   * itself connected too early, and miss the events that the host sends before the proxy is connected to it.
    */
   async function connect(incoming: IncomingMessage, stream: Duplex, head: Buffer): Promise<void> {
     stream.on('error', () => stream.destroy())

@@ -17,7 +17,10 @@ export function rememberVaultAccessToken(connectionKey: string, token: string | 
   else committed.set(connectionKey, token)
 }
 
-/** Stores the token. Resolves with true once it is in the vault, so that other copies may be deleted. */
+/**
+ * Stores the token in the vault. Resolves with true once it is there, so that copies of it elsewhere can be
+ * deleted.
+ */
 export async function storeVaultAccessToken(connectionKey: string, token: string): Promise<boolean> {
   if (committed.get(connectionKey) === token) return true
   if (!isVaultUsable()) return false

@@ -28,11 +28,14 @@ type ConnectionEnvironment = {
 
 export interface RefreshTokensToLoad {
   subjects: readonly TokenSubject[]
-  /** Machines behind another host whose token may still be stored under the key of an older version. */
+  /**
+   * Machines behind another host whose tokens may still be stored under the keys of older versions. These
+   * tokens are moved to the current keys.
+   */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
   /**
-   * Connections through which no environment (a machine behind that host) is reached any more. So there are
-   * no old tokens of environments to move for them.
+   * Hosts through which no other machine is reached any more. No tokens are moved for the machines that were
+   * behind them.
    */
   directConnectionIds?: ReadonlySet<string>
 }
@@ -66,6 +69,7 @@ async function moveFormerToken(subject: ConnectionEnvironment): Promise<void> {
     if (!token || !(await writeRefreshTokenToVault(subject, token))) return
     rememberRefreshToken(subject, token)
   }
-  // Ignore a failure to delete the old record: it would only be checked once more at the next start.
+  // The token is now stored under its new key, so delete the old record. If that fails, the next start tries
+  // again.
   ignoreFailure(vault.request('readwrite', 'write', (store) => store.delete(formerKey)))
 }

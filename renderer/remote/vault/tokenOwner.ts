@@ -20,7 +20,10 @@ export interface TokenOwner {
   bearerConnectionKey?: string
   /** Returns false if the host was removed or paired again, or if another session replaced this one. */
   isCurrent: () => boolean
-  /** Whether tokens that another window stored belong to the same host. */
+  /**
+   * Returns whether this session may use tokens that another window has stored. False if that window has
+   * stored another address for the host.
+   */
   canAdopt: () => boolean
   current: () => SessionTokens
   /** Makes the session use these tokens. `isDurable` means that they are known to be in the vault. */
@@ -73,7 +76,8 @@ export async function persistRefreshedTokens(
   }
   if (!isWanted()) return
   if (result === 'committed') owner.apply(tokens, true)
-  // If another window's tokens can't be adopted now, the next refresh tries again.
+  // Another window has stored other tokens in the meantime, so use those. If they can't be read now, the next
+  // refresh tries again.
   else if (result === 'conflict') await adoptVaultTokens(owner).catch(() => undefined)
   // The new token couldn't be stored. Delete the old one from the vault, because the host may have revoked
   // it.
@@ -100,8 +104,9 @@ export async function adoptVaultTokens(owner: TokenOwner): Promise<void> {
 }
 
 /**
- * Runs a token refresh while no other window refreshes the same tokens. A refresh token may only be valid
- * once, so tokens from another window are adopted first. `refresh` then finds that nothing is left to do.
+ * Runs a token refresh while no other window refreshes the same tokens. If another window has just refreshed
+ * them, this one first adopts the new tokens, because the old refresh token may no longer be valid. `refresh`
+ * then finds that nothing is left to do.
  */
 export function runTokenRefreshExclusive<Result>(
   owner: TokenOwner,

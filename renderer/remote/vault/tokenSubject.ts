@@ -19,8 +19,8 @@ export function subjectKey(subject: TokenSubject): string {
 }
 
 /**
- * Returns the key under which older versions stored the token of an environment (a machine behind another
- * host). In these versions, the other host was always a paired one.
+ * Returns the key under which older versions stored the token of an environment, a machine that is reached
+ * through the host `connectionId`.
  */
 export function formerEnvironmentKey(connectionId: string, environmentId: string): string {
   return recordKey('environment', connectionId, environmentId)

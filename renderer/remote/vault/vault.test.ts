@@ -138,7 +138,8 @@ describe('two tabs that refresh the same token', () => {
     expect(one.current()).toEqual({ accessToken: 'a1', refreshToken: 'r1' })
     expect(other.current()).toEqual(one.current())
 
-    // Refresh again, but first in the tab that had only adopted the other tab's tokens.
+    // Now refresh in the other order. Tab `b` can only do that if it has really adopted the new refresh token
+    // from tab `a`.
     await refresh(b, other, host)
     await refresh(a, one, host)
     expect(one.current()).toEqual({ accessToken: 'a2', refreshToken: 'r2' })
