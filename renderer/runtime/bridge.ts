@@ -14,8 +14,9 @@ import { routeProcedureCall } from './routing/route.ts'
 import { detectDevicePlatform } from './values/platform.ts'
 
 /**
- * Everything that the host of this window can do, by name. Any member may be missing: check for it where its
- * absence is meaningful, and use `callHost` otherwise.
+ * All functions and values of this window's host, by name. Any of them may be missing. Call functions with
+ * `callHost`, which then rejects with a message for the user. Only check for a member yourself if the code
+ * has to behave differently without it.
  */
 export type HostBridge = Readonly<Partial<Procedures & NativeHost>>
 
@@ -140,8 +141,8 @@ function createBridge({ procedures, native }: ClientRuntime): HostBridge {
 }
 
 /**
- * The page's own `refreshAgentStatuses` also updates the stores in a browser, so its calls must not be sent
- * directly to a host.
+ * Whether the page handles a call itself. In a browser, its own `refreshAgentStatuses` also updates the
+ * stores, so that call must not be sent directly to a host.
  */
 const answersItself = (name: string) => isBrowserHost() && name === 'refreshAgentStatuses'
 

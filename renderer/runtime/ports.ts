@@ -4,9 +4,9 @@ import type { RemoteHostClient } from './client/remoteHostClient.ts'
 import type { RemoteRouteHost } from './routing/routeHost.ts'
 
 /*
- * Dependencies of this folder on folders above it, which it must not import because they build on it. The
- * start-up code sets them with `fillRuntimePorts`. They are only read when needed, so the order doesn't
- * matter.
+ * Functions that this folder needs from other folders. It can't import them, because those folders import
+ * this one. The start-up code provides the functions with `fillRuntimePorts`. They are only read when they
+ * are needed, so the order of the calls doesn't matter.
  */
 
 export interface RuntimePorts {

@@ -106,7 +106,8 @@ async function invokeAttached(shell: ShellHost, name: string, args: readonly unk
     const decision = routeProcedureCall(name, procedurePayloadFromArgs(name, args))
     if (decision.kind === 'remote') return decision.result
   }
-  // Use the copy of the settings in web storage, as a browser does. The shell's own host has none.
+  // Read the copy of the server's settings in web storage, like a page in a browser does. The shell's own
+  // host doesn't have these settings.
   if (name === 'getSharedSettings') return readSettingsCopy()
   if (isOfAttachedHost(name)) {
     const { boundHostFunctions } = await import('../remote/browserClient/boundHostFunctions.ts')

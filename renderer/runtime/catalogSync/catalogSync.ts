@@ -18,7 +18,7 @@ import {
 
 /**
  * Hosts that can't send their lists in pages. The value is the generation of the connection over which the
- * host refused, because it is asked again over the next one.
+ * host refused. After reconnecting, the host is asked for pages again.
  */
 const retired = new PerHost<number>()
 

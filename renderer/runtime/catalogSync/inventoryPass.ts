@@ -81,8 +81,8 @@ async function runInventoryPass(state: CatalogSyncState, kind: CatalogKind): Pro
   try {
     isPaused = await walkSegment(pass, list.inventory)
   } catch (error) {
-    // After an error, the read continues at the same position when the host reports another change or is
-    // connected again.
+    // After an error, the position that was reached is kept. The read continues there when the host reports
+    // another change or is connected again.
     reportCatalogProtocolError(pass, error)
     list.needsInventory = true
   }

@@ -32,8 +32,8 @@ export function createInventoryWalk(knownIds: Iterable<string>, startedSeq: numb
 }
 
 /**
- * Adds the ids of a page to the existing sets, since copying the sets for each page would take most of the
- * time.
+ * Records a page of the host's list in `walk`, and returns how to continue. Adds to the sets in `walk`
+ * instead of copying them, because copies for each page would take most of the time.
  */
 export function advanceInventoryWalk(
   walk: InventoryWalk,

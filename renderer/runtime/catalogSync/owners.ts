@@ -24,7 +24,10 @@ export interface CatalogSyncDeps {
   ): { generation: number; identity: string; client: RemoteHostClient } | undefined
   runtimeThreads(connectionKey: string): readonly Thread[] | undefined
   runtimeProjects(connectionKey: string): readonly Project[] | undefined
-  /** Returns threads that were restored when the window reloaded, even if the host no longer lists them. */
+  /**
+   * Returns the threads that this window restored after a reload. They are compared with the host's list as
+   * well, so that those that were deleted on the host are removed.
+   */
   restoredThreadIds?(connectionKey: string): readonly string[]
   runtimeStatus(connectionKey: string): string | undefined
   /**

@@ -35,8 +35,8 @@ const LONGEST_PAUSE_MS = 500
 export const pauseBeforePage = () => untilIdle(LONGEST_PAUSE_MS)
 
 /**
- * Reads a page of a host's projects or threads, either in the order that the user has arranged, or as a part
- * of the complete list.
+ * Reads a page of a host's projects or threads. In the mode `page`, they come in the order that the user has
+ * arranged. `inventory` is for reading the complete list.
  */
 export async function readCatalogPage(
   client: RemoteHostClient,

@@ -43,7 +43,8 @@ export function startCatalogPaintPass(key: string, kind: CatalogKind): void {
       reportCatalogProtocolError(pass, error)
     }
     pass.list.isPainting = false
-    // If another run was requested during this one, the request was ignored. So run once more.
+    // Only one run is active at a time, so a run that was requested during this one didn't start. Start it
+    // now.
     const isOwed = state.attempt !== attempt || (pass.list.needsRepaint && pass.isCurrent())
     if (isOwed) startCatalogPaintPass(key, kind)
   }
@@ -58,8 +59,8 @@ async function runCatalogPaintPass(pass: CatalogPass): Promise<void> {
   while (pass.isCurrent()) {
     if (list.needsRepaint) {
       list.needsRepaint = false
-      // Forget the position in the old pages. If the read below fails, the next snapshot then starts over at
-      // the first page.
+      // The order is read again from the first page, so forget the position that the previous read had
+      // reached. It must not be continued if the read below fails.
       list.paint = undefined
       await paintPage(pass, { generation: orderGenerationOf(pass), orderedIds: [] })
     } else if (list.paint?.cursor) {

@@ -35,8 +35,8 @@ export function mergeRowsById<T extends Row>(existing: readonly T[], updated: re
 }
 
 /**
- * Separates threads for which this window has already applied newer events than the page contains. These must
- * not be changed.
+ * Splits the threads of a page into those to apply and the outdated ones, for which this window has already
+ * applied newer events than the page contains. The outdated ones must not replace the existing threads.
  */
 export function splitIncomingThreadRows<T extends Row>(
   pageSequence: number,

@@ -52,7 +52,7 @@ export type BoundedRead<Schema extends z.ZodType> = {
   record: Schema
   /** The name of the answer in error messages. */
   what: string
-  /** Set if the host has declared that it supports this request, so that a missing route is an error. */
+  /** Set if a 404 means that the host is too old for this request. */
   declaredOnly?: boolean
   body?: unknown
   signal?: AbortSignal
@@ -82,8 +82,8 @@ export async function negotiateBounded<Schema extends z.ZodType>(
 }
 
 /**
- * Requests the page that follows `after`, a page by which the host has proved that it can limit the size of
- * its answers. Without `after`, requests the first page, and the host may not support such limits.
+ * Requests a page of limited size. `after` is the previous page, which proves that the host supports such
+ * limits. Without it, the first page is requested, and the host may ignore the limits.
  */
 export async function continueBounded<Schema extends z.ZodType>(
   client: HostRequests,

@@ -8,7 +8,10 @@ export type CertPinOptions = {
   certFingerprintProbe?: (url: string) => Promise<string | null>
   /** Called when a host's certificate is trusted because none was pinned yet. Receives its fingerprint. */
   onCertFingerprintValidated?: (fingerprint: string) => void
-  /** Set if the fetch function itself rejects other certificates, so that no probe is needed. */
+  /**
+   * Set if the fetch function itself rejects every certificate but the pinned one, so that no probe is
+   * needed.
+   */
   transportEnforcesCertPin?: boolean
 }
 
@@ -42,8 +45,8 @@ export class CertPinnedEndpoint {
   }
 
   /**
-   * Returns the fingerprint of the certificate that the host presents. It is only determined once, and again
-   * after a failure if the host uses HTTPS.
+   * Returns the fingerprint of the certificate that the host presents, or null if it can't be determined. The
+   * result is cached. Only a failure with an HTTPS host isn't, so that the next call tries again.
    */
   async probeCertFingerprint(): Promise<string | null> {
     const probe = this.certFingerprintProbe
@@ -57,7 +60,10 @@ export class CertPinnedEndpoint {
     return found
   }
 
-  /** Call when pairing. Throws if the fingerprint in the link differs from the pinned or the served one. */
+  /**
+   * Call when pairing. Throws if the fingerprint in the link isn't that of the pinned certificate or, if none
+   * is pinned, of the one that the host presents.
+   */
   async refuseCertFingerprintMismatch(linkFingerprint: string | null | undefined): Promise<void> {
     if (!linkFingerprint) return
     const reference = this.pinnedCertFingerprint ?? (await this.probeCertFingerprint())

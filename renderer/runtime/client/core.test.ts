@@ -139,7 +139,8 @@ test('an answer that comes after its caller gave up changes nothing', async () =
   let answerLate = () => {}
   const answered = new Promise<void>((resolve) => (answerLate = resolve))
   const onRequestSuccess = vi.fn()
-  // Ignores the abort signal, as a transport outside the page may do.
+  // This transport ignores the abort signal, like one outside the page may do. So the answer still arrives
+  // after the request was aborted.
   const fetchImpl: HostFetch = async () => {
     queueMicrotask(() => giveUp.abort())
     await answered

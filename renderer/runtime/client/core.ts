@@ -42,7 +42,7 @@ export type RemoteHostClientOptions = CertPinOptions & {
   maxResponseBodyBytes?: number
   maxOverloadRetries?: number
   requestScheduler?: RemoteRequestScheduler
-  /** Headers of error responses that the creator of this client wants to read from the error. */
+  /** Names of response headers that are copied to the error when a request fails. */
   responseEvidenceHeaders?: readonly string[]
   tokenLifecycle?: TokenLifecycle
   onRequestSuccess?: () => void
@@ -56,7 +56,7 @@ export type RemoteRequestOptions = {
   timeoutMs?: number
   signal?: AbortSignal
   body?: unknown
-  /** Sent unchanged if there is no `body`. */
+  /** The body as bytes, which are sent unchanged. Ignored if `body` is set. */
   rawBody?: Uint8Array
   headers?: Record<string, string>
   /** The request changes the host's state, so that its outcome is unknown if the answer is lost. */
@@ -90,8 +90,8 @@ export type HostOperation<Schema extends z.ZodType> = RemoteRequestOptions & {
 }
 
 /**
- * If a read gets lost while the host is connected, it is repeated once after this delay, unless it had
- * already taken `LATEST_REPEAT_MS`.
+ * If a request that only reads gets lost while the host is connected, it is repeated once after this delay.
+ * That doesn't apply if it had already taken `LATEST_REPEAT_MS`.
  */
 const REPEAT_AFTER_MS = 300
 const LATEST_REPEAT_MS = 10_000
@@ -198,8 +198,8 @@ export class HostRequests extends CertPinnedEndpoint {
     const noted = this.filesNoted
     let isAway = !this.isConnected()
     return sendUntilArrived(async () => {
-      // After a lost connection, the message and the request to record the project's files both wait for the
-      // host. Recording has to come first, because the agent will change the files.
+      // After a lost connection, this message and the request that records the project's files both wait for
+      // the host. Let that request finish first, because the message makes the agent change the files.
       if (isAway) await noted
       isAway = true
       return send()
@@ -347,8 +347,8 @@ export class HostRequests extends CertPinnedEndpoint {
         this.requestScheduler.noteOverload(this.requestOrigin, delay)
         const again = attempt < this.maxOverloadRetries && mayBeSentAgain(method, headers, error)
         if (!again || !call.hasTimeFor(delay)) throw error
-        // The host may have acted although it refused the request as an overload. Record this before the
-        // delay, because the error has to say so if the caller aborts in the meantime.
+        // The host may have made the change although it reported an overload. Note this before the delay: if
+        // the caller aborts in the meantime, the error has to mention it.
         call.dispatched = leavesOutcomeOpen(error)
         await abortableDelay(delay, call.signal)
       }

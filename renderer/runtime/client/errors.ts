@@ -114,7 +114,10 @@ export function leavesOutcomeOpen({ status, code, requestMayHaveCommitted }: Rem
 export const isGatewayFailure = (status: number): boolean =>
   [502, 503, 504].includes(status) || (status >= 520 && status <= 530)
 
-/** Whether the host itself hasn't answered. A gateway error with a specific code was sent by the host. */
+/**
+ * Whether the host itself never answered. An error from a gateway counts as no answer, unless it has a code
+ * that only hosts send.
+ */
 export function isAnswerMissing({ status, code }: RemoteRequestError): boolean {
   return status === 0 || (isGatewayFailure(status) && UNANSWERED_CODES.has(code))
 }

@@ -34,7 +34,10 @@ export type AttachmentUpload = {
   threadId: string
   fileName: string
   data: Uint8Array
-  /** Receives the progress between 0 and 1. Not called for small files and by older hosts. */
+  /**
+   * Receives the progress between 0 and 1. It is never called for small files, or if the host is an older
+   * one.
+   */
   onProgress?: ((share: number) => void) | undefined
 }
 

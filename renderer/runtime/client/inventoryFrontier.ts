@@ -6,9 +6,10 @@ import { decodeInventoryCursor } from '../../contracts/wire/cursors.ts'
 import { BoundedReadError } from './boundedReads.ts'
 
 /*
- * An inventory lists all projects or threads of a host, up to a last one that its first page names (the
- * frontier). These checks reject pages with a missing or different frontier: they could lack some projects or
- * threads, which this window would then treat as deleted.
+ * An inventory is the complete list of a host's projects or threads, read in pages. Its first page names the
+ * last project or thread that the pages will contain (the frontier). Pages with a missing or different
+ * frontier are rejected: they could lack some projects or threads, which this window would then treat as
+ * deleted.
  */
 
 export function checkThreadInventoryFrontier(page: BoundedThreadListPage): void {
@@ -43,8 +44,7 @@ function frontierOf(kind: 'thread' | 'project', cursor: string): string | undefi
   try {
     return decodeInventoryCursor(kind, cursor).frontier
   } catch {
-    // An unreadable cursor makes the check fail, because it never matches the last project or thread of the
-    // list.
+    // Without a frontier, the check fails, so that a page with an unreadable cursor is rejected.
     return undefined
   }
 }

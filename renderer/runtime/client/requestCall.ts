@@ -39,7 +39,8 @@ export class RequestCall {
   }
 
   /**
-   * Returns the error to report. After a timeout or cancellation, other failures are only consequences of it.
+   * Returns the error to report. After a timeout or cancellation, that is always the error for it, because
+   * any other failure is only a consequence.
    */
   explain(failure: unknown): unknown {
     if (this.#cancelled) return cancelledError(failure)

@@ -30,8 +30,8 @@ const LaterAnswerSchema = z.strictObject({ operationId: nonEmpty })
 const NoAnswerSchema = z.union([
   z.strictObject({ knownForMs: z.number() }),
   /**
-   * Older hosts decide themselves whether the change never arrived. They may be wrong, because they can't
-   * know how long the client's question about it was delayed.
+   * The answer of older hosts, which decide themselves whether the change never arrived. They can be wrong,
+   * because they don't know how long the client's question about the change was delayed on its way.
    */
   z.strictObject({ neverCame: z.boolean() }),
 ])
@@ -80,8 +80,8 @@ export async function sendAndResolveOutcome(
         'knownForMs' in nothing
           ? nothing.knownForMs > Date.now() - sentAt + CLOCKS_DIFFER_MS
           : nothing.neverCame
-      // After a restart, the host can't say whether the request arrived. Only messages may be repeated then,
-      // since hosts that send `knownForMs` recognize duplicate messages.
+      // A host that has restarted can't say whether the request arrived. It may then only be repeated if the
+      // host recognizes duplicates, which hosts that send `knownForMs` do for messages.
       const mayRepeat = options.isDeduplicated && 'knownForMs' in nothing
       // The host may have received the request, so don't repeat it. Callers handle the lost connection
       // themselves.
@@ -91,8 +91,8 @@ export async function sendAndResolveOutcome(
       } catch (error) {
         if (!isLost(error) || Date.now() > deadline) throw error
       }
-      // A proxy may cut off this request every time, but let the question about its outcome through. Pause,
-      // so that this doesn't become a tight loop.
+      // Pause before the next attempt. If a proxy cuts off this request every time, but not the request for
+      // its outcome, this would otherwise be a tight loop.
       await pause()
     }
   }
@@ -118,8 +118,9 @@ export async function sendAndResolveOutcome(
 }
 
 /**
- * Repeats an idempotent request until it arrives. The deadline is extended after a sleep or a long attempt,
- * but only a few times, since a proxy may cut off every long request.
+ * Repeats an idempotent request until it arrives or a deadline has passed. The deadline is extended if the
+ * device was asleep or an attempt took long. This is limited to a few times, or it would never end if a proxy
+ * cuts off every long request.
  */
 export async function sendUntilArrived<Answer>(
   send: () => Promise<Answer>,

@@ -15,7 +15,10 @@ export type RefreshOutcome = RefreshedTokens | { accessToken: string }
 /** Functions with which a client reads its current tokens before each request, and stores refreshed ones. */
 export type TokenLifecycle = {
   accessToken?: () => string | null | undefined
-  /** A rejected access token ends the session if there is no refresh token. */
+  /**
+   * Returns the refresh token. If there is none, the session ends as soon as the host rejects the access
+   * token.
+   */
   refreshToken?: () => string | null | undefined
   onTokensRefreshed?: (tokens: RefreshedTokens) => Promise<void> | void
   /** Prevents concurrent refreshes by all users of the same refresh token, including other windows. */

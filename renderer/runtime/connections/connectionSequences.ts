@@ -3,10 +3,10 @@ import { raiseConnectionGeneration } from './connectionGeneration.ts'
 import { EventSequenceTracker } from './eventSequenceTracker.ts'
 
 /*
- * Tracks how far this window has followed each paired host's events. There are two marks. The connection's
- * own sequence is where a new socket resumes: every event up to it reached this window. The session's resume
- * mark also rises when a single thread is read, so a socket that resumed there would miss events of other
- * threads.
+ * Tracks how far this window has followed each paired host's events. `sequence` is the last event that was
+ * handled for the whole connection, and the next socket resumes after it. The resume mark of `session` can be
+ * higher, because reading a single thread raises it, too. A socket that resumed there would miss events of
+ * other threads.
  */
 
 interface Sequences {
@@ -46,10 +46,10 @@ export function bumpConnectionSequence(connectionKey: string, sequence: number):
 }
 
 /**
- * Makes the first event socket start after the last event that the host's list of projects and threads
- * includes (`snapshot.sequence`). Later lists don't change that position: they contain no conversations, so
- * skipping to them would lose messages. Returns false if the host has restarted its event numbering since the
- * list was requested.
+ * Sets the event after which the first event socket starts: the last one that the host's list of projects and
+ * threads (the snapshot) includes. Later lists don't change that position. They contain no conversations, so
+ * messages would be lost if events were skipped. Returns false if the host has restarted its event numbering
+ * since the list was requested.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,

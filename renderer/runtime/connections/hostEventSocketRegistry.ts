@@ -29,8 +29,8 @@ export type HostSocket = Pick<WebSocket, 'readyState' | 'send' | 'close'>
 type Timer = ReturnType<typeof setTimeout>
 
 /**
- * The event sockets of paired hosts, by connection key. A socket that was replaced must not report anything
- * more.
+ * The event sockets of paired hosts, by connection key. A socket that is no longer registered here was
+ * replaced, and must not report anything more.
  */
 export const hostEventSocketRegistry = {
   get: (connectionKey: string): HostSocketEntry | undefined => findConnectedHost(connectionKey)?.socket,

@@ -218,8 +218,8 @@ export class ClientEngineHost {
 
   async #run(lane: EngineLane, work: EngineWork, bytes: number): Promise<EngineResult> {
     if (lane.state === 'disposed') throw new ClientEngineDisposedError()
-    // If this queue failed together with the worker, only a new worker reopens it. Start one here, because
-    // after too many failures that no longer happens automatically.
+    // If the worker failed, this queue for single jobs stays closed until there is a new worker. Start one
+    // here, because after too many failures that no longer happens automatically.
     if (lane === this.#auxiliary) this.#link.connect()
     this.#requireOpen(lane, work)
     if (!this.#link.connect()) {

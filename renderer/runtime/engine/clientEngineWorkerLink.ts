@@ -86,7 +86,10 @@ export class ClientEngineWorkerLink {
     this.#post({ v, generation: this.#generation, type: 'reset' })
   }
 
-  /** Terminates the worker. An outdated one isn't restarted, since the next would have the same version. */
+  /**
+   * Terminates the worker and schedules the start of a new one. With `isOutdated`, the worker's version
+   * doesn't match the page. Then none is started, because a new one would have the same version.
+   */
   retire({ isOutdated = false } = {}): void {
     this.#terminate()
     this.#generation++
@@ -156,8 +159,8 @@ export class ClientEngineWorkerLink {
   }
 
   /**
-   * Schedules a restart of the worker, since queues that have failed don't request one. The number of
-   * attempts is limited.
+   * Schedules a restart of the worker. New work would also start it, but queues that have failed accept none.
+   * Gives up after several attempts.
    */
   #planRestart(): void {
     if (this.#isDisposed || this.#isOutdated || this.#restartTimer !== undefined) return

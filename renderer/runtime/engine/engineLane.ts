@@ -2,7 +2,7 @@ import { AgeLimit } from './ageLimit.ts'
 import type { EngineResult, EngineWork } from './engineProtocol.ts'
 
 export interface EngineLaneLimits {
-  /** The number of queued jobs, including those that the worker is processing. */
+  /** The most jobs that may be queued, including those that the worker is processing. */
   maxPending?: number
   maxBytes?: number
   /** How long a job may wait before it is posted to the worker. */

@@ -71,8 +71,8 @@ function measureObject(value: object, depth: number, projection: Projection): bo
 }
 
 /**
- * Built-in objects that JSON writes as plain values. Maps each prototype to what `Object.prototype.toString`
- * returns for real instances. For objects that only inherit from the prototype, it returns something else.
+ * The prototypes of built-in objects that JSON writes as plain values, such as a date. Other objects can
+ * inherit from them, too. `Object.prototype.toString` returns the text on the right only for real instances.
  */
 const wrappers = new Map<unknown, string>([
   [Date.prototype, '[object Date]'],

@@ -10,10 +10,7 @@ interface Coverage {
   readonly authority: string
   /** The loaded history contains every event up to this number. */
   appliedSeq: number
-  /**
-   * All events up to this number were applied, except perhaps for those that contain parts of the
-   * conversation.
-   */
+  /** The last event that this window has applied. Earlier events may be missing if `coverageLost` is set. */
   controlSeq: number
   coverageLost: boolean
   unsafe: boolean
@@ -62,9 +59,9 @@ export function beginRuntimeHistoryScan(threadId: string, authority: string): Ru
 }
 
 /**
- * Records that events of a thread were applied. An event without a sequence can't be matched with a later
- * read, so the whole history then has to be read again. `containsBulk` means that the events came as one
- * large change and can't be told apart.
+ * Records that this window has applied a thread's events up to `sequence`. Without that number, it is unknown
+ * whether a later read includes them, so the whole history then has to be read again. The same applies to a
+ * large change (`containsBulk`) if earlier events may be missing.
  */
 export function noteRuntimeHistoryControl(
   threadId: string,
@@ -106,8 +103,8 @@ export function runtimeHistoryAppliedSeq(threadId: string, authority: string): n
 }
 
 /**
- * Call after applying what has changed in a thread's history since its last complete read (the scan). Returns
- * false if a newer scan has replaced that one.
+ * Call after applying the changes in a thread's history since `scan`, the last complete read. The next read
+ * then only asks for changes after `cursor`. Returns false if a newer complete read has replaced `scan`.
  */
 export function advanceRuntimeHistoryScan(
   threadId: string,

@@ -27,7 +27,10 @@ export function isTranscriptAnchorItem(item: Item | null | undefined): boolean {
   return item != null && item.type !== 'error' && item.type !== 'goal'
 }
 
-/** Notes the newest goal as obsolete if the thread was handed to another agent after it was set. */
+/**
+ * Notes the thread's newest goal as obsolete if the thread was handed to another agent after the goal was
+ * set.
+ */
 export function noteObsoleteGoalItem(
   state: RuntimeHistoryState,
   itemIds: readonly string[],

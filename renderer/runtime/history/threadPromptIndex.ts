@@ -7,8 +7,8 @@ import { estimateValueBytes } from './estimateValueBytes.ts'
 
 interface Entry {
   /**
-   * The host from which the list of prompts was read. Part of the entry, because a thread of another host may
-   * briefly have the same id.
+   * The host from which the list of prompts was read. The entry is only used for the same host, because a
+   * thread of another host may briefly have the same id.
    */
   owner: string
   index?: unknown

@@ -118,8 +118,8 @@ export class RemoteHttpBridgeRequest {
       )
       this.#awaitedHead = undefined
     } catch (error) {
-      // Let the request fail: the `Response` constructor throws for a status below 200 and for invalid
-      // headers.
+      // The `Response` constructor throws for a status below 200 and for invalid headers. End the request
+      // with that error.
       this.#cancel(error as Error)
     }
   }

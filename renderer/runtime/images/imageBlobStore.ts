@@ -31,9 +31,9 @@ export class ImageBlobStore {
   }
 
   /**
-   * Stores an image and calls `onReady` with the record, which the caller has to `release` later. Does
-   * nothing if `isWanted` returns false by then. Stores one image at a time, since identical images share
-   * their data, and two concurrent calls wouldn't find each other's.
+   * Stores an image and calls `onReady` with the record, which the caller has to `release` later. Images are
+   * stored one after another, because identical ones share their data, and two concurrent calls wouldn't find
+   * each other's. If `isWanted` returns false when it is an image's turn, the image isn't stored.
    */
   admit(
     bytes: Uint8Array<ArrayBuffer>,

@@ -377,8 +377,8 @@ export class ImageResolutionCache {
     const { status, priority } = entry
     this.#remove(key, entry)
     if (status === 'failed') this.#latches.set(key, 'foreground')
-    // Views that still show the image will request it again when notified. Block that for a while, or it
-    // would immediately evict another one.
+    // The views that still show this image are notified of its eviction and request it again. Block that for
+    // a while, because loading it now would immediately evict another image.
     else if (status === 'ready' || this.#onScreen.has(key)) this.#latches.set(key, priority)
     this.#notify(key)
   }

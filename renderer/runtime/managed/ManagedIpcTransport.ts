@@ -37,8 +37,8 @@ export class ManagedIpcTransport {
 
   async request(procedure: string, args: readonly unknown[]): Promise<unknown> {
     if (isRoutableProcedure(procedure)) {
-      // The back end serves these calls. They only get here while it restarts, which the user sees as an
-      // unreachable host.
+      // These calls are normally sent to the back end over HTTP. They only get here while it restarts, so
+      // report it as unreachable.
       throw hostUnreachableError(
         new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`),
       )
@@ -81,8 +81,8 @@ export class ManagedIpcTransport {
       this.#dispatch({ type: 'thread-scrollback-resync', threadId }, undefined, 'loopback')
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
-      // If events of all threads were missed, the host may also be unable to list all changes to a history.
-      // Forgetting how much was read makes views load the whole history again.
+      // If events of all threads were missed, the host may be unable to list everything that has changed
+      // since the last read. Forget that read, so that views load the whole history again.
       if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }

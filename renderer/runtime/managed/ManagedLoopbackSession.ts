@@ -181,7 +181,8 @@ export class ManagedLoopbackSession {
   }
 
   /**
-   * Waits longer than after a lost connection, since the same flood of frames could overwhelm the page again.
+   * Schedules a reconnect after the page received frames faster than it could decode them. Waits longer than
+   * after a lost connection, because the same could happen again.
    */
   #retryAfterLostFrames(): void {
     const { decodeRetryDelayMs = 5000 } = this.#deps

@@ -50,8 +50,8 @@ function adoptDescriptor({ host, intake }: LoopbackHostRecord, descriptor: HostE
   const hasCatalogChanges = supportsBoundedCatalogChanges(descriptor)
   setRuntimeHistoryNoticesSupport(host.authority, supportsRuntimeHistoryNotices(descriptor))
   noteLoopbackBoundedCatalogChanges(endpoint, hasCatalogChanges)
-  // The socket's address declared a capability that the host doesn't have. This reconnects without it, and
-  // then the description is read again.
+  // The socket's address declared a capability that the host doesn't have. Reconnect without declaring it.
+  // The description is then read again.
   if (intake.boundedCatalogChangesDeclared && !hasCatalogChanges) return intake.refreshCapabilityDeclaration()
   publishManagedAuthority({
     ref: { kind: 'managed', hostDesktopId: descriptor.desktopId },

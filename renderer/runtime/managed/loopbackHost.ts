@@ -26,7 +26,10 @@ const CATALOG_CHANGE_NOTICES = [
   'resync-required',
 ] as const
 
-/** Identifies the window's own back end where paired hosts are identified by their connection key. */
+/**
+ * An id for the window's own back end. It takes the place of the connection key, which only paired hosts
+ * have.
+ */
 export const managedLoopbackDesktopId = `managed-loopback:${crypto.randomUUID()}`
 
 export const managedRootAuthorityKey = (seq: number): string =>

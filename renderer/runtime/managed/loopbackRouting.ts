@@ -51,8 +51,8 @@ export function routeLoopbackDataPlaneCall(
 }
 
 /**
- * Adds the back end's id to locations without a host. These are on this machine, but the router only follows
- * locations that name a host.
+ * Adds the back end's id to all locations that name no host, because these are on this machine. The router
+ * only sends a call to the back end if a location names it.
  */
 function withLoopbackLocations(payload: unknown): unknown {
   if (!isRecord(payload)) return payload

@@ -125,9 +125,10 @@ function terminalTarget(payload: Payload, host: RemoteRouteHost | null): RouteTa
 }
 
 /**
- * Skills can only be copied between folders of the same host. Sources and destinations without a location,
- * such as a user's global skills, are assumed to be on the host of those that have one. If none has a
- * location, the call goes to the desktop that counts as this window's local machine.
+ * Returns the host on which to copy skills, according to the locations in the payload. Throws if they name
+ * several hosts, since skills can't be copied from one to another. Global skills have no location and are
+ * assumed to be on the same host. If there is no location at all, the skills are on the machine that this
+ * window treats as local.
  */
 function skillTarget(payload: Payload, host: RemoteRouteHost | null): RouteTarget | undefined {
   const skills = Array.isArray(payload.skills) ? payload.skills.filter(isRecord) : []
@@ -150,7 +151,10 @@ function payloadFor(
   return withHostThreadMentions(toRemoteProcedurePayload(payload), desktopId, host)
 }
 
-/** Throws if the payload still names a paired host, since the call must not run locally instead. */
+/**
+ * Throws if the payload names a paired host, because this call is about to run on the window's own host
+ * instead.
+ */
 function requireLocal(payload: Payload): undefined {
   if (namedDesktops(payload).size > 0) throw hostUnreachableError()
 }

@@ -13,7 +13,8 @@ import type { RemoteRouteHost } from './routeHost.ts'
 export type Payload = Readonly<Record<string, unknown>>
 
 /**
- * Returns the paired hosts that a payload names, except in the member that determined where the call is sent.
+ * Returns the paired hosts that a payload names. Ignores the member `ownerMember`, by which the call's
+ * destination was already determined.
  */
 export function namedDesktops(payload: Payload, ownerMember?: string): Set<string> {
   const desktops = new Set<string>()

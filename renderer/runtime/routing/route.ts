@@ -53,8 +53,8 @@ async function runOnOwner(
   if (!host) throw hostUnreachableError()
   const call = () =>
     host.withClient(desktopId, (client) => runHandler(handler, client, procedure, target, isOverLoopback))
-  // Keep `throughCache` outside of `withClient`, which would take a cached answer as a sign that the host is
-  // back online.
+  // `throughCache` may return a cached answer, so it has to wrap the call of `withClient`. The other way
+  // round, `withClient` would take that answer as a sign that the host is back online.
   const result = await (handler === 'passthrough' && host.throughCache
     ? host.throughCache(desktopId, procedure, target.payload, call)
     : call())

@@ -8,8 +8,8 @@ export interface RemoteRouteHost {
   resolveThreadOwner(threadId: string): RemoteOwnerRef | undefined
   resolveProjectOwner(projectId: string): RemoteOwnerRef | undefined
   /**
-   * Returns the connection key of the paired host that counts as the local machine if the window has no back
-   * end.
+   * Returns the connection key of the host that handles calls without a thread or project. Undefined if such
+   * calls aren't sent to another host.
    */
   resolveDesktopOwner(): string | undefined
   withClient<Result>(

@@ -8,8 +8,8 @@ import { isCoarseInput, useCoarseInput } from './viewport.ts'
 const BAR_PX = 150
 
 const useKeyboard = create(() => ({ isReal: false }))
-// Tablets reload pages that were in the background for a while. Keep the state, since the next key may be
-// Enter, which doesn't reveal the kind of keyboard.
+// Tablets reload pages that were in the background for a while. Keep what is known about the keyboard,
+// because the next key may be Enter, and Enter doesn't show whether the keyboard is a real one.
 keepInSession(useKeyboard, 'quorvane-keyboard', z.object({ isReal: z.boolean() }))
 
 let followers = 0

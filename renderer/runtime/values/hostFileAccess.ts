@@ -4,8 +4,8 @@ import { isRemoteHttpWebsocketTransport } from '../clientRuntime.ts'
 import { ports, type BrowserFiles } from '../ports.ts'
 
 /**
- * Functions for working with files on a project's or thread's machine. For those that are undefined, use the
- * host bridge.
+ * Functions for working with files on the machine of a project or thread. If a function is undefined, use the
+ * one of the host bridge.
  */
 export interface HostFileAccess {
   pickFiles?: BrowserFiles['pickFiles']

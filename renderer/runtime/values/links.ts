@@ -32,14 +32,15 @@ export async function openAwaitedUrl(
   await withUserActivation(async () => (isBrowserHost() ? openNewPage(url) : callHost(inShell, url)), {
     title: t('The page is ready to open.'),
     label: t('Open'),
-    // Open the address directly: an installed app on a phone may not be able to navigate a blank page.
+    // After another click, the browser lets this page open the address directly. Don't use a blank page
+    // again, because an app that is installed on a phone may not be able to load the address there.
     act: () => openSystemBrowserUrl(url),
   })
 }
 
 /**
- * Opens a blank page, and then loads the address there. Opening the address with "noopener" always returns
- * null, so a blocked page would go unnoticed.
+ * Opens a blank page, and then loads the address there. `window.open` with "noopener" always returns null, so
+ * this function couldn't find out whether the browser has blocked the page.
  */
 function openNewPage(url: string): void {
   const page = window.open('about:blank', '_blank')

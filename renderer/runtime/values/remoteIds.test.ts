@@ -83,7 +83,7 @@ it('times a running turn by this clock, however wrong that of the host is', () =
   hostClockOf('slow').note(new Date(Date.now() - 600_000).toUTCString())
   const shown = Date.parse(threadOf(minuteAgo - 600_000).activeTurnStartedAt!)
   expect(Math.abs(shown - minuteAgo)).toBeLessThan(2000)
-  // Other times of the host are converted like the start of a turn.
+  // `toOwnIso` has to convert other times of the host in the same way as the start of a turn.
   const updatedAt = new Date(minuteAgo - 600_000).toISOString()
   expect(toOwnIso('slow', updatedAt)).toBe(threadOf(minuteAgo - 600_000).activeTurnStartedAt)
   // The `Date` header has a resolution of one second, so a small difference must not change the result.

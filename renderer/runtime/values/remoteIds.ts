@@ -79,8 +79,8 @@ export function projectRemoteThread(desktopId: string, thread: Thread): Thread {
     remoteServerId: desktopId,
     remoteId: thread.id,
     projectId: remoteProjectId(desktopId, thread.projectId),
-    // Convert the start of the turn to this machine's clock. Views use that clock to show how long the turn
-    // has been running, and so does this window if it records the start itself.
+    // Convert the start of the turn to this machine's clock, by which views calculate how long the turn has
+    // been running. If this window records the start itself, it uses the same clock.
     ...(turnStartedAt && { activeTurnStartedAt: new Date(turnStartedAt).toISOString() }),
     ...(parentThreadId && { parentThreadId: remoteThreadId(desktopId, parentThreadId) }),
     ...(forkedFrom && {

@@ -10,8 +10,8 @@ export class ItemInterestTracker {
   #leftOut: ReadonlySet<string> = new Set()
 
   /**
-   * Returns the newest threads up to the limit. Also returns which of them were over the limit before,
-   * because they have missed events. `watched` must be sorted from newest to oldest.
+   * Returns the newest threads up to the limit. `restoredThreadIds` are those among them that were over the
+   * limit before, so that their events were missed. `watched` must be sorted from newest to oldest.
    */
   select(watched: readonly string[]): {
     threadIds: string[]

@@ -20,7 +20,7 @@ export interface LoopbackEventSocketDeps extends FrameSourceOptions, Omit<Socket
   onTerminalReady?: (send: HostMessageSender) => void
   onTerminalLost?: () => void
   /**
-   * Called when the socket has opened or closed. Events can be missed before and after that, so everything
+   * Called when the socket has opened or closed. Without an open socket, events are missed, so everything
    * that is watched has to be read again.
    */
   onActiveChanged: (isActive: boolean) => void

@@ -8,7 +8,10 @@ import { LoopbackSocketWorkerHost } from './LoopbackSocketWorkerHost.ts'
 import { createLostEventMarker } from './markLostEvents.ts'
 
 export interface FrameSourceOptions {
-  /** If this or `frameDecodePort` is set, the socket runs on the main thread instead of in a worker. */
+  /**
+   * Creates the socket. If this function or `frameDecodePort` is given, the socket runs on the main thread
+   * instead of in a worker.
+   */
   socketFactory?: (url: string) => SocketHandle
   frameDecodePort?: Pick<ClientEngineLane, 'decodeDesktopFrame' | 'renew' | 'dispose'>
 }

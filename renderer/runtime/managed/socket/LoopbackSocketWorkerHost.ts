@@ -23,7 +23,10 @@ export class LoopbackSocketWorkerHost {
   #nextSocketId = 1
   #isRetired = false
 
-  /** Whether the socket can run in a worker. A replacement of the native `Worker` may not support sockets. */
+  /**
+   * Whether the socket can run in a worker. False if a script has replaced the browser's own `Worker`,
+   * because the replacement may not support sockets.
+   */
   canUseWorkerSocket(): boolean {
     if (this.#isRetired || typeof Worker === 'undefined' || typeof WebSocket === 'undefined') return false
     return Function.prototype.toString.call(Worker).includes('[native code]')

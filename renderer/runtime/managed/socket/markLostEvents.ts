@@ -1,8 +1,9 @@
 import type { DesktopFrame } from '../../../contracts/wire/desktopFrames.ts'
 
 /**
- * Returns a function that inserts a `resync-required` frame wherever a sequence number is missing. It must
- * process a socket's frames before they are coalesced, which creates gaps of its own.
+ * Returns a function that inserts a `resync-required` frame wherever a sequence number is missing. Pass it
+ * the frames exactly as the socket delivers them, because `coalesceDesktopFrames` drops some and so creates
+ * gaps of its own.
  */
 export function createLostEventMarker(): (frame: DesktopFrame) => DesktopFrame[] {
   let last: number | undefined
