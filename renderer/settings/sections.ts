@@ -110,7 +110,10 @@ export const HOST_LEVEL_SECTIONS = sections(
   'archived',
 )
 
-/** The sections that show a host selector in a remote session. It switches the host of the whole window. */
+/**
+ * The sections that show a host selector in a remote session. Selecting a host there switches the whole
+ * window to it.
+ */
 export const MACHINE_SELECTOR_SECTIONS = sections(
   'profile',
   'git',
@@ -168,7 +171,7 @@ export function isHostScopedSection(section: string, remoteSession: boolean): bo
 
 export function isSettingsSectionVisible(section: string, remoteSession: boolean): boolean {
   if (section === 'remoteAccess' && !hasClientCapability('localBackend')) return false
-  // The changelog's page would always be empty without an address.
+  // Without an address to load it from, the changelog would always be empty.
   if (section === 'changelog' && !serviceUrls().changelog) return false
   if (!remoteSession || !REMOTE_HIDDEN_SECTIONS.has(section)) return true
   return section === 'remoteServers' && hasClientCapability('manageRemoteEnvironments')

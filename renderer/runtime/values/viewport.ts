@@ -69,7 +69,8 @@ export function holdLayout(): () => void {
   holds++
   return () => {
     holds--
-    // Wait a moment before changing the layout, because another form may call `holdLayout` right afterwards.
+    // Wait a moment before changing the layout, because a form that replaces this one may call `holdLayout`
+    // right afterwards.
     queueMicrotask(refreshViewportAttributes)
   }
 }
@@ -125,7 +126,10 @@ export function observeViewportEnvironment(): void {
   })
 }
 
-/** The shell's small helper windows are narrow by design and always use the normal layout. */
+/**
+ * Whether this window may use the compact layout. The desktop app's small helper windows may not, because
+ * they are narrow by design.
+ */
 function allowsCompactLayout(): boolean {
   const windowKind = globalThis.quorvaneHost?.windowKind
   return windowKind === undefined || windowKind === 'main'

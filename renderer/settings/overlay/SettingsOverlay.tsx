@@ -36,7 +36,7 @@ import { settingsViewTracking } from './settingsViewTracking.ts'
 import { useCloseOnEscape } from '../../shell/overlays/useCloseOnEscape.ts'
 import { useSettingsNavigation } from './useSettingsNavigation.ts'
 
-// Most users start on this page, and this module is loaded in advance, so load the page with it.
+// Most users start on the general page. This module is loaded in advance, so load that page with it.
 preloadSettingsPage('general')
 
 type Props = { onClose: () => void; onBack?: () => void }

@@ -60,8 +60,10 @@ export function ProjectSettingsOverlay({ projectId, initialSection, onClose }: P
         key={sectionId}
         className={`relative min-h-0 flex-1 overflow-y-auto [scrollbar-gutter:stable] ${isCompact ? 'm-settings__body px-4 pt-3 pb-20' : 'p-8'}`}
       >
-        {/* Suspends only the section, so that the back button stays while the page waits for an offline
-            host. */}
+        {/*
+         * Suspend only the section. Otherwise, the back button would disappear while the page waits for an
+         * offline host.
+         */}
         <Suspense fallback={<ScreenLoader />}>
           {project && section && <section.Body project={project} />}
         </Suspense>

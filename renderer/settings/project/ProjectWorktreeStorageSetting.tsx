@@ -12,7 +12,8 @@ export function ProjectWorktreeStorageSetting({ project }: { project: Project })
   const connectionKey = projectConnectionKey(project)
   const scope = useHostSettingsScope({ connectionKey })
   const { settings } = scope
-  // What is stored for the project depends on its host's settings, so wait for them.
+  // The project stores its own location only if that differs from the host's settings. So wait until these
+  // are loaded.
   if (!settings) return <HostSettingsStatus scope={scope} />
 
   const isWsl = project.location.kind === 'wsl'

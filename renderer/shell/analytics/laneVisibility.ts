@@ -2,7 +2,7 @@ import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { isPullRequestsOverlayOpen } from '../../state/panels/overlays.ts'
 
-/** Where in the window something is shown, which decides what can cover it. */
+/** The part of the window in which something is shown. This decides what can cover it. */
 export type SurfaceLane = 'app' | 'panel' | 'overlay' | 'settings' | 'project_settings' | 'window'
 
 export function isLaneVisible(lane: SurfaceLane): boolean {

@@ -14,8 +14,8 @@ import { beginThreadNavigation } from '../../threads/actions/navigation/navigate
 const ENTRY_KEY = '__quorvaneView'
 
 /**
- * A view in the browser's history. `at` is its position, counted from the page's first entry, and shows how
- * far a step back or forward went.
+ * A view in the browser's history. `at` is the entry's position, counted from the page's first entry.
+ * Comparing two positions shows how far the user went back or forward.
  */
 type Entry = { at: number; view: WorkspaceView }
 

@@ -15,7 +15,9 @@ export const hasMacTrafficLights = (): boolean => hasButtonsInside() && isMacPla
 /** Whether the window's buttons cover the top right corner of the page. */
 export const hasWindowControlsOverlay = (): boolean => hasButtonsInside() && !isMacPlatform()
 
-/** Whether the window's buttons are on the page. With a native frame, they are above it. */
+/**
+ * Whether the window's buttons lie over the page. In a window with a native frame, they are in that frame.
+ */
 function hasButtonsInside(): boolean {
   const { windowControlsOverlay } = navigator as { windowControlsOverlay?: { visible: boolean } }
   return hasDesktopPreload() && windowControlsOverlay?.visible === true

@@ -13,7 +13,7 @@ type Options = {
   /** The element that grows inside the container. */
   contentRef?: RefObject<HTMLElement | null>
   maxFadePx?: number
-  /** Returns the scroll position at which the content is flush with the top, if that isn't 0. */
+  /** Returns the scroll position at which the top edge needs no fade, if that isn't 0. */
   getTopFlushScrollTop?: (container: HTMLElement) => number | null | undefined
 }
 

@@ -1,8 +1,8 @@
 export type RecentThreadAnchor = { order: readonly string[]; index: number }
 
 /**
- * Returns the next thread when the user steps through the recent ones. Each step makes its thread the most
- * recent one. So consecutive steps use the order from before the first step, or they would only switch
+ * Returns the next thread when the user steps through the recent ones. Opening a thread makes it the most
+ * recent one, so further steps use the order from before the first step. Otherwise, they would only switch
  * between two threads.
  */
 export function stepRecentThreadCycle(step: {

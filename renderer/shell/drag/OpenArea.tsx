@@ -6,8 +6,8 @@ import type { DragArea } from './dragArea.ts'
 import { WindowPointerSensor } from './dragSensors.ts'
 
 /**
- * Registers the elements of a drag area with the `DragDropProvider` around this component. They were rendered
- * before the drag library had loaded.
+ * Registers the elements of a drag area with the drag library, because they were rendered before it had
+ * loaded. Needs a `DragDropProvider` around it.
  */
 export function OpenArea({ area }: { area: DragArea }) {
   const manager = useDragDropManager()
@@ -17,7 +17,7 @@ export function OpenArea({ area }: { area: DragArea }) {
   )
   useEffect(() => {
     const held = area.takeHeld()
-    // Wait for the effects of the drag library's provider to run. Before that, the library would miss the
+    // Wait until the effects of the drag library's provider have run. Before that, the library would miss the
     // events of the drag.
     if (held) queueMicrotask(() => manager?.registry.sensors.get(WindowPointerSensor)?.takeUp(held))
   }, [area, manager])

@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 
 type Drag = { source: Draggable | null; target: Droppable | null; activatorEvent: Event | null }
 
-/** Return what screen readers announce during a drag, or undefined to announce nothing. */
+/** These functions return what screen readers announce during a drag, or undefined to announce nothing. */
 export const announcements = {
   start({ source, activatorEvent }: Drag): string | undefined {
     if (!source) return undefined

@@ -17,7 +17,7 @@ export class WindowPointerSensor extends PointerSensor {
     const inner = [...this.manager.registry.draggables].filter((source) =>
       grip(source)?.contains(press.target as Node),
     )
-    // Offer the press to the innermost element first, as if it had bubbled.
+    // Offer the press to the innermost draggable element first, like an event that bubbles.
     inner.sort((one, other) => (grip(one)!.contains(grip(other)!) ? 1 : -1))
     const source = inner.find((candidate) => {
       this.handlePointerDown(press, candidate, this.options)

@@ -15,8 +15,8 @@ import { isTextField } from '../phone/useKeyboardOffset.ts'
 import { focusOpenComposer } from '../overlays/focusOpenComposer.ts'
 
 /**
- * How long to wait before returning the focus. Menus and dialogs return it themselves, and content that
- * replaces them takes it.
+ * How long to wait before returning lost focus. Menus and dialogs return it themselves in that time, and new
+ * content may take it.
  */
 const SETTLING_MS = 150
 /**

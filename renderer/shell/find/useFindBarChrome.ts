@@ -15,7 +15,8 @@ export function useFindBarChrome(
   useEffect(() => {
     const before = document.activeElement
     return () => {
-      // Return the focus only if no element has it now, because the user may have pressed another element.
+      // Return the focus only if nothing has it now. Otherwise, the user has already moved on to another
+      // element.
       if (document.activeElement === document.body && before instanceof HTMLElement) focusAtCaret(before)
     }
   }, [])

@@ -6,7 +6,7 @@ import { WelcomeBackdrop } from './WelcomeBackdrop.tsx'
 type Props = {
   isOpen: boolean
   label: string
-  /** Escape can't close the layer without this. */
+  /** Called when the user presses Escape. Without this function, Escape doesn't close the layer. */
   onClose?: () => void
   children: ReactNode
 }

@@ -1,6 +1,9 @@
 let isActive = false
 
-/** Call it while the user records a new key combination, so that pressing it doesn't run a command. */
+/**
+ * Disables all commands while the user records a new key combination, because pressing it could otherwise run
+ * one.
+ */
 export function setShortcutCaptureActive(active: boolean): void {
   isActive = active
 }

@@ -54,8 +54,8 @@ export function showRemoteUserNotification(message: unknown): void {
 }
 
 /**
- * How long a thread must stay seen or answered before its notification is closed. The agent may ask again at
- * once, and the thread's row may arrive after the new notification.
+ * How long a thread must stay seen or answered before its notification is closed. If the agent asks again at
+ * once, the thread may still look answered for a moment after the new notification has arrived.
  */
 const REST_MS = 1000
 /**

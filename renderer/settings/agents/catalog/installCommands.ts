@@ -43,8 +43,8 @@ export function installCommandOf(installers: Installers, name = 'this agent'): I
     const ordered = tools.toSorted(
       (a, b) => Number(b === installers.prefer) - Number(a === installers.prefer),
     )
-    // The command must fail if there is no usable tool. After a success, the terminal would close and hide
-    // the message about the missing tool.
+    // Make the command fail if there is no usable tool. After a success, the terminal closes, which would
+    // hide the message about the missing tool.
     if (platform === 'win32') {
       const steps = ordered.map(
         (tool) => `if (Get-Command ${tool} -ErrorAction SilentlyContinue) { ${actions[tool]} }`,

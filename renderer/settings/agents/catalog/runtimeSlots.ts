@@ -3,7 +3,9 @@ import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { type Message, t } from '../../../frame/text/t.ts'
 
-/** Returns undefined if there is no known way to install on the project's system. */
+/**
+ * Returns the command that installs an agent on the project's system, or undefined if there is no known way.
+ */
 export type InstallCommand = (project: Project) => string | undefined
 
 export type InstallOption = {
@@ -30,8 +32,8 @@ export type RuntimeSlot = InstallOption & {
   installedTag: Message
   notInstalledTag: Message
   /**
-   * The agent setting with which the user selects this program. Older hosts don't have the setting, and never
-   * use the program.
+   * The agent setting with which the user selects this program. Older hosts lack the setting and never use
+   * the program, so it isn't offered for them.
    */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState

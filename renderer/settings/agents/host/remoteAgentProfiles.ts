@@ -29,8 +29,8 @@ const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
 /**
- * For each host, the number of the connection for which loading the profiles is queued. Prevents queuing it
- * twice.
+ * For each host, the number of the connection for which loading the profiles is already queued. Prevents
+ * queuing the same load twice.
  */
 const pendingLoads = new PerHost<number>()
 
@@ -53,7 +53,7 @@ export function loadRemoteAgentProfiles(hostId: string, generation: number): voi
   pendingLoads.set(hostId, generation)
   void inTurn(hostId, async () => {
     // Changes that are made from now on may be missing in this read. So allow the next request to queue
-    // another one.
+    // another read.
     if (pendingLoads.get(hostId) === generation) pendingLoads.end(hostId)
     try {
       remember(hostId, { generation, profiles: await withClient(hostId, (client) => client.agentProfiles()) })

@@ -19,7 +19,8 @@ type AliasOutcome =
   | { status: 'failed'; reason: FailureReason; exitCode: number; detail?: string | undefined }
 
 /**
- * The time limit for the script that creates the copy. Longer than all timeouts within the script together.
+ * The time limit for the script that creates the copy of a model. Longer than all timeouts within the script
+ * together.
  */
 const TIME_LIMIT_MS = 210_000
 const DETAIL_LENGTH = 1000

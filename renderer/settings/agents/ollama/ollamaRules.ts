@@ -26,8 +26,8 @@ export type TypedContextLength =
   | { kind: 'valid'; tokens: number }
 
 /**
- * Parses the input of a number field. For an invalid number the field's text is empty, too, so `isBadInput`
- * distinguishes that from an empty field.
+ * Parses the input of a number field. Browsers report an empty text for an invalid number, too. `isBadInput`
+ * is true in that case, and false if the field is really empty.
  */
 export function parseLocalContextLength(text: string, isBadInput = false): TypedContextLength {
   if (text.trim() === '') return { kind: isBadInput ? 'invalid' : 'default' }

@@ -38,8 +38,8 @@ export function runOllamaScript(
   const projectLocation = { ...project.location, ...(remoteServerId && { remoteServerId }) }
   let state: 'running' | 'completed' | 'cancelled' = 'running'
   let closing: Promise<void> | undefined
-  // Whether the next output replaces everything that was received before. The terminal announces this by a
-  // reset, then sends its whole text again.
+  // Whether the next output replaces everything that was received before. The terminal sends a reset first,
+  // and then its whole text again.
   let isRedrawn = false
 
   function complete(end: Parameters<Script['onComplete']>[0]) {

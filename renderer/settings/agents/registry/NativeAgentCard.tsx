@@ -151,8 +151,8 @@ function useLatestVersion(
 }
 
 /**
- * Updates an agent's programs after its installation. The installer may have installed an old version, and
- * doesn't update programs that were already there.
+ * Updates an agent's programs after its installation. The installer may have installed an old version, or
+ * some programs may have been there before and be outdated.
  */
 async function bringRuntimesUpToDate({ client, project }: MachineHost, status: AgentStatus): Promise<void> {
   const runtimesOf = (agentStatus: AgentStatus) =>

@@ -84,8 +84,8 @@ function place(agent: AcpRegistryAgent, { statuses, records, environment }: Mach
 }
 
 /**
- * Returns the version of a registry agent that is installed in an environment. If the agent's record has no
- * `installations`, its `version` is the one outside WSL.
+ * Returns the version of a registry agent that is installed in an environment. A record without
+ * `installations` only contains the version outside WSL.
  */
 function versionIn(
   { version, installations }: InstalledAcpAgent,

@@ -76,8 +76,8 @@ function once<Result>(name: string, parent: Parent, id: string, run: () => Promi
 }
 
 /**
- * Runs a request on the host that manages the environments. The function is `async`, so that it rejects if
- * the host is unreachable, instead of throwing.
+ * Runs a request on the host that manages the environments. Declared `async`, so that an unreachable host
+ * causes a rejection and not an exception.
  */
 const ask = async <Result>(parent: Parent, work: (client: RemoteHostClient) => Promise<Result>) =>
   work(parentClient(parent))

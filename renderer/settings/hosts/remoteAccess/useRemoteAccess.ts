@@ -24,7 +24,10 @@ export function useRemoteAccess() {
   const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)
-  /** The permissions of the next pairing link, until the host has created it. */
+  /**
+   * The permissions that the user has selected for the next pairing link, until the host has created that
+   * link.
+   */
   const [wantedRole, setWantedRole] = useState<PairingRole>()
   const info = failure === undefined ? value : undefined
   const error = failure ?? (readError === undefined ? undefined : loadFailure(readError))

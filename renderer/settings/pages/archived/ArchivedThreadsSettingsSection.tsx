@@ -30,7 +30,10 @@ type ArchivedDeletion = {
   key: string
   label: string
   threads: readonly Thread[]
-  /** The host's connection when the user was asked to confirm. The confirmation isn't valid for any other. */
+  /**
+   * The connection to the host when the user was asked to confirm. The confirmation isn't valid for another
+   * connection.
+   */
   owner: HostConnectionAdapter | undefined
 }
 

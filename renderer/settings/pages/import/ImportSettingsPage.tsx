@@ -32,7 +32,7 @@ export function ImportSettingsPage({ connectionKey }: { connectionKey?: string |
   )
 }
 
-/** The filter option for everything. It equals no agent kind and no folder. */
+/** The filter option that matches everything. No agent kind or folder has this name. */
 const ALL = 'all'
 
 function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {

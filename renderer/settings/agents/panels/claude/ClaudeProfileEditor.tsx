@@ -94,8 +94,8 @@ export function ClaudeProfileEditor({
   }
 
   /**
-   * Drops the edits of these parts of the form after they were saved. Keeps what the user has changed since
-   * pressing Save.
+   * Drops the edits of the given parts of the form after they were saved. Keeps what the user has changed
+   * since pressing Save.
    */
   const settle = (...parts: string[]) =>
     setEdits((now) =>

@@ -67,8 +67,9 @@ export function looksSensitiveVariableName(name: string): boolean {
 }
 
 /**
- * Puts the preset's variables first. Keeps the user's credential under the name that the preset uses for it,
- * unless the preset changes the server's address: the credential would be sent to another service.
+ * Puts the preset's variables first, and keeps the user's credential under the name that the preset uses for
+ * it. If the preset changes the server's address, drops the credential, because it would be sent to another
+ * service.
  */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,
