@@ -39,8 +39,8 @@ export class TestThreadHost {
   /** Number of items in one answer. Older ones are paged. */
   pageSize = Infinity
   /**
-   * Sequence number of the newest event about the thread's status. The client applies these events without
-   * waiting for the thread's history.
+   * Sequence number of the newest event about the thread's status. The client applies these events even
+   * before it has loaded the thread's history.
    */
   #reportedSeq = 0
   /** Whether this host can return only what has changed since the client's last read. */
@@ -132,7 +132,7 @@ export class TestThreadHost {
     }
   }
 
-  /** The functions with which threads reach this host. */
+  /** Returns the functions through which the window loads a thread's history from this host. */
   ports(): Partial<ThreadPorts> {
     return {
       loadThreadHistoryFromHost: this.#load,

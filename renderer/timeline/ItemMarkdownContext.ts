@@ -12,8 +12,8 @@ export type ItemImageContext = {
   remoteImageRefUrl?: ImageRefResolver
   remoteImageReadiness?: ImageReadiness
   /**
-   * Converts the `quorvane-local:` address of a file to one that can be displayed. Returns an empty string
-   * while there is none.
+   * Converts the `quorvane-local:` address of a file to one that can be displayed. Returns an empty string if
+   * there is no such address yet.
    */
   remoteLocalImageUrl?: (url: string) => string
   markdownLocalImageReadiness?: { readiness: ImageReadiness; pathForUrl: (url: string) => string | undefined }
@@ -22,7 +22,10 @@ export type ItemImageContext = {
 /** Opens the files and folders that a conversation mentions. */
 export type ChatPaneFileActions = {
   projectLocation?: ProjectLocation
-  /** The names in the project's root folder. A relative path starts with one of them. */
+  /**
+   * The names of the files and folders in the project's root folder. They help to tell relative paths from
+   * prose.
+   */
   projectRootNames?: ReadonlySet<string>
   /**
    * Opens a file of the project. Rejects if there is no such file, and the caller must then tell the user.
@@ -44,7 +47,10 @@ export type ItemContext = ItemImageContext &
     mediaLocation?: ProjectLocation
     markdownImageRoots?: readonly string[]
     openThread?: (threadId: string) => void
-    /** Called when a row changes its own height, so that a view at the end stays there. */
+    /**
+     * Called when a row changes its own height, so that a conversation that is scrolled to its end stays
+     * there.
+     */
     onContentHeightChange?: () => void
     isThreadOpenSettling?: () => boolean
     registerVirtualScrollToBottom?: (scrollToEnd: (() => void) | null) => void

@@ -28,8 +28,8 @@ export function normalizeChatPath(text: string, { preserveAbsolute = false } = {
 }
 
 /**
- * Returns the full path of a file. Links in the home project use full paths, because that project is for work
- * outside any folder.
+ * Returns the full path of a file. The home project is for work that belongs to no project folder, so links
+ * there use full paths.
  */
 export function toHomeProjectFilePath(text: string, location: ProjectLocation): string {
   const url = /^file:/i.test(text) ? parseUrl(text) : undefined

@@ -12,16 +12,16 @@ const SEGMENTS = String.raw`(?:[${LETTER}.~[]${NAME}*|…+)(?:[/\\](?:${NAME}+|�
 const FILE_NAME = String.raw`[${LETTER}-]${NAME}*\.[A-Za-z][A-Za-z0-9]*`
 
 /**
- * Agents and compilers write lines as `:12`, `:12-20`, `:12:5` with a column, `#L12-L20`, and `(12,5)` after
- * an extension. The extension is only checked from the bracket: checking it at each letter would take seconds
- * for a long word.
+ * Matches the line number after a path, as agents and compilers write it: `:12`, `:12-20`, `:12:5` with a
+ * column, `#L12-L20`, or `(12,5)` after a file's extension. The extension is checked by a lookbehind at the
+ * bracket, because checking it at each letter would take seconds for a long word.
  */
 const LINE_SUFFIX = String.raw`(?:(?::|#L)(\d+)(?:[:C]\d+)?(?:-L?(\d+)(?:[:C]\d+)?)?|\((?<=\.\w+\()(\d+)(?:,\d+)*\))`
 
 /**
- * Finds possible paths in a text: group 1 is the path, group 2 its line. Matches an abbreviated path as a
- * whole, so that it can be rejected as a whole. Never matches the end of a longer token, such as a web
- * address.
+ * Finds possible paths in a text: group 1 is the path, group 2 its line. A path that is abbreviated with "…"
+ * matches as a whole, so that no part of it is mistaken for a path. Never matches the end of a longer token,
+ * such as a web address.
  */
 export const PROJECT_PATH_REF_PATTERN = patternOf(`/?(?:${SEGMENTS}|${FILE_NAME})`)
 
@@ -103,8 +103,8 @@ export function parseProjectPathRef(
 }
 
 /**
- * Returns the file or folder that a text names. Returns undefined for a folder if the names in the project's
- * root folder aren't known. Otherwise, "and/or" would look like a folder.
+ * Returns the file or folder that a text names. Only returns a folder if the names in the project's root
+ * folder are known, because "and/or" would otherwise look like a folder.
  */
 export function matchProjectPathRef(
   candidate: string,

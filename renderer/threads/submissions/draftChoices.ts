@@ -31,12 +31,15 @@ export const ToolFlagsSchema = lazy(() =>
 export type ToolFlags = z.infer<typeof ToolFlagsSchema>
 
 export type DraftChoices = {
-  /** The agents that compete in an experiment. Undefined if a single agent gets the task. */
+  /**
+   * The agents of an experiment, in which several agents do the same task. Undefined if a single agent does
+   * it.
+   */
   candidates?: readonly DraftExperimentCandidate[] | undefined
   /** The agents of an experiment (several agents that do the same task) that the user cancelled. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
-  /** Whether a new worktree gets the uncommitted changes. */
+  /** Whether the user's uncommitted changes are moved into the new worktree. */
   movesChanges?: true | undefined
   tools?: ToolFlags | undefined
   /**
@@ -79,8 +82,8 @@ const KeptSchema = lazy(() =>
 const none: DraftChoices = {}
 
 /**
- * What the user chose for a project's next thread, such as its worktree, keyed by project. Survives
- * navigation and reloads, like the draft's text: otherwise, the text could be sent to an agent in the
+ * The worktree, tools and agents that the user chose for a project's next thread, keyed by project. Survives
+ * reloads, as the draft's text does. If the worktree got lost, the text would be sent to an agent in the
  * project's own folder.
  */
 const useChoicesStore = create<Record<string, DraftChoices>>()(() => ({}))
@@ -107,9 +110,9 @@ export function forgetDraftChoices(projectId: string): void {
 const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
 /**
- * Shares the worktree and tools that are chosen for the next thread with other windows. They show the same
- * draft, and must not send it to the project's folder instead of the worktree. Also shares that nothing is
- * chosen any more.
+ * Stores the worktree and tools that are chosen for the next thread (or that there are none), so that other
+ * windows use them, too. These windows show the same draft, and would otherwise send it to an agent in the
+ * project's own folder.
  */
 function leaveToOthers(projectId: string): void {
   try {
@@ -125,16 +128,16 @@ function leaveToOthers(projectId: string): void {
 }
 
 /**
- * Adopts the worktree and tools that were last chosen for the project's next thread, in any window. Call only
- * if the project's draft has text.
+ * Applies the worktree and tools that were last chosen for the project's next thread, in any window. Call
+ * this only if the draft has text. Otherwise, the choices were made for an earlier text.
  */
 export function takeOverDraftChoices(projectId: string): void {
   const left = KeptSchema.safeParse(parseJson(webStorage()?.getItem(keyForOthers(projectId)) ?? '')).data
   if (!left) return
   const here = draftChoices(projectId)
   const { worktree, movesChanges, tools } = left
-  // Keep this window's agents for an experiment, in which several agents do the same task. Each window syncs
-  // them with its composer, so two windows would overwrite each other's agents forever.
+  // If this window has its own choices, keep its agents for an experiment. Each window stores the agents of
+  // its own composer, so two windows would overwrite each other's agents forever.
   const candidates = Object.keys(here).length > 0 ? here.candidates : left.candidates
   const next = withFields(here, { worktree, movesChanges, tools, candidates })
   if (!isSameData(here, next)) useChoicesStore.setState((all) => setKey(all, projectId, next), true)
@@ -166,9 +169,9 @@ export function readDraftChoicesAnew(projectId: string): void {
 }
 
 /**
- * Loads changes that another window made to the draft of a new thread, together with the chosen worktree and
- * tools. Otherwise, the next text written here could end up in the worktree of a message that the other
- * window has sent.
+ * Loads another window's changes to the draft of a new thread, together with the chosen worktree and tools.
+ * If the other window has sent the draft, its worktree is forgotten here, so that the next text isn't sent
+ * there, too.
  */
 export function reloadProjectDraft(projectId: string): void {
   const read = () => ({

@@ -17,7 +17,7 @@ const LATE_REQUEST_MS = 1500
  */
 export async function findOutWhetherArrived(record: ClientSubmission): Promise<boolean | undefined> {
   const host = hostOf(record)
-  // A message to a side chat has another id on the host, so it can't be found there.
+  // A message to a side chat has another id on the host than here, so the host can't find it.
   if (!host || record.content.intent === 'side-chat') return undefined
   try {
     const hasIt = await hasMessage(host, record)
@@ -35,8 +35,8 @@ function isOnItsWay(submissionId: string): boolean {
 }
 
 /**
- * Returns the host that the message was sent to. A new thread may not be in any list yet, but it has the same
- * id as the stored copy of its first message.
+ * Returns the host that the message was sent to. If the message creates a thread, that thread may not be in
+ * any list yet. So identify it by the message's id, which becomes the thread's id.
  */
 function hostOf(record: ClientSubmission): HostConnectionAdapter | undefined {
   const { id, content } = record
@@ -74,12 +74,12 @@ async function hasMessage(
     throw error
   })
   if (!host.isCurrent()) return undefined
-  // Older hosts gave queued messages other ids, so these messages can't be found. They also created a thread
-  // before starting it, so a thread may exist without its message. In both cases, it stays unknown whether
-  // the message has arrived.
+  // Older hosts store queued messages under other ids, so these can't be found. They also create a terminal's
+  // thread before they start it, so such a thread doesn't prove that its first message has arrived. In both
+  // cases, return undefined, which means "unknown".
   const isOpenOnOlder = isLaunch ? isThere && isInTerminal : !isThere && intent !== 'send'
   if (isOpenOnOlder && !(await hostTakesFirstMessages(host))) return undefined
-  // This window is just trying again to create the thread, so the host may still get it.
+  // This window is still trying to create the thread, so the message may still reach the host.
   if (!isThere && isLaunch && isOnItsWay(id)) return undefined
   return isThere
 }

@@ -135,7 +135,8 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 }
 
 async function moveToDraft(kept: KeptText): Promise<void> {
-  // Don't add the text if the user or another window has already deleted its stored copy.
+  // Add the text only if its stored copy still existed. If not, the user has deleted the text, or another
+  // window has already moved it to the draft.
   if (await deleteClientSubmission(kept.id)) addToDraft(kept)
   // The kept text may have been added to the draft of another project, where the user wouldn't look for it.
   // Open that draft.

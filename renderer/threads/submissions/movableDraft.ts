@@ -46,7 +46,8 @@ export function movableDraft(projectId: string, content: DraftContent) {
     },
 
     async restore(submission: PreparedSubmission | undefined): Promise<void> {
-      // Mark the stored message as failed. Otherwise, it may still say that a host could have received it.
+      // Mark the stored message as failed. As long as it says that a host may have received it, it isn't
+      // deleted below.
       if (submission && !moving) await settleClientSubmission(submission.id, 'failed').catch(() => undefined)
       const hasMoved = (await moving) ?? false
       const record = submission && (await readClientSubmission(submission.id).catch(() => undefined))
@@ -59,8 +60,8 @@ export function movableDraft(projectId: string, content: DraftContent) {
       if (hasMoved && record && !isFree) return settleClientSubmission(record.id, 'failed')
       if (hasMoved || isFree) saveDraftContent(projectId, mergeDraftContent(content, written))
       if (isFree) {
-        // The worktree and tools that were chosen in the meantime were meant for the next text. Forget them,
-        // and restore those of this text.
+        // While the thread was being created, the user may have chosen a worktree and tools for the next
+        // text. Replace them with those of the text that returns to the draft.
         forgetDraftChoices(projectId)
         setDraftChoices(projectId, choices)
       }

@@ -47,7 +47,7 @@ export function retainClientDraftAsset(path: string): () => void {
   }
 }
 
-/** Aborts deletions that include these files, because they are in use now. */
+/** Aborts database transactions that are deleting these files, because the files are in use again. */
 export function abortClientDraftAssetWrites(paths: readonly string[]): void {
   for (const [transaction, batch] of deletions)
     if (paths.some((path) => batch.includes(path))) abortIfRunning(transaction)

@@ -44,8 +44,8 @@ export type SubmissionRequest = {
   /** Everything that is needed to send the message again. */
   configuration: unknown
   /**
-   * Set if nothing has to be uploaded first. Saves a database write, so that the message is sent even if the
-   * page is closed right after the user has pressed Enter.
+   * Set if no files have to be uploaded first. The message is then stored and marked as being sent in a
+   * single database write, so that it is sent even if the user closes the page right after pressing Enter.
    */
   leavesAtOnce?: boolean
 }
@@ -106,8 +106,8 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
 }
 
 /**
- * Stores a message. This fails if a window that is now closed has already stored the same text. In that case,
- * finds out whether the host received that message, and tries again.
+ * Stores a message. That fails if a window that has since been closed had stored the same text. In this case,
+ * finds out whether the host received the earlier message, and then tries again.
  */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {

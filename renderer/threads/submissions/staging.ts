@@ -140,8 +140,8 @@ export async function stageSubmissionAttachments(
     const bytes = new Uint8Array(await (await photoForAgent(blob)).arrayBuffer())
     const hostPath = await withShownProgress(path, (onProgress) => upload(name, bytes, onProgress))
     uploaded.set(path, { path: hostPath, mimeType })
-    // Cache images whose format every browser can show, because the message still shows them. Otherwise, the
-    // host would have to send a thumbnail back over the same slow connection.
+    // Cache images that every browser can show, because the sent message displays them. Otherwise, the host
+    // would have to send thumbnails of them back over the same slow connection.
     if (!SHOWN_EVERYWHERE.test(mimeType)) continue
     for (const size of ['card', undefined])
       await imagesFor(target)?.admitPath(hostPath, { bytes, contentType: mimeType }, size)

@@ -65,8 +65,8 @@ export function submissionTarget({ target }: ClientSubmission) {
 }
 
 /**
- * Returns the id of the thread that a first message creates. It is derived from the message, because after a
- * reload no list contains the thread until its host reports it.
+ * Returns the id of the thread that a first message creates. It is computed from the message's id, because
+ * after a reload the thread isn't in any list until its host reports it.
  */
 export function launchedThreadId(record: ClientSubmission): string {
   const { remoteServerId } = submissionTarget(record) ?? {}

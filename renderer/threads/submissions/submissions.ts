@@ -53,8 +53,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest unsent message of a thread or project (`scope`), and the newest one that was written in
- * a certain draft, because the draft may since have moved to another thread or project.
+ * Returns the newest unsent message of a thread or project (`scope`). Also returns the newest one that was
+ * written in the given draft, because a draft can move to another thread or project.
  */
 export async function listOpenClientSubmissions(
   scope: string,
@@ -85,9 +85,9 @@ export function markClientSubmissionDispatching(id: string): Promise<void> {
 }
 
 /**
- * Stores what became of a message. Never changes an accepted one. An uncertain one fails only if a host has
- * confirmed that the message didn't arrive (`isCertain`). Returns true only in the window that made the
- * change.
+ * Changes the state of a stored message. An accepted message stays accepted. A message that may have arrived
+ * (`uncertain`) only becomes `failed` if the host has confirmed that it didn't arrive (`isCertain`). Returns
+ * whether this call changed the state, which is true in only one window.
  */
 export async function setClientSubmissionState(
   id: string,

@@ -11,7 +11,7 @@ import { assistantItemText } from '../../state/conversation/projection/assistant
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
 /*
- * Renders conversations as plain text for agents. The text is English in every language,
+ * Renders conversations as plain text for agents. The text is always English, whatever the app's language,
  * because only agents read it.
  */
 

@@ -13,7 +13,8 @@ export const connectionReplaced = () =>
   new Error(t('The connection to the host was replaced during the move. Start it again.'))
 
 /**
- * Calls one host of a move. Throws if the connection to any of the hosts was replaced since the move began.
+ * Calls one of the two hosts of a move. Throws if the connection to either of them was replaced since the
+ * move began.
  */
 export async function callTransferHost<Result>(
   host: HostAdapter,

@@ -7,7 +7,10 @@ import { WORKFLOW_SEEN_MANIFEST_EXPIRY } from '../../contracts/wire/limits.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { quiet } from '../../state/app/quiet.ts'
 
-/* Tracks which threads have a running workflow. The tool call that started it may have completed long ago. */
+/*
+ * Tracks which threads have a running workflow. The tool call that starts a workflow may complete long before
+ * the workflow does, so this store asks the host.
+ */
 
 type WorkflowSource = { manifestPath: string; location: ProjectLocation; transcriptDir?: string }
 export type LiveWorkflow = WorkflowSource & { threadId: string; itemId: string }
@@ -96,7 +99,7 @@ async function isOver(key: string): Promise<boolean> {
   try {
     run = (await callHost('workflowGetRun', workflow.source)).run
   } catch {
-    // Treat a failed read like a missing run, which only counts as over after some time.
+    // Treat a failed read like a missing run: the workflow only counts as over after some time.
   }
   if (watched.get(key) !== workflow) return false
   if (run) workflow.manifestSeen = true

@@ -79,14 +79,17 @@ export type ConversationTimelineListProps = {
   /** Space at the end, for a composer that overlaps the list. */
   bottomInset?: number
   /**
-   * False for a list that shows only a part of a thread. Such a list also doesn't scroll to the thread's new
-   * prompts.
+   * Whether the user can revert the thread to one of its messages. False for a list that shows only a part of
+   * the thread. Such a list also doesn't scroll to new prompts, because it may not contain them.
    */
   canRevertCheckpoints?: boolean
   checkpointGuard?: CheckpointGuard
   checkpointActions?: CheckpointActions
   projectLocation?: ProjectLocation
-  /** Measures rows of images instead of calculating their height. Also turns off the cache of row heights. */
+  /**
+   * If true, rows of images are measured instead of getting a calculated height. This also disables the cache
+   * of row heights.
+   */
   measureInlineImageRows?: boolean
 }
 
@@ -126,9 +129,9 @@ function TimelineList(props: ConversationTimelineListProps) {
   const offersReverts = useThreadRight(threadId, 'session:operate') && canRevertCheckpoints
   const context = useItemMarkdownContext()
   const { list, listRef, scroller, content, attachList } = useListInstance(props)
-  // Each list gets its own function. The list library keeps what a list last rendered as long as that
-  // function exists: with a shared one, the elements of every conversation that was ever open would stay in
-  // memory.
+  // Give each list its own function. The list library keeps a list's rendered elements in memory as long as
+  // its `keyExtractor` exists, so a shared function would keep those of every conversation that was ever
+  // open.
   const [keyOf] = useState(createKeyOf)
   const ownEntries = useMemo(() => [...entries], [entries])
   const header = useRef<HTMLDivElement>(null)
@@ -181,9 +184,9 @@ function TimelineList(props: ConversationTimelineListProps) {
     threadId,
     isLive: isTurnActive && index === liveTailIndex,
   })
-  // The list estimates a row's height from others of its type, and only reports a measured height if the
-  // estimate was wrong. After a few prompts of one line, the estimate for the next one was right. Without a
-  // report, that prompt was never scrolled to the top. So the last rows each have their own type.
+  // The list estimates a row's height from other rows of the same type, and only reports a measured height if
+  // it differs. When the estimate for a new prompt was right, the list reported nothing, and the prompt was
+  // never scrolled to the top. So each of the last rows has its own type.
   const getItemType = useStableCallback((entry: TimelineEntry, index: number) =>
     index >= ownEntries.length - limits.ROWS_WITHOUT_GUESS
       ? entry.id
@@ -207,7 +210,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        // The list checks which rows to render when its data change, and also when this value changes.
+        // The list checks which rows to render when its data change. It also does so when this value changes.
         extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow
@@ -275,9 +278,9 @@ const isPrompt = (threadId: string, entry: TimelineEntry | undefined) =>
   entry !== undefined && readRuntimeItem(threadId, entry.id)?.type === 'user_message'
 
 function useListInstance({ setScrollContainer, scrollContentRef }: ConversationTimelineListProps) {
-  // A hidden conversation releases its list, and gets a new handle of the same list when it is shown again.
-  // Keeping the first handle saves a second render. But the handle of a hidden list can't return its element,
-  // so that is stored as well.
+  // When a hidden conversation is shown again, React passes a new handle of the same list. Keep the first
+  // handle, which saves a second render. Also keep the list's element, because the handle of a hidden list
+  // can't return it.
   const [known, setKnown] = useState<{ list: LegendListRef; scroller: HTMLElement } | null>(null)
   const listRef = useRef<LegendListRef | null>(null)
   const attachList = useStableCallback((instance: LegendListRef | null) => {
@@ -336,7 +339,7 @@ function useRowMeasurer(
         if (!list) return undefined
         const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }
         measuredKeysOf(list).add(key)
-        // Ignore a difference of less than a pixel, because the list also measures its rows, and more
+        // Ignore a difference of less than a pixel. The list also measures its rows itself, and more
         // precisely.
         if (!isLive || !(Math.abs(height - (readMeasuredRowHeight(key) ?? Number.NaN)) < 1)) {
           announce(isLive)

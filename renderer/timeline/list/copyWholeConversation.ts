@@ -12,8 +12,8 @@ import { assistantMessageText, userMessageText } from '../../threads/submissions
 export function isWholeSelected(scroller: HTMLElement): boolean {
   const selection = getSelection()
   const content = scroller.querySelector('.legend-list-content-container')
-  // The pane around the conversation has the focus if the user has clicked between the messages, where there
-  // is no text. So accept it, too.
+  // If the user has clicked between the messages, where there is no text, the pane around the conversation
+  // has the focus. Ctrl+A is then also meant for the conversation.
   const isMeant =
     scroller.closest('[data-pane-id]:focus') !== null ||
     [document.activeElement, selection?.anchorNode].some((node) => scroller.contains(node ?? null))

@@ -7,8 +7,8 @@ import { itemPlainText } from '../rows/itemPlainText.ts'
 export type RowPlace = { threadId: string; isLive: boolean }
 
 /**
- * Returns a row's type for height estimates. The list estimates the height of a row that isn't rendered from
- * others of its type.
+ * Returns the type of a row. The list estimates the height of a row that isn't rendered yet from other rows
+ * of the same type.
  */
 export function timelineRowRecycleKey(
   state: ThreadRuntimeState,
@@ -36,7 +36,7 @@ export function timelineRowRecycleKey(
   return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
 }
 
-/** Returns the last row that can still grow. Messages of the user that wait for their turn come after it. */
+/** Returns the last row that can still grow. The user's queued messages are shown below it. */
 export function selectLiveTailIndex(
   state: ThreadRuntimeState,
   threadId: string,

@@ -8,8 +8,8 @@ import { createUnderfilledHistoryProbe, type StartReached } from './createUnderf
 import { useStableCallback } from './useStableCallback.ts'
 
 /**
- * A delayed request for older history is only sent if the user is still this near to the start, in viewport
- * heights.
+ * A delayed request for older history is dropped if the user has scrolled further than this from the start in
+ * the meantime, in viewport heights.
  */
 const DEFERRED_REACH = 0.75
 const CONTROLS =

@@ -36,8 +36,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   const bottomToken = useAppStore((state) => state.chatScrollToBottomTokens[threadId])
   const [animation] = useState(() => new FrameChain())
   /**
-   * The prompt to scroll to once the list has the space below it. A prompt that was already stored when the
-   * list opened is shown without scrolling.
+   * The prompt to scroll to, once the list has enough space below it. `isRestored` means that the prompt was
+   * already stored when the list opened. The list then starts there, without an animation.
    */
   const pending = useRef(storedId ? { id: storedId, isRestored: true } : undefined)
 
@@ -103,8 +103,8 @@ export function usePromptScrollAnchor(inputs: Inputs) {
   })
   useLayoutEffect(() => {
     if (newPromptId) takePrompt(newPromptId)
-    // The list's effects run before this one, and may have already made space below the prompt. If so, scroll
-    // to the prompt now.
+    // Scroll to the prompt now if there is already space below it. The list's effects run before this one,
+    // and may have made that space.
     goToPendingAnchor()
   }, [newPromptId, list, takePrompt, goToPendingAnchor])
 

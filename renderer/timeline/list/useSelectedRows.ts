@@ -9,8 +9,9 @@ import { copyWholeConversation, isWholeSelected } from './copyWholeConversation.
 type SelectedRange = { first: string; last: string }
 
 /**
- * Returns the rows that the user's selection covers, or where it may begin. They must stay rendered: browsers
- * don't copy others, and lose a selection if the row where it begins is removed.
+ * Returns the ids of the rows that the user has selected, or where a selection may begin. The list must keep
+ * these rows in the DOM: browsers only copy what is rendered, and drop a selection if the row where it begins
+ * is removed.
  */
 export function useSelectedRows(
   threadId: string,
@@ -36,7 +37,7 @@ export function useSelectedRows(
       known = first && last ? { first, last } : undefined
       setRange(known)
     }
-    /** Renders all selected rows at once, because the user may copy before the next render. */
+    /** Renders all selected rows immediately, because the browser only copies what is in the DOM. */
     function drawForCopy(event: ClipboardEvent) {
       if (isWholeSelected(scroller!) && hasMoreThan(selectedRows(scroller!).length)) {
         event.preventDefault()
@@ -80,8 +81,8 @@ function selectedRows(scroller: HTMLElement): HTMLElement[] {
 }
 
 /**
- * Restores the selection when the list has moved its rows in the DOM. The list does that to keep them in
- * order, and a selection that ends in a moved row would end at the row's old place.
+ * Restores the user's selection after the list has moved rows in the DOM, which it does to keep them in
+ * order. Otherwise, a selection that ends in a moved row would end at that row's old place.
  */
 function createSelectionKeeper() {
   let list: Element | undefined | null
@@ -94,7 +95,10 @@ function createSelectionKeeper() {
   const moves = new MutationObserver(restore)
   return {
     restore,
-    /** Stores the current selection, which covers rows of this list. */
+    /**
+     * Stores the current selection, so that it can be restored. `next` is the element that contains the
+     * selected rows.
+     */
     hold(next: Element | undefined | null) {
       if (next !== list) moves.disconnect()
       if (next && next !== list) moves.observe(next, { childList: true })

@@ -23,9 +23,8 @@ export function useTimelineRowSizeCache(
   scroller: HTMLElement | null,
 ): void {
   /**
-   * Identifies the layout (such as the width) for which row heights are stored. Null if the layout has
-   * changed since the thread was opened: nothing is stored then, because heights of two layouts would be
-   * mixed.
+   * Identifies the layout, such as its width, in which the rows were measured. Null once the layout has
+   * changed. From then on, no heights are stored, because they would be a mixture of two layouts.
    */
   const signature = useRef<string | null>(undefined)
 

@@ -17,13 +17,14 @@ const ELEMENTS = {
   ...DOCUMENT_ELEMENTS,
   a: PreviewLink,
   img: PreviewPicture,
-  // Leave out other sizes or colours of a picture, which the browser would load by itself.
+  // A `source` element offers other sizes or colours of a picture. Leave it out, because the browser would
+  // load these by itself, bypassing `PreviewPicture`.
   source: () => null,
 } as Components
 
 /**
- * Renders untrusted Markdown. It can open web pages, and on this machine only files in the project around it
- * (`documentPlace.ts`). Imports the parser, so load this component on first use.
+ * Renders untrusted Markdown. Its links can open web pages, but on this machine only files of the project
+ * that contains the document. Imports the parser, which is large, so load this component on first use.
  */
 export const DocumentMarkdown = memo(function DocumentMarkdown({
   content,

@@ -66,8 +66,8 @@ function FileChip({
   // Disables the chip after a failure, because another press would fail again.
   const [isInert, setInert] = useState(false)
   const label = name?.trim() || pathBasename(path)
-  // The folders in the label, if there are any. They may contain spaces only if the path ends with the label.
-  // Otherwise, the slash may be between two words.
+  // The folders in the label, if it contains any. If the path ends with the label, their names may contain
+  // spaces. Otherwise, the label may be prose, where a slash can stand between two words.
   const folder = (path.endsWith(label) ? /^.*[/\\](?=.)/ : /^\S*[/\\](?=.)/).exec(label)?.[0] ?? ''
   const lines = line === undefined ? '' : (writtenLines ?? String(line))
   const title = lines ? `${path}:${lines}` : path
@@ -100,7 +100,10 @@ function FileChip({
       </span>
       {lines && (
         <span className="quorvane-inline-path-chip__line" data-lines={lines}>
-          {/* The line numbers aren't visible here, but they are copied with the rest of the text. */}
+          {/*
+           * CSS hides this text, and shows the line numbers through `data-lines`. It is only there to be
+           * copied with the rest of the message.
+           */}
           <span>{`:${lines}`}</span>
         </span>
       )}

@@ -18,7 +18,10 @@ import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from 
 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
-/** Everything that looks like a path becomes a link in a project, because the host can check it. */
+/**
+ * For messages in a project. Everything that looks like a path becomes a link, because the project's host can
+ * check whether the file exists.
+ */
 const projectSyntax = (folder: string) =>
   [...MESSAGE_SYNTAX, [linkifyPathRefs, { parsePathRef: readPathCandidate, folder }]] as PluggableList
 const PLAIN_SYNTAX = [

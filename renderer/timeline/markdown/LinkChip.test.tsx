@@ -6,7 +6,10 @@ import { LinkChip } from './LinkChip.tsx'
 
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
 
-/** Long enough for tooltips to have their delay again. Right after a tooltip, the next one opens at once. */
+/**
+ * Waits until tooltips have their normal delay again. Right after a tooltip has closed, the next one opens
+ * immediately.
+ */
 const restAWhile = () => new Promise((done) => setTimeout(done, 900))
 
 it('asks for the title of a page that somebody rests on, and never sends a query', async () => {

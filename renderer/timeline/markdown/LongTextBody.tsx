@@ -64,8 +64,8 @@ function WindowedPlainText({ text, isStreaming, foundAt }: Props) {
 }
 
 /**
- * The part of a long text that stays shown while the text grows: an `earlier` one that the user has opened,
- * or the end as it was when the user scrolled away from it (`pinned`).
+ * The part of a long text that stays shown while the text grows. It is either an `earlier` part that the user
+ * has opened, or the former end of the text, if the user has scrolled away from the end (`pinned`).
  */
 type HeldWindow = LongTextWindow & { reason: 'earlier' | 'pinned' }
 

@@ -27,7 +27,10 @@ export const MarkdownOrPlainText = memo(function MarkdownOrPlainText({
   )
 })
 
-/** Shown while the Markdown code loads. Takes the text's space, and only becomes visible after a delay. */
+/**
+ * Shown while the Markdown code loads. It takes up the text's space immediately, but the text only becomes
+ * visible if loading takes longer than a second.
+ */
 function PlainTextWithChips({ text }: { text: string }) {
   const { formatTranscriptMarkdown } = useItemMarkdownContext() ?? {}
   return (

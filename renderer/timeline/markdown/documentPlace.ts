@@ -14,9 +14,9 @@ export type DocumentPlace = {
 export const DocumentPlaceContext = createContext<DocumentPlace | undefined>(undefined)
 
 /**
- * Returns the path of the file to which a link or picture in a document refers. It starts from the same
- * folder as `documentPath`, which is usually the project's. Undefined for web pages, and for paths that lead
- * out of the project.
+ * Returns the path of the file to which a link or picture in a document refers. Like `documentPath`, it is
+ * usually relative to the project's folder. Undefined for web pages, and for paths that lead out of the
+ * project.
  */
 export function resolveFromDocument(documentPath: string, address: string): string | undefined {
   if (/^[a-z][a-z\d+.-]*:|^\/\//i.test(address)) return undefined

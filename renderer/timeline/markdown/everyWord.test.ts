@@ -11,9 +11,9 @@ import { DocumentMarkdown } from './DocumentMarkdown.tsx'
 import { ItemMarkdownInner } from './ItemMarkdownInner.tsx'
 
 /*
- * Checks that every word of a message can be read, whatever it contains. The texts are the documents of the
- * installed packages, and lines of code as if they were written without a fence. Each run takes a few of
- * them; `npm run test:texts` takes all.
+ * Checks that every word of a message can be read, whatever the message contains. The texts are documentation
+ * files of the installed packages, and lines of source code that aren't marked as code. Each run takes a
+ * sample, and `npm run test:texts` takes all.
  */
 
 const ROOT = join(import.meta.dirname, '../../..')
@@ -77,8 +77,8 @@ const beginningOf = (text: string) =>
   text.length > MAX_LENGTH ? text.slice(0, text.lastIndexOf('\n\n', MAX_LENGTH)) : text
 
 /**
- * Code that contains Markdown's marks, but no clear Markdown, and nothing that is shown as a separate
- * element.
+ * Whether a line of code contains characters that Markdown uses as marks, but nothing that is clearly meant
+ * as Markdown or rendered as a separate element, such as a link.
  */
 const isPlainCode = (line: string) =>
   line.length < 200 &&

@@ -246,8 +246,8 @@ it('reads code as the parser would, at each of its letters', () => {
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
   for (let end = 0; end <= written.length; end++) {
     const rest = written.slice(0, end)
-    // While an answer grows, code blocks are shown without the parser. A word after the language makes the
-    // parser read the block, and the result must be the same.
+    // While an answer grows, code blocks are rendered without the parser. The "x" after the language forces
+    // the parser to read the block, and both results must be the same.
     expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
   }
 })

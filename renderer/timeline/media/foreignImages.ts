@@ -75,8 +75,8 @@ async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void>
     const { dataUrl } = await askHost(address)
     shown = { src: URL.createObjectURL(await (await fetch(dataUrl)).blob()) }
   } catch (error) {
-    // The connection may have been lost, so request the image again later. But if the image is in the host's
-    // own network, it failed because the user hasn't allowed it, and isn't requested again.
+    // If the image is in the host's own network, loading failed because the user hasn't allowed it, so don't
+    // retry. Otherwise, the connection may have been lost, so retry later.
     if (!isOnOwnNetwork(error))
       setTimeout(() => {
         if (!views.get(address)) return void reads.delete(address)

@@ -13,8 +13,8 @@ export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
 /**
- * How long an image keeps its address. After that it gets a new one, so that the page also loads it again if
- * an agent has overwritten it. No agent does so within this time.
+ * How long an image keeps its address. After that it gets a new one, so that the page loads the image again
+ * in case an agent has overwritten it. Agents don't overwrite a file twice within such a short time.
  */
 const FRESH_MS = 250
 

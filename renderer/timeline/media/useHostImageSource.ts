@@ -27,8 +27,8 @@ export type HostImageSource = {
   localImageUrl: (hostPath: string) => string
   readiness?: ImageReadiness
   /**
-   * A different object for each connection that serves the images, so that image lists that were cached for
-   * an earlier connection aren't used again.
+   * Identifies the connection that serves the images. Each new connection has another object here, so that
+   * image lists that were cached for an earlier connection aren't used again.
    */
   custody?: object
 }

@@ -87,8 +87,10 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
             {errorMessage}
           </p>
         )}
-        {/* The option to skip this question is only offered if no files would be reverted. Otherwise, the
-            dialog always asks which ones to revert. */}
+        {/*
+         * The checkbox to skip this question is only shown if no files would be reverted. If there are files,
+         * the dialog must always ask which ones to revert.
+         */}
         {!hasFiles && (
           <DontAskAgainCheckbox checked={props.dontAskAgain} onChange={props.onDontAskAgainChange} />
         )}

@@ -4,8 +4,8 @@ import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
 
 const ASK_AGAIN_MS = 1000
 /**
- * Reverting takes seconds in a big project. If the host still has the message after this many answers, it has
- * refused to revert it.
+ * How often to ask the host whether it has removed the message. Reverting takes seconds in a big project. But
+ * if the host still has the message after this many answers, it has refused to revert it.
  */
 const MAX_ANSWERS = 60
 

@@ -23,8 +23,8 @@ export function showWhileAtRest(threadId: string, show: (onClose: () => void) =>
     if (shown !== undefined) toast.close(shown)
     else
       key = show(() => {
-        // If `key` is set, the toast was closed by the user or by its action, and not by this function. So
-        // don't show it again.
+        // If `key` is still set, the toast wasn't closed by this function, but by the user or the toast's own
+        // action. So don't show it again.
         if (key !== undefined) stop()
       })
   }

@@ -32,7 +32,7 @@ export function AssistantMessageRow(props: Props) {
   const place = useMemo(() => ({ threadId, itemId: item.id }), [threadId, item.id])
   const text = assistantItemText(item)
   const { payload } = item
-  // Depends on `payload` and not on `item`, because each streamed word creates a new item.
+  // Use `payload` as the dependency, because `item` is a new object after each streamed word.
   const images = useTextMemo(
     () => messageImages({ type: 'assistant_message', payload } as RuntimeItem, context ?? {}),
     [payload, context],

@@ -26,7 +26,8 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
   const isStreaming = item.state !== 'completed'
   const splitFileReferences = useItemMarkdownContext()?.splitHtmlVisualFileReferences
   const segments = useMemo((): AssistantTextSegment[] => {
-    // Don't look for visuals if the middle of the text is missing, because its fences may not match.
+    // Don't look for visuals if the middle of the text was left out. The opening mark of one visual could
+    // then be matched with the closing mark of another.
     if (text.includes('[... quorvane elided ')) return [{ kind: 'markdown', text }]
     return splitAssistantText(text).flatMap((segment): AssistantTextSegment[] =>
       segment.kind === 'markdown' && !isStreaming && splitFileReferences

@@ -3,8 +3,8 @@ import { useThread } from '../../state/selectors/records.ts'
 import { useAgentOfKind } from './useAgentOfKind.ts'
 
 /**
- * Lets screen readers jump from turn to turn. It has no text, which would be copied and found along with the
- * messages.
+ * A heading that only screen readers announce, so that their users can jump from turn to turn. The name is a
+ * label instead of text, because text would be copied and found by searches together with the messages.
  */
 export const SpeakerHeading = ({ name }: { name: string }) => (
   <div role="heading" aria-level={3} aria-label={name} className="sr-only" />

@@ -31,8 +31,9 @@ export type ChatScrollSurroundings = {
 }
 
 /**
- * Decides whether a conversation follows its end, and keeps it there. It has three states: stuck to the end,
- * left by the user, or anchored at a prompt. In the last one, the list controls the position.
+ * Decides whether a conversation follows its end, and keeps it there. There are three states: the view
+ * follows the end, the user has scrolled away from it, or the view is anchored at a prompt. In the last
+ * state, the list controls the scroll position.
  */
 export class ChatScroll {
   #around: () => ChatScrollSurroundings
@@ -251,7 +252,8 @@ export class ChatScroll {
       else if (isByFinger) this.#stickWithoutMoving()
       else if (isByUser) this.scrollToEnd()
     } else if (move < 0 && this.#isStuck && !isAtBottom(now) && now.clientHeight === before.clientHeight) {
-      // The user or the list may have scrolled up. Don't move the view back until the next event shows which.
+      // Either the user has scrolled up, or the list has moved its rows. The next event shows which it was,
+      // so don't move the view back to the end before that.
       this.#until.holdOff = time + HOLD_OFF_MS
     }
     this.#updateButton()
@@ -276,8 +278,8 @@ export class ChatScroll {
     if (scroller.scrollHeight - scroller.clientHeight - scroller.scrollTop < 1) return this.#updateButton()
     if (this.hasRecentUserScrollIntent() && !isAtBottom(scroller)) return this.disableStickToBottom()
     if (this.#isUnderFinger || performance.now() < this.#until.holdOff) {
-      // The user may be scrolling, so check again later instead of scrolling now. If the content has stopped
-      // growing, nothing else triggers that check.
+      // The user may be scrolling, so don't move the view now, but check again in the next frame. Once the
+      // content has stopped growing, nothing else triggers this check.
       return this.#followUps.coalesce(() => this.settle())
     }
     this.pin()

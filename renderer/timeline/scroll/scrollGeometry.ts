@@ -7,7 +7,10 @@ export function readGeometry({ scrollTop, scrollHeight, clientHeight }: ScrollGe
   return { scrollTop, scrollHeight, clientHeight }
 }
 
-/** `endSpace` is the height of the empty space at the end, which doesn't count. */
+/**
+ * Whether the end of the content is visible. The empty space below it, which is `endSpace` pixels high,
+ * doesn't count as content.
+ */
 export function isAtBottom({ scrollTop, scrollHeight, clientHeight }: ScrollGeometry, endSpace = 0): boolean {
   return scrollHeight - endSpace - clientHeight - scrollTop <= AT_BOTTOM_TOLERANCE
 }
@@ -30,8 +33,8 @@ export function hasLeftTheEnd(before: ScrollGeometry, now: ScrollGeometry, cause
 }
 
 /**
- * Whether the position has changed for no other reason than a scroll by the user. Detects dragging the scroll
- * bar, which fires no input events.
+ * Whether only the user can have changed the scroll position, because neither the content nor the view has
+ * changed its size. Also detects dragging the scroll bar, which fires no input events.
  */
 export function isPlainMove(before: ScrollGeometry, now: ScrollGeometry, cause: ScrollCause): boolean {
   const isSameSize = now.scrollHeight === before.scrollHeight && now.clientHeight === before.clientHeight

@@ -2,9 +2,9 @@ import type { ChatScroll } from './ChatScroll.ts'
 import { FrameChain } from './FrameChain.ts'
 
 /**
- * Keeps a conversation that was just opened at its end, until its layout is equal in two frames or the user
- * takes over. With `revealDelayMs`, waits that long after the last layout change instead. Returns a function
- * that stops this.
+ * Keeps a conversation that was just opened at its end until its layout is stable, or the user scrolls away.
+ * The layout is stable if it is the same in two frames, and has not changed for `revealDelayMs`. Returns a
+ * function that stops this.
  */
 export function settleInitialScroll(scroll: ChatScroll, revealDelayMs: number, onSettled: () => void) {
   const frames = new FrameChain()

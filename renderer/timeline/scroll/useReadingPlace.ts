@@ -67,8 +67,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     }
   }, [scroller, remember])
 
-  // At first, there may only be the cached end of a conversation, without the last reading position. Show
-  // that end until the host has sent the rest.
+  // At first, the window may only have the cached end of a conversation, which doesn't contain the last
+  // reading position. Show that end until the host has sent the rest.
   const isReady = wanted !== undefined && isSettled
   const canGo = isReady && (!isHistoryAwaited || indexOf(entries, wanted.itemId) >= 0)
   const showsEnd = isReady && !canGo

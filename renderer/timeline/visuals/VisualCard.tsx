@@ -16,7 +16,10 @@ export type VisualProps = {
   version: number
   complete: boolean
   isStreaming: boolean
-  /** Whether this visual doesn't run, because the message already runs as many as it may. */
+  /**
+   * True if this visual doesn't run, because the maximum number of visuals in the message are already
+   * running.
+   */
   limited: boolean
 }
 

@@ -94,8 +94,8 @@ function loadEntries(): VisualUiEntries {
 }
 
 /**
- * The text that this window has stored last. While the storage still contains it, it isn't validated before
- * the next change, because that would make a slider lag.
+ * The text that this window has stored last. If the storage still contains exactly this text, it isn't
+ * validated before the next change, because that would make a slider lag.
  */
 let written: string | undefined
 

@@ -73,8 +73,8 @@ export function PathRefChip({ reference, written, isLineBehind, name, isBareName
 }
 
 /**
- * Returns the file that a path means. Many folders have an `index.ts`: by its name alone, the host finds any
- * of them, while the conversation says which one is meant.
+ * Returns the file that a path means. For a mere name such as `index.ts`, the host may find any of several
+ * files. So this prefers a file with that name whose full path the conversation mentions.
  */
 function useMeantPath(location: ProjectLocation | undefined, path: string): FoundPath | null | undefined {
   const found = useFoundPath(location, path)

@@ -7,9 +7,8 @@ import { CodeFrame } from '../CodeFrame.tsx'
 import { readCodeBlock } from '../text/readCodeBlock.ts'
 
 /**
- * Renders code without the parser. The parser reads a growing block again with each new word, letter by
- * letter. The longest blocks are code, where it finds nothing: for hundreds of lines, that took longer than a
- * frame.
+ * Renders code blocks without the Markdown parser, which reads a growing block again from its start with each
+ * new word. Code blocks are often long: with hundreds of lines, parsing took longer than a frame.
  */
 export function MessageBlock(props: BlockProps) {
   const code = useMemo(() => readCodeBlock(props.content), [props.content])

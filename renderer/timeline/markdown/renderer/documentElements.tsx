@@ -28,8 +28,8 @@ export function textOfNode(node: ElementContent | undefined): string {
 }
 
 /**
- * A link to a footnote, or back from it. It must not change the page's address, and only looks in its own
- * text, because other messages use the same ids.
+ * A link to a footnote, or from a footnote back to the text. It only looks for its target in its own message,
+ * because other messages use the same ids. It must not change the page's address.
  */
 export function FragmentLink({ node: _node, children, ...props }: ElementProps<'a'>) {
   function handleClick(event: MouseEvent): void {

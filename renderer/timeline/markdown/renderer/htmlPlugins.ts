@@ -50,8 +50,9 @@ export const PREVIEW_HTML_PLUGINS: PluggableList = [
 export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
   guardRawHtmlDepth,
   raw!,
-  // Not a `boundPlugin`, which hides its options from the renderer: the renderer caches a parser for each set
-  // of options, and these differ between projects.
+  // Pass the folders as a normal option, and not through `boundPlugin`, which hides options from the
+  // renderer. The renderer caches a parser for each set of options, and these folders differ between
+  // projects.
   [resolveMediaSources, roots],
   boundPlugin(sanitizer, extendSanitizeSchema(schema)),
   alignTableCells,
@@ -65,7 +66,7 @@ export const messageHtmlPlugins = (roots: MediaRoots): PluggableList => [
 
 /**
  * Keeps the addresses of local media and downloads, which the renderer removes by default. They are safe,
- * because our own elements show them, and none ends up in a plain link.
+ * because our own elements show these files, and never put the address in a plain link.
  */
 export const markdownUrlTransform: UrlTransform = (url, key, node) => {
   const isVideoTag = node.tagName === 'video' || node.tagName === 'source'
@@ -114,7 +115,10 @@ function resolveMediaSources(roots: MediaRoots) {
     })
 }
 
-/** Splits very long words. Skips code blocks, which are read as a whole, and whose lines don't wrap. */
+/**
+ * Splits very long words, which the browser would take seconds to wrap. Skips code blocks: their lines don't
+ * wrap, and their content must stay a single text.
+ */
 function divideLongWords() {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {

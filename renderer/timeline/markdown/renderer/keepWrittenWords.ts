@@ -4,7 +4,10 @@ import { splitAtAddresses } from '../text/webAddresses.ts'
 
 type File = { toString(): string }
 
-/** Keeps text as it was written if Markdown would drop it without showing it. */
+/**
+ * Markdown drops some text without showing it, such as a link definition that no link uses. This plugin keeps
+ * such text as it was written.
+ */
 export function keepWrittenWords({ tags }: { tags: ReadonlySet<string> }) {
   return (tree: Root, file: File) => {
     const source = file.toString()
@@ -81,9 +84,9 @@ const VOID = new Set(['br', 'hr', 'img', 'input', 'source', 'wbr'])
 type Tag = { parent: Parents; name: string; start: number; end: number; isDrawn: boolean }
 
 /**
- * Shows tags as text that aren't used as HTML. "Why does <details> stay closed" mentions a tag, and opens no
- * element. Other text that looks like a tag within a block of HTML, such as `Array<string>`, would be dropped
- * with everything up to the next bracket.
+ * Shows tags as text if they aren't used as HTML. For example, "Why does <details> stay closed" only mentions
+ * a tag. Also shows text such as `Array<string>` within a block of HTML. It would be dropped as an unknown
+ * tag, together with everything up to the next bracket.
  */
 function showWrittenTags(tree: Root, drawn: ReadonlySet<string>): void {
   const tags = new Map<Html, Tag[]>()

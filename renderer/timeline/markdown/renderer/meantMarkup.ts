@@ -54,8 +54,8 @@ export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlyS
 }
 
 /**
- * Returns one of the parser's own syntax rules. They can only be reached through the context that the parser
- * passes.
+ * Returns one of the parser's built-in syntax rules. They can't be imported, and are only available through
+ * the context that the parser passes.
  */
 type Lookup = (context: Context) => Construct
 
@@ -88,8 +88,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
       const start = this.now()
       const accept: typeof ok = (code) => {
         const text = this.sliceSerialize({ start, end: this.now() })
-        // Whether `text` is incomplete. To find out if a line ends a paragraph, the parser first reads only
-        // the mark at its start.
+        // Whether the parser has only read the mark at the start of `text`, and not all of it. It does so to
+        // find out if a line ends the paragraph before it.
         const isBeginning = this.interrupt === true
         return isMeant({ text, run, before, after: characterOf(code), isBeginning }) ? ok(code) : nok(code)
       }
@@ -113,8 +113,8 @@ function guard(find: Lookup, isMeant: (written: Written) => boolean): Construct 
 const unclosedMarks = new WeakMap<Context, Set<string>>()
 
 /**
- * Returns the marks that were searched for up to the end of a paragraph without success. Without this, each
- * of thousands of marks would be searched for again, which takes minutes.
+ * Returns the marks for which there is no closing mark in the rest of the paragraph. They aren't searched for
+ * again, because with thousands of such marks that would take minutes.
  */
 function unclosedMarksOf(context: Context): Set<string> {
   const known = unclosedMarks.get(context) ?? new Set()

@@ -33,8 +33,8 @@ export const readMarkdown = (text: string): Root =>
 
 const MAX_REMEMBERED = 20
 /**
- * The beginnings of texts that took too long. A growing answer is rendered again with each word, and must not
- * be parsed again.
+ * The beginnings of texts that took too long to parse. A growing answer is rendered again with each word, but
+ * must not be parsed again once it took too long.
  */
 const refused = new Set<string>()
 

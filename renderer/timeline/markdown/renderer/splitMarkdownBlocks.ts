@@ -15,8 +15,8 @@ const MAX_BLOCKS = 2000
  * parsed again.
  */
 export function splitMarkdownBlocks(markdown: string): string[] {
-  // Don't split a text with footnotes, because their marks and texts belong together. Without a definition, a
-  // mark is plain text, maybe a pattern such as [^a-z].
+  // Don't split a text that defines footnotes, because a footnote must be parsed together with the mark that
+  // refers to it. A mark without a definition is plain text, maybe a pattern such as [^a-z].
   if (/^[ >]*\[\^[\w-]{1,200}\]:/m.test(markdown)) return [markdown]
   const text = markdown.replace(/\r\n?/g, '\n')
   // The lexer only finds the blocks, because parsing their content would be most of the work.

@@ -18,9 +18,9 @@ import { parserBudget, parseWithinBudget } from './parserBudget.ts'
 type Extensions = { transforms?: unknown[] }[]
 
 /**
- * Turns off links for bare addresses while parsing. Every word would be tried as an email address, and each
- * attempt goes back to the last open bracket: pasted JSON takes seconds. `linkAddresses` finds the addresses
- * in the finished tree.
+ * Turns off the parser's own detection of web and email addresses in plain text. It tries every word as an
+ * email address, and goes back to the last open bracket each time, which takes seconds for pasted JSON.
+ * `linkAddresses` finds the addresses after parsing instead.
  */
 export function leaveOutBareAddresses(this: Processor) {
   const data = this.data() as { micromarkExtensions?: unknown[]; fromMarkdownExtensions?: unknown[] }
@@ -87,7 +87,10 @@ export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
     })
 }
 
-/** Returns the path in a `file:` address, still encoded, with the fragment, which may be a line number. */
+/**
+ * Returns the path in a `file:` address. The path is still percent-encoded, and includes the fragment, which
+ * may be a line number.
+ */
 function pathOfAddress(address: string): string {
   const url = /^file:/i.test(address) ? parseUrl(address) : undefined
   return url

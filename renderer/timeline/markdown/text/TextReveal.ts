@@ -3,13 +3,13 @@ import { clamp } from '../../../frame/util/clamp.ts'
 const START_RATE = 60
 const MAX_RATE = 2500
 /**
- * How long it may take to show all text that has already arrived, in seconds. If it took longer than the next
- * words need to arrive, the shown text would always lag.
+ * How long it may take to show the text that has already arrived, in seconds. If it took longer than the
+ * pause before the next words arrive, the shown text would always lag behind.
  */
 const CATCH_UP_SECONDS = { min: 0.08, max: 0.24 }
 /**
- * How quickly the speed adapts, as a share of the time for catching up. Smaller values look less smooth,
- * larger ones catch up too late.
+ * How quickly the animation's speed adapts, as a share of the time for catching up. With a smaller value, the
+ * text appears less smoothly. With a larger one, it catches up too late.
  */
 const SHARE_OF_CATCH_UP = 0.45
 /**

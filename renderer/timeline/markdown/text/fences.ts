@@ -17,7 +17,7 @@ export function closesFence(line: string, open: Fence): boolean {
 /** Matches the marks and indentation before the text of a list item or a quote. */
 const PLACE = /^(?:[ \t]+|>|(?:[-*+]|\d{1,9}[.)])[ \t])*/
 
-/** Rewrites the text between fenced blocks, including those in lists and quotes. */
+/** Rewrites the text outside of fenced code blocks. Also recognizes fenced blocks inside lists and quotes. */
 export function mapOutsideFences(text: string, rewrite: (lines: string[]) => string): string {
   let result = ''
   let prose: string[] = []

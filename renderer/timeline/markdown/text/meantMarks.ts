@@ -35,7 +35,9 @@ export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
 export const crossesParenthesis = (before: string, content: string): boolean =>
   (before === '(' && /^[^()]*\)/.test(content)) || /(?<!:-?)\([^()]*$/.test(content)
 
-/** Whether a backslash escapes markup, as agents write it. In a path or a pattern, it is part of the text. */
+/**
+ * Whether a backslash is meant to escape Markdown. In a path or a regular expression, it is part of the text.
+ */
 export function isMeantEscape({ text, run, after }: Written): boolean {
   if (text === '\\\\' && run === '' && WORD.test(after)) return false
   if (/\\[\p{L}\p{N}(]|(?:^|[^\p{L}])[a-z]:$|^\.{1,2}$|[/|^]$/iu.test(run)) return false

@@ -5,8 +5,8 @@ const OPENING = /^(`{3,}|~{3,})([a-z\d+#_-]*)[ \t]*(?:\n|$)/i
 const OTHER_LANGUAGES = new Set(['math', SELECTOR_FENCE_LANGUAGE])
 
 /**
- * Returns the code of a block that contains nothing else, even if its fence is still open. Undefined if only
- * the parser can tell.
+ * Returns the code of a block that contains nothing else, even if its closing fence hasn't arrived yet.
+ * Undefined if the parser has to read the block.
  */
 export function readCodeBlock(block: string): { text: string; lang: string } | undefined {
   const [opening, fence = '', name = ''] = OPENING.exec(block) ?? []

@@ -52,8 +52,8 @@ function readAddressPiece({ text, url }: { text: string; url?: string }, paths: 
 }
 
 /**
- * Splits a text at the matches for which `read` returns a segment. If a segment's text is only the beginning
- * of its match, the rest of the match stays text.
+ * Splits a text into segments. `read` turns a match of `pattern` into a segment, or returns undefined to
+ * leave it as text. If the segment's text is only the beginning of the match, the rest stays text.
  */
 function cut(
   text: string,

@@ -7,8 +7,8 @@ import { imageSiteOf, useImageSitesStore, useMayFetchImage } from '../useImageSi
 type Props = { src: string; alt?: string | undefined; children: ReactNode }
 
 /**
- * Wraps an image that a text refers to by its address. Loading it from another site may tell that site what
- * the agent has read, so it is only loaded once the user wants to see it.
+ * Wraps an image that a text refers to by its address. An image on another site is only loaded once the user
+ * wants to see it, because its address may contain private data that the agent has read.
  */
 export function ForeignImageGate({ src, alt, children }: Props) {
   const site = imageSiteOf(src)

@@ -37,8 +37,9 @@ export function validSize({ width = 0, height = 0 }: Partial<ImageSize>): ImageS
 }
 
 /**
- * Returns the size that was known in advance (`hint`), unless the loaded image has another shape. The loaded
- * image may be a smaller copy, or rotated as its camera said.
+ * Returns an image's size. Prefers the size that was known in advance (`hint`), because the loaded image may
+ * be a smaller copy, and swaps its sides if the loaded image is rotated. If the proportions don't match,
+ * returns the size of the loaded image.
  */
 export function chooseImageDimensions(
   hint: ImageSize | undefined,

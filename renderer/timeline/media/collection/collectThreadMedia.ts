@@ -26,7 +26,10 @@ import {
 import { scanMarkdownLinks, type MarkdownLink } from './scanMarkdownLinks.ts'
 import { toVideoReference, videoReferenceFromLink, type VideoReference } from './videoReferences.ts'
 
-/** Newest first, without duplicates. An image that its host hasn't sent has a `resource`, but no address. */
+/**
+ * A thread's images and videos, newest first and without duplicates. An image that its host still has to send
+ * has a `resource` instead of an address.
+ */
 export type ThreadMedia = { images: readonly LightboxItem[]; videos: readonly VideoReference[] }
 
 /** Pass the same object while nothing in it changes, because the results for each item are cached by it. */

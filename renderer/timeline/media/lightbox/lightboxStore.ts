@@ -66,7 +66,10 @@ export function closeLightboxShowing(url: string): void {
   if (request && !request.liveThreadId && request.images.some(({ src }) => src === url)) closeImageLightbox()
 }
 
-/** Updates the images of the open lightbox, but keeps what only its own list has, such as a preview. */
+/**
+ * Updates the open lightbox with the thread's current images. Keeps what only the lightbox knows about an
+ * image, such as its preview.
+ */
 export function syncLiveLightboxImages(threadId: string, items: readonly LightboxItem[]): void {
   const { request } = useLightboxStore.getState()
   if (request?.liveThreadId !== threadId || items.length === 0) return

@@ -48,9 +48,7 @@ function createToolGroupSlideAnimator() {
     stopPlaying = undefined
   }
 
-  /**
-   * Shows a removed row once more, to fade it out above the remaining ones. React no longer uses its element.
-   */
+  /** Shows a row that React has just removed once more, to fade it out above the remaining ones. */
   function play(wrap: HTMLElement, viewport: HTMLElement, departed: Element): void {
     const overlay = document.createElement('div')
     overlay.className = 'pointer-events-none absolute inset-x-0 top-0 px-1'

@@ -33,7 +33,8 @@ type Props = { threadId: string; item: RuntimeItem }
 
 /** A single tool call. Shows its result if that is an app or an image, otherwise a one-line summary. */
 export function ToolResultRow({ threadId, item: known }: Props) {
-  // A long result may contain an app's page, so it is loaded completely.
+  // The history may only contain a summary of the result. Load all of it, because it may contain an app's
+  // page.
   const { item } = useDeferredItemDetails(known, known.type === 'mcp_tool_call')
   const items = useMemo(() => [item], [item])
   const [images = []] = useItemImages(threadId, items)

@@ -289,8 +289,8 @@ function rawSections({ args, result }: RuntimePayload): ToolDetailSection[] {
 }
 
 /**
- * Whether an edit failed, so that its error is shown instead of its diff. An edit that the user refused is
- * still shown as it was offered.
+ * Whether an edit failed, so that its error is shown instead of its diff. If the user refused the edit, the
+ * diff that the agent proposed is still shown.
  */
 const wasNeverMade = (item: RuntimeItem): boolean => hasFailedByItself(item) && hasValue(item.payload.result)
 

@@ -8,8 +8,8 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { FailureMark } from '../tools/ToolRowFrame.tsx'
 
 /**
- * Shown below a message that no agent received. If only this window has the message, its text is back in the
- * composer. Otherwise, the message can be sent again.
+ * Shown below a message that no agent received. If the host has the message, the user can send it again. If
+ * only this window has it, its text is back in the composer.
  */
 export function UnsentNote({ threadId, item }: { threadId: string; item: RuntimeItem }) {
   const [isBusy, setBusy] = useState(false)

@@ -91,9 +91,9 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
 }
 
 /**
- * Returns the visible parts of a message. If the user has picked elements of a web page, their descriptions
- * are only for the agent, and the user sees their pictures. The text around a question about a pull request
- * is also only for the agent.
+ * Returns what the user sees of a message. Some of its text is only for the agent: the descriptions of
+ * elements that the user has picked on a web page, which are shown as pictures, and the text around a
+ * question about a pull request.
  */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
@@ -101,8 +101,8 @@ function readMessage(item: RuntimeItem) {
   const content = sent.map((part, index) => {
     if (part.kind !== 'text') return part
     const text = askedQuestion(part.text) ?? withoutHandoffIntro(stripSelectorBlocks(part.text))
-    // Attachments are shown above the text. If one was between two passages, the empty lines before it
-    // already separate them, so remove those after it.
+    // Attachments are shown above the text. If one stood between two passages, the empty lines before and
+    // after it would add up, so remove those after it.
     const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
     const before = sent[index - 2]
     const isSetApart = attachment && before?.kind === 'text' && before.text.endsWith('\n\n')

@@ -24,8 +24,8 @@ const OPERATE: Record<(typeof OPERATIONS)[number], (a: number, b: number) => num
 }
 
 /**
- * Evaluates a formula of a visual. Its size is limited, because the visual's specification was validated.
- * Returns null for an invalid result.
+ * Evaluates a formula of a visual. Returns null if the result is invalid. The formula can't be too large,
+ * because its size was checked when the visual was validated.
  */
 export function evaluateNativeVisualFormula(formula: Formula, inputs: InputValues): number | null {
   function valueOf(node: Formula): number {

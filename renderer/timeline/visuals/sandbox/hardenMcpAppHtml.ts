@@ -17,5 +17,8 @@ export function hardenMcpAppHtml(html: string, { showsSites }: { showsSites: boo
     : `${start}<script>{${STORAGE_GUARD}\n${guard}}</script>${withoutHiddenShadows(rest)}`
 }
 
-/** Disables shadow roots in the markup, because `htmlVisualGuard.js` can't remove frames from them. */
+/**
+ * Disables shadow roots that are declared in the HTML, because `htmlVisualGuard.js` can't remove frames from
+ * them.
+ */
 export const withoutHiddenShadows = (html: string) => html.replace(/shadowroot(?=mode)/gi, 'shadowroot-')

@@ -1,4 +1,5 @@
-// Runs first inside an HTML visual. Inserted into the page as text, with `initialContext` around it.
+// Runs in an HTML visual before the page's own scripts. This file is inserted into the page as text, within a
+// function that has the parameter `initialContext`.
 /* global initialContext */
 const post = (message) => parent.postMessage({ jsonrpc: '2.0', ...message }, '*')
 const root = document.documentElement

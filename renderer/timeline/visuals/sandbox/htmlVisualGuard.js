@@ -1,5 +1,5 @@
-// No content security policy covers WebRTC, which can reach any server. So it is removed from the page, and
-// so are frames, because each frame would have its own copy.
+// Remove WebRTC from the page, because it can reach any server, and no content security policy covers it.
+// Also remove frames, because each frame would have its own copy of WebRTC.
 for (const name of ['RTCPeerConnection', 'webkitRTCPeerConnection']) {
   Object.defineProperty(window, name, { value: undefined })
 }
@@ -27,9 +27,9 @@ Element.prototype.attachShadow = function (options) {
 // be removed.
 for (const owner of [Element.prototype, ShadowRoot.prototype]) owner.setHTMLUnsafe = undefined
 Document.parseHTMLUnsafe = undefined
-// The original `document.write` could also create shadow roots whose frames wouldn't be removed, so it is
-// replaced. The HTML that a script writes is inserted at the script's place once the script has ended,
-// because tables are written in pieces.
+// Replace `document.write`, because the original could create shadow roots whose frames wouldn't be removed.
+// HTML that a script writes is inserted at the script's place when the script has ended, because a table may
+// be written in pieces.
 Document.prototype.open = () => {
   if (!document.currentScript) document.body.replaceChildren()
   return document
