@@ -54,8 +54,9 @@ export default defineConfig({
   ],
   worker: { format: 'es', plugins: () => [commonLanguages()] },
   define: { __APP_VERSION__: JSON.stringify(version) },
-  // Finds all packages at the start, because the server reloads the page for each one that it finds later.
-  // Component tests run from the folder above, which also contains code that isn't for browsers.
+  // Find all packages at the start, because the server reloads the page for each one that it finds later. The
+  // excluded folders contain code that isn't for browsers. They matter for component tests, which run from
+  // the folder above.
   optimizeDeps: {
     entries: [
       'index.html',

@@ -10,7 +10,10 @@ import { uiCommands } from './bin/uiCommands.ts'
  */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 
-/** On a busy machine, a browser may miss a hover or a frame. The report names the retried tests. */
+/**
+ * Retry a failed test once, because the browser may miss a hover or a frame on a busy machine. The report
+ * names the retried tests.
+ */
 const inBrowser = { ...limits, retry: 1 }
 
 const inNode = {
@@ -20,7 +23,10 @@ const inNode = {
   setupFiles: ['./bin/testSetup.ts', './bin/testWaits.ts'],
 }
 
-/** Each worker is a process, because a small process starts programs faster than a large one. */
+/**
+ * For tests that start programs. Each worker is a process of its own, because a small process starts programs
+ * faster than a large one with many threads.
+ */
 const startingPrograms = {
   pool: 'forks',
   maxWorkers: Math.max(2, Math.floor(availableParallelism() / 2)),
@@ -49,7 +55,7 @@ class TourFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: TourFirst },
-    // Vitest reads this setting only here, and not in the project that uses the browser.
+    // Vitest only reads this setting here at the top, and not in the project whose tests run in a browser.
     browser: { connectTimeout: limits.hookTimeout },
     projects: [
       {
@@ -58,7 +64,8 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'logic',
-          // A worker for each file would spend most of the time on loading the same modules again.
+          // With a new worker for each test file, most of the time would be spent on loading the same modules
+          // again.
           pool: 'vmThreads',
           include: ['{renderer,main,bin}/**/*.test.ts'],
           exclude: [...ofHost, ...withOwnModules, ...settingZones],
@@ -128,7 +135,8 @@ export default defineConfig({
           testTimeout: 600_000,
           // `expect.poll` waits as long as the end-to-end tests wait for an element on a page.
           expect: { poll: { timeout: 60_000 } },
-          // These tests use up to two cores each, but wait a third of the time.
+          // Use fewer workers than there are cores, because each test uses up to two of them. Not only half
+          // as many, because the tests spend a third of their time waiting.
           maxWorkers: Math.max(2, Math.floor(availableParallelism() * 0.75)),
           maxConcurrency: Math.max(2, Math.floor(availableParallelism() / 4)),
           sequence: { groupOrder: 2 },

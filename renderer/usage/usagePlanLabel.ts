@@ -3,7 +3,10 @@ import type { ProviderUsageSnapshot } from '../contracts/records/usage/usageSnap
 
 type Account = Pick<NonNullable<AgentStatus['providerMetadata']>, 'authenticatedAs'>
 
-/** Returns the current plan, unless the usage belongs to a different account than the agent. */
+/**
+ * Returns the account's plan. Undefined if the agent uses a different account than the one whose usage was
+ * read.
+ */
 export function usagePlanLabel(
   account: Account | undefined,
   snapshot: ProviderUsageSnapshot | undefined,

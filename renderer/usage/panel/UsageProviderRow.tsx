@@ -43,7 +43,9 @@ type Props = UsageRowPlace & {
   /** Whether to show the account's name, because several accounts are listed. */
   showAccount?: boolean
   credentialActions?: ReactNode
-  /** Controls for signing in, shown below the text that explains why there is no usage yet. */
+  /**
+   * The controls for signing in. If there is no usage yet, they are shown below the text that explains why.
+   */
   credentialEmptyBody?: ReactNode
   credentialBody?: ReactNode
   footer?: ReactNode

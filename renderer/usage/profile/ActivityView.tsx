@@ -36,7 +36,8 @@ export function ActivityView({ stats, metric, hasChosenMetric, onMetricChange, o
   const providersByTokens = tokenLists && tokenLists.providers.length > 0
   const accountsByTokens = tokenLists && tokenLists.accounts.length > 0
   const accounts = accountsByTokens ? tokenLists.accounts.map(tokenShareEntry) : (core?.accounts ?? [])
-  // Profiles of agents have a colon in their key. So do agents from a registry, which aren't profiles.
+  // The key of an agent's profile contains a colon. Agents from a registry also have one, but aren't
+  // profiles.
   const hasProfiles = accounts.some(({ key }) => key.includes(':') && !isGenericAgentKind(key))
   const measured = (byTokens: boolean | undefined) =>
     byTokens

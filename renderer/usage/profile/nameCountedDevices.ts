@@ -12,7 +12,8 @@ type Choice = {
 
 /**
  * Returns the names of the devices whose statistics are shown. Undefined if these are all devices, or only
- * the one on which the app runs. In a browser, the host is always another device, so its name is returned.
+ * the device on which the app runs. In a browser, even the host counts as another device, so its name is
+ * returned.
  */
 export function nameCountedDevices({
   devices,

@@ -10,7 +10,8 @@ export function handlePairedHostUsage(connectionKey: string, message: { type: st
   if (event?.type !== 'provider-usage' && event?.type !== 'provider-usage-all') return true
   const snapshots = event.type === 'provider-usage' ? [event.snapshot] : event.snapshots
   useRemoteUsageStore.getState().push(connectionKey, snapshots)
-  // The window's own host is also a paired one in a browser, so update the store for the own host, too.
+  // In a browser, the window's own host is one of the paired hosts. So also update the store for the own
+  // host.
   if (connectionKey === boundHostKey()) storeOwnUsage(event)
   return true
 }

@@ -45,8 +45,8 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
 }
 
 /**
- * The window's own host is also a paired one in a browser. So this stores the usage for the paired host as
- * well, and the views of both show the same.
+ * Also stores the usage as that of a paired host, because in a browser the window's own host is one of the
+ * paired hosts. Otherwise, the views of the two would show different figures.
  */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {
   const key = boundHostKey()
@@ -65,7 +65,8 @@ export function useProviderUsageRefresh(providerId: string) {
 }
 
 /**
- * Loads the usage that this window's host has cached, once per connection. For views that never refresh it.
+ * Loads the usage that this window's host has cached, once per connection. Use it in views that never make
+ * the host refresh the usage.
  */
 export function useProviderUsageHydration(enabled = true): void {
   const loopback = useSyncExternalStore(subscribeManagedLoopbackHost, getManagedLoopbackHost)

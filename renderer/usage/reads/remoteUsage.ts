@@ -44,7 +44,8 @@ export async function fetchRemoteProviderUsage(
     const { snapshots } = await withClient(key, read)
     if (!isCurrent()) return
     complete(key, number, snapshots, Boolean(request.providerIds?.length))
-    // The window's own host is also a paired one in a browser, so update the store for the own host, too.
+    // In a browser, the window's own host is one of the paired hosts. So also update the store for the own
+    // host.
     if (key === boundHostKey()) snapshots.forEach(useProviderUsageStore.getState().mergeSnapshot)
   } catch (error) {
     if (isCurrent()) fail(key, number, isRefresh && isProcedureUnknown(error))

@@ -22,7 +22,9 @@ export type RemoteHostUsageView = {
 }
 
 type ReadOptions = {
-  /** The `refreshVersion` of the panel. A new value makes the host read its providers again. */
+  /**
+   * The `refreshVersion` of the panel. A new value makes the host request the usage from the providers again.
+   */
   refreshVersion?: number
   refreshOnShow?: boolean
   /** Whether to load the usage every 30 seconds. */
@@ -59,7 +61,8 @@ export function useRemoteHostUsage(key: string, options: ReadOptions = {}): Remo
   }, [key, server, isReadable])
 
   useEffect(() => {
-    // If the host is too old to refresh its usage, load what it has cached instead, but only once.
+    // A host that is too old can't refresh its usage on request. Load what it has cached instead, but only
+    // once.
     const isUnread = lastReadRequest <= readMark.current
     if (updateRequired && !pending && isUnread && isReadable) void fetchRemoteProviderUsage(key)
   }, [key, updateRequired, pending, lastReadRequest, isReadable])

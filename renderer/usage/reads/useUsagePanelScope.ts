@@ -10,9 +10,12 @@ export type UsagePanelScope = {
   effectiveId: string | undefined
   server: RemoteServer | undefined
   remote: boolean
-  /** Whether the window has no local host, so that even its own host is a paired one. */
+  /** Whether the window has no host on this machine, and uses a paired one as its own. */
   remoteSession: boolean
-  /** Whether the shown host is the window's own. Its settings are in the window's store then. */
+  /**
+   * Whether the shown host is the one that this window uses as its own. If so, the window's store contains
+   * that host's settings.
+   */
   isBoundHost: boolean
 }
 

@@ -9,8 +9,8 @@ export function UsageHostSelector() {
   const machines = nativeMachines(useSettingsMachines())
   const chosen = machines.find((machine) => (machine.desktopId ?? null) === desktopId)
   const offered = selectableSettingsMachines(machines, chosen?.id)
-  // Hide the selector if there is nothing to select. If the selected machine was removed, the user still
-  // needs it.
+  // Hide the selector if there is only one machine. But if the selected machine was removed, show it, because
+  // the user has to select another one.
   if (chosen && offered.length < 2) return null
   return (
     <SettingsMachineSelect

@@ -13,7 +13,7 @@ import { PairedHostUsagePage } from './PairedHostUsagePage.tsx'
 export function UsageSettingsPage() {
   const desktopId = useUsagePanelStore((state) => state.desktopId)
   const isCompact = useCompactLayout()
-  // The page's own host counts as this machine in a browser, so show the settings of that host.
+  // In a browser, the window's own host counts as this machine, so show the settings of that host.
   if (isRemoteHttpWebsocketTransport()) return <LocalUsagePage />
   // The page contains this selector only in the compact layout. On wider windows, the machine is selected
   // below the page.

@@ -7,14 +7,16 @@ import { newerSnapshot } from './newerSnapshot.ts'
 export type RemoteUsageHostEntry = {
   snapshots: readonly ProviderUsageSnapshot[]
   pending: boolean
-  /** Whether the running request makes the host read its providers again. */
+  /** Whether the running request makes the host request the usage from the providers again. */
   refreshing: boolean
   /** The number of the latest request or invalidation. Answers to earlier requests are ignored. */
   request: number
   initialized: boolean
   failed: boolean
   lastRequestedAt: number
-  /** The number of the latest answered request that only loaded the host's cached usage. */
+  /**
+   * The number of the latest answered request that only read the host's cached usage, without refreshing it.
+   */
   lastReadRequest: number
   /** Whether the host is too old to refresh its usage when a client asks. */
   updateRequired: boolean

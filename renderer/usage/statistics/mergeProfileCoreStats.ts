@@ -15,7 +15,10 @@ import { mergeAiActions, mergeByKey, mergeShareEntries, mergeToolRuns } from './
 import type { CoreStats, IncompleteDetails } from './records.ts'
 import { sumBy, sumMembers } from './sums.ts'
 
-/** Merges the activity of several devices. The user's own device must be first. */
+/**
+ * Merges the activity of several devices. The user's own device must be first, because the result contains
+ * its identity.
+ */
 export function mergeProfileCoreStats(
   records: readonly [ProfileCoreStats, ...ProfileCoreStats[]],
   identity: ProfileIdentity = records[0].identity,

@@ -11,7 +11,10 @@ import { mergeProviderTokenShares, mergeShareEntries } from './rankings.ts'
 import type { TokenStats } from './records.ts'
 import { sumBy } from './sums.ts'
 
-/** Merges the tokens of several devices. The user's own device must be first. */
+/**
+ * Merges the tokens of several devices. The user's own device must be first, because the result contains its
+ * name and time zone.
+ */
 export function mergeProfileTokenStats(
   records: readonly [ProfileTokenStats, ...ProfileTokenStats[]],
   device: ProfileDevice = records[0].device,

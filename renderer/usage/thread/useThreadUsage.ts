@@ -21,8 +21,7 @@ export function useThreadUsage({ agentKind, agentInstanceId, remoteServerId }: U
   const providerId = resolveUsageProviderId(agentKind, agentInstanceId, profiles)
   const hasRail = useSharedSettingsStore(({ usage }) => usage.showInSidebar)
   const isPhone = useCompactLayout()
-  // Load the usage here only if the sidebar doesn't show it, because the sidebar would already have loaded
-  // it.
+  // Load the usage here only if the sidebar doesn't show it. Otherwise, the sidebar has already loaded it.
   useProviderUsageHydration(!remoteServerId && (isPhone || !hasRail))
   const view = useRemoteHostUsage(remoteServerId ?? '')
   const agents = useHostAgentStatusLists(remoteServerId)

@@ -15,7 +15,7 @@ export function heatmapLevelColor(level: HeatmapCell['intensity']): string {
   return `color-mix(in oklab, var(--foreground) ${LEVEL_PERCENT[level]}%, transparent)`
 }
 
-/** Up to this many days are shown in one row, more as a grid of weeks. */
+/** Up to this many days are shown in a single row. A longer period is shown as a grid of weeks. */
 const LONGEST_ROW = 30
 
 export function ActivityHeatmap({ heatmap }: { heatmap: StatsHeatmap }) {

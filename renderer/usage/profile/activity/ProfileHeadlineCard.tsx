@@ -26,7 +26,7 @@ type Props = {
   peakAvailable?: boolean
 }
 
-/** The most important figure, with a heatmap of the days behind it. */
+/** Shows the most important figure, and next to it a heatmap of the days on which it is based. */
 export function ProfileHeadlineCard(props: Props) {
   return (
     <ContentSurface className="grid grid-cols-1 @min-[640px]:grid-cols-[1fr_2fr]">

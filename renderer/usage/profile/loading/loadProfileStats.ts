@@ -14,7 +14,7 @@ import { changeProfileCache, readProfileCache } from './useProfileStatsCache.ts'
 export type LoadProgress = { isCoreLoading?: boolean; areTokensLoading?: boolean; error?: unknown }
 
 type Load = {
-  /** The host whose cache is used. `key` identifies the requested statistics in that cache. */
+  /** The window's host, whose part of the cache is used. `key` identifies the requested statistics there. */
   scope: string
   key: string
   /** The cache key of the same statistics for all time. Undefined if the request already covers all time. */
@@ -62,8 +62,9 @@ export function loadDeviceStats(
 type Answer<Stats> = { source: StatsSource; stats: Stats }
 
 /**
- * Loads the statistics of all devices and merges them. If nothing is cached, the first answer shows
- * immediately. The first source must be the user's own device.
+ * Loads the statistics of all devices and merges them. If nothing is cached, the first answer is shown
+ * without waiting for the others. The first source must be the user's own device, because the result contains
+ * its identity.
  */
 export function loadAllStats(
   { scope, key, wholeKey, request, report }: Load,
@@ -153,8 +154,8 @@ export function loadAllStats(
 }
 
 /**
- * Returns the second record with the longer streaks of the two. Streaks of several devices are only counted
- * within the requested days, so a short period would cut them off.
+ * Returns the second record, but with the longer streaks of the two. Merged statistics only count streaks
+ * within the requested days, so a short period would cut them off. The first record covers all time.
  */
 function withStreaksOf({ totals: whole }: CoreStats, { totals, ...stats }: CoreStats): CoreStats {
   const currentStreakDays = Math.max(whole.currentStreakDays, totals.currentStreakDays)

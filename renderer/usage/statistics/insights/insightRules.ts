@@ -53,7 +53,7 @@ export function modelBaseKey({ key, label }: ShareEntry): string {
   return place < 0 ? label : key.slice(place + 1)
 }
 
-/** Returns the model's plain name, or its full label if several providers in the pool offer it. */
+/** Returns the model's plain name, or its full label if several providers in `pool` offer the model. */
 export function modelDisplayLabel(model: ShareEntry, pool: readonly ShareEntry[]): string {
   const name = modelBaseKey(model)
   const keys = new Set(pool.filter((other) => modelBaseKey(other) === name).map(({ key }) => key))
