@@ -24,7 +24,7 @@ export type AuxiliaryPanelFrameProps = {
   title: ReactNode
   /** Rendered beside the title. */
   actions: ReactNode
-  /** Rendered below the header, for tabs that show a conversation. */
+  /** A line about the conversation with an agent, for tabs that show one. Rendered below the header. */
   conversationLine: ReactNode
   onSelectTab: (tab: RightPanelTab) => void
   onClose: () => void

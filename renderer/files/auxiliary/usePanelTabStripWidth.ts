@@ -20,7 +20,8 @@ export function usePanelTabStripWidth(strip: RefObject<HTMLElement | null>) {
       const button = element.querySelector<HTMLElement>('[role=button], button')
       setButtonPx((before) => button?.offsetWidth || before)
     }
-    // Wait until the panel has opened, because buttons would appear and disappear during the animation.
+    // Measure only once the panel has opened. Its width changes during the opening animation, so buttons
+    // would appear and disappear.
     const observer = new ResizeObserver(() => {
       clearTimeout(timer)
       if (isPanelResizing()) measure()

@@ -24,8 +24,8 @@ type Mounted = { codeEditor: editor.ICodeEditor; models: EditorModels; dispose: 
 type Shown = { codeEditor: editor.ICodeEditor; model: editor.ITextModel; path: string }
 
 /**
- * The text editor. It stays mounted while the pane shows something other than text; `buffer` is undefined
- * then.
+ * The text editor. It stays mounted while the pane shows another kind of file, such as an image. `buffer` is
+ * undefined then.
  */
 export function CodeEditor({
   root,
@@ -72,7 +72,7 @@ export function CodeEditor({
   const isTouch = useCoarseInput()
   useReveal(bound, isTouch)
   useEffect(() => {
-    // Take the focus from the surrounding element, which has it when the editor has just opened.
+    // If the editor has just opened, an element around it has the focus. Move the focus to the text.
     if (bound && !isTouch && document.activeElement?.contains(box.current)) bound.codeEditor.focus()
   }, [bound, isTouch])
 

@@ -6,8 +6,8 @@ import { fileUriForLocationPath } from './fileUris.ts'
 type OpenModel = {
   model: editor.ITextModel
   /**
-   * The text that was last copied from the file's buffer into the model, or back. `model.getValue()` can't
-   * replace it, because the model converts mixed line endings.
+   * The text that was last copied from the file's buffer into the model, or back. Compare with this and not
+   * with `model.getValue()`, because the model converts mixed line endings.
    */
   text: string
   view?: editor.ICodeEditorViewState | null

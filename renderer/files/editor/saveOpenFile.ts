@@ -25,8 +25,8 @@ async function save(path: string): Promise<void> {
     const buffer = bufferAt(buffers, path)
     if (!root || !buffer) return
     seen = await findEditorFile(root, path)
-    // Don't ask if the file contains the text that this editor has loaded before or is saving now, because
-    // overwriting it loses nothing. This happens after switching to another branch and back.
+    // Overwrite the file without asking if it contains a text that this editor has loaded before or is saving
+    // now, because nothing would be lost. This happens after switching to another branch and back.
     const known = [buffer.content, buffer.savedContent]
     const isKnown = seen.status === 'ready' && known.includes(seen.content ?? '')
     if (isKnown) continue

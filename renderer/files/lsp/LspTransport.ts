@@ -9,8 +9,8 @@ export class LspTransport {
   readonly #sessionId: string
   readonly #unsubscribe: (() => void) | undefined
   /**
-   * Requests must wait for earlier notifications. Otherwise a request about a large file could arrive before
-   * its new text.
+   * Settles once the host has received all earlier notifications. Requests wait for this. Otherwise, a
+   * request about a large file could arrive before the file's new text.
    */
   #told: Promise<unknown> = Promise.resolve()
 

@@ -31,7 +31,7 @@ export function useLanguageServer(
     isOnThisHost(root) &&
     !isHomeProjectId(projectId)
 
-  // Another worktree of the project is another folder and needs its own servers.
+  // Each worktree of a project is a separate folder, and needs its own language servers.
   useEffect(() => {
     if (!isOn) return
     const release = sessions.retainProject(root.projectId)

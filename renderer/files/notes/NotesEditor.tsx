@@ -14,8 +14,7 @@ import { seedComposerFromNote } from './seedComposerFromNote.ts'
 import { useProjectNotesStore } from './useProjectNotesStore.ts'
 
 /**
- * Shows the menu for the selected text below it. Above the first line, it would cover the panel's
- * buttons.
+ * Shows the menu for selected text below the selection. Above it, the menu could cover the panel's buttons.
  */
 const BELOW = { placement: 'bottom' } as const
 
@@ -51,8 +50,8 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
     ...options,
     editable: !isReadOnly,
     onUpdate({ editor: changed }) {
-      // Converting to JSON and back removes undefined members. The editor's objects may have some, but stored
-      // notes can't.
+      // The editor's objects may have members that are undefined, but stored notes can't. Converting to JSON
+      // and back removes these members.
       written.current = changed.isEmpty
         ? null
         : (JSON.parse(JSON.stringify(changed.getJSON())) as ProjectNotes['doc'])

@@ -45,8 +45,8 @@ function blocksOf(doc: Notes['doc']): string[] | undefined {
 }
 
 /**
- * Compares two versions of a document. Returns the positions of the removed blocks and, by position, the
- * blocks that were added before it.
+ * Compares two versions of a document. Returns the positions of the removed blocks, and the new blocks with
+ * the position before which they were added.
  */
 function changesOf(before: readonly string[], after: readonly string[]) {
   const removed = new Set<number>()

@@ -43,8 +43,8 @@ export const readUnsavedNotes = (projectId: string): z.output<typeof UnsavedNote
   UnsavedNotesSchema.parse(readStoredJson(keyOf(projectId)))
 
 /**
- * Returns the last version that the unsaved notes and the host's notes have in common: the notes that were
- * sent if they arrived, and otherwise their base.
+ * Returns the version to start from when merging the unsaved notes with the host's. This is the last save
+ * that this window sent, if the host has received it, and otherwise the version that the user has edited.
  */
 export function baseOfUnsaved(
   { base, sent }: { base: Notes; sent?: SentNotes | undefined },

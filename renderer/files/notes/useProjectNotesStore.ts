@@ -84,8 +84,8 @@ globalThis.document?.addEventListener(
 globalThis.addEventListener?.('beforeunload', () => useProjectNotesStore.getState().flushAll())
 
 /**
- * The internal state of a project's notes. The shown notes have unsaved edits unless they are the same object
- * as `confirmed`.
+ * The internal state of a project's notes. If `confirmed` isn't the same object as the shown notes, they have
+ * unsaved edits.
  */
 type SyncState = {
   confirmed?: ProjectNotesEntry

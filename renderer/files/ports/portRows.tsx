@@ -33,7 +33,10 @@ type ForwardProps = {
   meta: string
   opening: boolean
   onOpen: () => void
-  /** Opens the menu at this position. Phones pass none, because they show the actions as a sheet. */
+  /**
+   * Opens the menu with the port's actions at this position. Phones pass no position, because they show the
+   * actions as a sheet.
+   */
   onActions: (position?: MenuPosition) => void
 }
 

@@ -30,7 +30,10 @@ export function usePortForwards(server: RemoteServer) {
     change,
   } = useLoaded(key, (signal) => listPorts(key, signal), { version: refreshVersion })
   useLoadingMark(isLoading)
-  /** For each kind of action, the port or the id of the forwarded port on which it is running. */
+  /**
+   * The running actions. Maps each kind of action to the port on which it is running, or to the id of the
+   * forwarded port.
+   */
   const [busy, setBusy] = useState<Partial<Record<Work, number | string>>>({})
 
   function during(work: Work, id: number | string, run: () => Promise<void>): void {

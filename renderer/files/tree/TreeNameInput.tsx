@@ -14,8 +14,8 @@ type Props = {
 
 export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
   /**
-   * The last submitted name, so that Enter and the following blur don't submit it twice. If the user leaves
-   * the field after the name was refused, the name is dropped.
+   * The name that was submitted last. Enter also removes the focus from the field, and must not submit the
+   * same name twice. If the host has refused the name and the user leaves the field, the name is dropped.
    */
   const last = useRef<{ name: string; state: 'running' | 'refused' } | 'cancelled'>(undefined)
   const takeFocus = useCallback((input: HTMLInputElement | null) => {

@@ -27,8 +27,8 @@ export type ProjectTreeActions = ReturnType<typeof projectTreeActions>
 export type TreeTarget = Pick<ProjectTreeEntry, 'path' | 'type'>
 
 /**
- * The user's actions in a file tree. If the host refuses, they reject and leave the tree and the typed name
- * unchanged.
+ * The actions that the user can run in a file tree. If the host refuses an action, its promise rejects, and
+ * the tree and the typed name stay as they were.
  */
 export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, setDraft }: TreeView) {
   const { projectLocation } = root

@@ -33,8 +33,8 @@ const CLOCK_TOLERANCE_MS = 5000
 export type GitHubActionsData = ReturnType<typeof useGitHubActionsData>
 
 /**
- * The user's selections and running actions. `scope` identifies the project, run and account that they are
- * for. With another scope, they start empty.
+ * What the user has selected, and which actions are running. `scope` identifies the project, run and account
+ * to which this belongs. When it changes, everything here is reset.
  */
 type Choices = {
   scope: string
@@ -285,7 +285,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
 
     selectWorkflow: (id: number) =>
       choose({ workflowId: id, runId: undefined, ref: id === workflowId ? ref : undefined }),
-    /** Selects the current workflow, too, so that the list still shows its runs after this run is closed. */
+    /**
+     * Selects a run. Also stores the current workflow as selected, so that the list still shows its runs
+     * after this run is closed.
+     */
     selectRun: (id: number | undefined) => choose({ runId: id, workflowId }),
     /**
      * Pins or unpins a workflow. The page shows the first pinned workflow by default, so keep the current one
@@ -301,7 +304,10 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       if (next !== ref && definition.value?.ref !== next) choose({ ref: next })
     },
     refresh: () => reload('workflows', 'runs', 'run'),
-    /** Failures to load the workflows or their inputs are shown above the runs, so retry those, too. */
+    /**
+     * Reloads the runs. If the workflows or their inputs couldn't be loaded, retries that, too, because the
+     * page shows that error above the runs.
+     */
     refreshRuns: () => (workflows.error || definition.error ? reload('workflows', 'runs') : reload('runs')),
     refreshRun: () => reload('run'),
     dispatchWorkflow,

@@ -3,7 +3,7 @@ import { t } from '../text/t.ts'
 
 type Props = {
   label: string
-  /** Classes of the scroll area, which must limit its height. */
+  /** The CSS classes of the scroll area. They must limit its height. */
   className: string
   children: ReactNode
 }

@@ -11,7 +11,7 @@ export type ConfirmPopoverProps = {
   onOpenChange: (isOpen: boolean) => void
   title: string
   body: ReactNode
-  /** Actions don't close the popover by themselves: the caller does. */
+  /** Pressing an action doesn't close the popover. The caller must do that. */
   actions: readonly ConfirmPopoverAction[]
   children?: ReactNode
   /**

@@ -31,7 +31,7 @@ export function PixelLoader({
 }: PixelLoaderProps) {
   const glowId = useId()
   const [shownPattern] = useState(pattern)
-  // A random start keeps loaders on one screen out of step.
+  // Start at a random step, so that several loaders on one screen don't move in unison.
   const [elapsed] = useState(() => Math.floor(Math.random() * 10_000))
   useInsertionEffect(ensurePixelLoaderStyles, [])
 

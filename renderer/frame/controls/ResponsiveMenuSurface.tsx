@@ -38,8 +38,8 @@ export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
 }
 
 /**
- * Counts how often the popover or sheet was opened, as a key that resets its content. If it is reopened while
- * it still fades out, it would otherwise show the former search text.
+ * Returns how often the popover or sheet was opened, which serves as the key of its content. Without a new
+ * key, reopening it while it still fades out would show the former search text.
  */
 function useOpenings(isOpen: boolean): number {
   const [last, setLast] = useState({ isOpen, opening: 0 })

@@ -12,8 +12,8 @@ export const useAskedQuestion = create<{
 }>(() => ({ asked: null }))
 
 /**
- * Asks the user to confirm. For actions that only find out while they run that something would be lost. If
- * another question is still open, that one is answered with no.
+ * Asks the user to confirm an action. Meant for actions that only notice while they run that something would
+ * be lost. If another question is still open, that one is answered with no.
  */
 export function askToConfirm(question: Question): Promise<boolean> {
   useAskedQuestion.getState().asked?.answer(false)

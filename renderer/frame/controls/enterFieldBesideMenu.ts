@@ -12,9 +12,9 @@ const WRITTEN_IN = `:is(textarea, input, [contenteditable=true], .xterm, .monaco
 const LONGEST_CLOSING_MS = 1000
 
 /**
- * Focuses a field that the user presses while a menu is open. Such a press only closes the menu, and the
- * focus returns to the menu's button. Typing there would go wrong unseen: the first space opens the menu
- * again, and the next one chooses an entry. Returns a function that removes the listener.
+ * Focuses the field that the user presses while a menu is open. Without this, the press would only close the
+ * menu, and return the focus to the menu's button. If the user then typed, the first space would open the
+ * menu again, and the next one would choose an entry. Returns a function that removes the listener.
  */
 export function enterFieldBesideMenu(): () => void {
   function follow({ target, pointerType, button, clientX: x, clientY: y, timeStamp }: PointerEvent) {
@@ -61,7 +61,7 @@ function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): vo
     // Fields for numbers and email addresses don't let scripts set the caret.
     if (node.selectionStart !== null) node.setSelectionRange(offset, offset)
   }
-  // Chips in a prompt aren't editable, so the caret can't go there.
+  // Only set the caret in editable text. Chips in a prompt, for example, aren't editable.
   else if ((node instanceof HTMLElement ? node : node.parentElement)?.isContentEditable)
     getSelection()?.collapse(node, offset)
 }

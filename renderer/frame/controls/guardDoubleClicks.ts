@@ -20,8 +20,8 @@ export function guardDoubleClicks(): () => void {
 }
 
 /**
- * Keeps the event from pressing anything. It still reaches its target, because the component library's
- * buttons create a click themselves if they don't receive one.
+ * Keeps the event from pressing anything. The event must still reach its target, because the component
+ * library's buttons create a click themselves if they don't receive one.
  */
 export function withhold(event: Event): void {
   event.preventDefault()

@@ -87,7 +87,8 @@ it('gives the focus back to the page that was locked until a moment ago', async 
   await message.click()
   await userEvent.keyboard('{F2}')
   await expect.element(page.getByRole('button', { name: 'OK' })).toHaveFocus()
-  // Simulate a page that the closing dialog still locks, so that the first attempt to focus the field fails.
+  // Simulate that the closing dialog still keeps the focus out of the page, so that the first attempt to
+  // focus the field fails.
   vi.spyOn(message.element() as HTMLElement, 'focus').mockImplementationOnce(() => {})
   await userEvent.keyboard('{Escape}')
   await expect.element(message).toHaveFocus()

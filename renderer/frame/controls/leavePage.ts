@@ -4,8 +4,8 @@ import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
 /**
- * For each form with unsaved text, a function that closes it. Some forms would otherwise stay open after the
- * user has left the page.
+ * Functions that close the forms with unsaved text. Called when the user leaves the page, because some forms
+ * would otherwise stay open.
  */
 const editedForms = new Set<() => void>()
 
@@ -65,8 +65,8 @@ async function offerToCloseWindow(): Promise<void> {
 /** Every way out of a page must call this. It asks first if typed text would be lost. */
 export function leavePage(leave: () => void): void {
   if (editedForms.size === 0) return leave()
-  // Wait until the command palette has closed and returned the focus. The confirmation dialog remembers the
-  // focused element when it opens, and later returns the focus there.
+  // If the user leaves through the command palette, wait until it has closed and returned the focus. The
+  // confirmation dialog remembers the focused element when it opens, and later returns the focus there.
   setTimeout(async () => {
     if (!(await askToDiscard())) return
     for (const close of editedForms) close()

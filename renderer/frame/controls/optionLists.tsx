@@ -49,8 +49,8 @@ function OptionList({ label, options, value, onSelect, takesFocus }: ListProps &
       selectionMode="single"
       escapeKeyBehavior="none"
       selectedKeys={value === undefined ? [] : [value]}
-      // The component library reports a press on the selected option as an empty selection, so use its value
-      // then.
+      // If the user presses the option that is already selected, the component library reports an empty
+      // selection. Call `onSelect` with the current value then.
       onSelectionChange={(keys) => {
         const [id = value] = keys === 'all' ? [] : keys
         if (id !== undefined) onSelect(String(id))

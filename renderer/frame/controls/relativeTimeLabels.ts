@@ -20,7 +20,8 @@ function refreshIfAny() {
   if (labels.size > 0) refreshLabels()
 }
 i18n.on('change', refreshIfAny)
-// Timers stop while the computer sleeps. Without this, last night's threads would look an hour old.
+// Update the labels when the window gets the focus, because timers stop while the computer sleeps. Last
+// night's threads would otherwise look an hour old.
 globalThis.addEventListener?.('focus', refreshIfAny)
 globalThis.document?.addEventListener('visibilitychange', refreshIfAny)
 

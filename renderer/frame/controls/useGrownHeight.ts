@@ -1,6 +1,9 @@
 import { type RefObject, useLayoutEffect, useRef } from 'react'
 
-/** Makes a text area as high as its text, in browsers without `field-sizing`. Its styles set the limits. */
+/**
+ * Makes a text area as high as its text in browsers that don't support `field-sizing`. The element's own
+ * styles limit the height.
+ */
 export function useGrownHeight(isWanted = true): RefObject<HTMLTextAreaElement | null> {
   const ref = useRef<HTMLTextAreaElement>(null)
   const isLeftToUs = isWanted && !CSS.supports('field-sizing', 'content')

@@ -35,7 +35,10 @@ export function createProductAnalyticsClient(dependencies: AnalyticsDependencies
   let installId: string | undefined
   let baseProperties: AnalyticsProperties | undefined
   let buffer: BufferedEvent[] = []
-  /** Incremented when all events are dropped, so that a failed batch from before isn't queued again. */
+  /**
+   * Incremented when all unsent events are dropped. If a batch was being sent at that time and fails, it is
+   * dropped, too.
+   */
   let forgotten = 0
   let draining: Promise<void> | undefined
 

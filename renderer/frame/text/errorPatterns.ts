@@ -10,7 +10,10 @@ interface ErrorMessagePattern {
 export const PULL_BLOCKED =
   /(?:\bgit\s+pull\b[\s\S]*(?:local changes|unstaged changes|would be overwritten)|cannot pull\b[\s\S]*(?:changes|stash)|local changes[\s\S]*(?:before|during)[\s\S]*(?:merge|pull)|please commit or stash[\s\S]*(?:merge|pull))/i
 
-/** Returns a function that takes a value from a text: the first group of the first matching expression. */
+/**
+ * Returns a function that finds a value in a text. It tries the expressions in order, and returns the first
+ * group of the first one that matches.
+ */
 const take =
   (name: string, fallback: string, ...expressions: RegExp[]) =>
   (text: string): Record<string, string> => {

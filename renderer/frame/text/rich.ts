@@ -2,7 +2,10 @@ import { cloneElement, createElement, Fragment, isValidElement, type ReactNode }
 import { type Text, t } from './t.ts'
 
 const TAG = /<(\w+)>([\s\S]*?)<\/\1>|<(\w+)\/>/g
-/** Replaces `<` in values while the tags are parsed, because a branch named `<b>x</b>` is not markup. */
+/**
+ * Stands for `<` in inserted values while the tags are parsed. Otherwise, a branch named `<b>x</b>` would be
+ * taken for markup.
+ */
 const BRACKET = '\uFDD0'
 
 /**

@@ -5,8 +5,8 @@ import { canOpenSideChat } from '../../thread-pane/side-chat/openSideChat.ts'
 import { selectionAsWritten } from '../util/copyAsWritten.ts'
 
 /**
- * What was under the pointer when the menu opened. Read at once, because the menu takes the focus and with it
- * the selection.
+ * What was under the pointer when the menu opened. Must be read at once, because the menu takes the focus,
+ * and the selection is lost with it.
  */
 export interface TextMenuTargets {
   editable?: EditableTarget
@@ -32,7 +32,7 @@ export type EditableTarget = {
   | { kind: 'contenteditable'; element: HTMLElement; range: Range | undefined }
 )
 
-/** Editors, terminals and embedded pages have their own context menus. */
+/** Matches the elements that have their own context menu, such as editors, terminals and embedded pages. */
 const FOREIGN_SURFACES = '[data-own-context-menu], .monaco-editor, .cm-editor, .xterm, [data-tab-id] canvas'
 const EDITABLES = 'textarea, input, [contenteditable="true"], [contenteditable="plaintext-only"]'
 const TEXT_INPUT_TYPES = ['textarea', 'text', 'search', 'url', 'tel', 'password', 'email', 'number']

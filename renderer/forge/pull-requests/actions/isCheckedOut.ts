@@ -19,8 +19,8 @@ export const isFromUnknownRemote = ({
 }: Pick<PrHead, 'isCrossRepository' | 'headRemote'>) => isCrossRepository && !headRemote
 
 /**
- * Whether a checkout has the pull request's branch, even under another local name. A branch with the same
- * name may still be a different one.
+ * Whether a checkout has the pull request's branch. The local branch may have another name, and a branch with
+ * the same name may be unrelated.
  */
 export function isCheckedOut(
   { branch, commit, tracking }: Checkout,

@@ -28,8 +28,8 @@ export type PrPendingAction = 'merge' | 'close' | 'ready' | 'reopen' | 'draft' |
 type Options = {
   projectLocation: ProjectLocation
   /**
-   * The worktree in which the branch is checked out, if it isn't in the project's folder. After the forge has
-   * updated the branch, the new commits are pulled there.
+   * The folder in which the branch is checked out. After the forge has updated the branch, the new commits
+   * are pulled there. Defaults to the project's folder.
    */
   localSyncLocation?: ProjectLocation | undefined
   /** The key of the checkout's lock in `useGitReviewActionStore`. */
@@ -129,8 +129,8 @@ export function usePrActions(options: Options) {
         const api = pullRequestApi(pr.source)
         await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
-        // The forge may have put the pull request into a merge queue, so read its state again. If its
-        // repository is unknown, assume that it was merged.
+        // The forge may have put the pull request into a merge queue, so read its state again. That isn't
+        // possible if its repository is unknown. In that case, assume that it was merged.
         const read = pr.source && (await api.details(on).catch(() => undefined))
         if (!isSamePr(pr)) return
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })

@@ -58,7 +58,8 @@ export function usePullRequestListData(remoteDesktopId: string | undefined, stat
   const [refreshes, setRefreshes] = useState(0)
   const [held, setHeld] = useState(NOTHING)
 
-  // The list needs only these fields. Others change with each prompt, and must not reload it.
+  // Compare only the fields that the list needs. A project's other fields change with each prompt, and would
+  // reload the list.
   const scope = JSON.stringify([projects.map(({ id, location }) => [id, location]), state])
   const load = JSON.stringify([scope, refreshes, isOnline])
   const answers = held.scope === scope ? held : NOTHING

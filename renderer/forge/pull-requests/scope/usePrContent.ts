@@ -117,7 +117,8 @@ export function usePrContent({ projectId, prKey, prNumber, location, enabled }: 
   }, [isAwaited, load, prKey])
 
   const loading = enabled && !isNone && !done
-  // If the host becomes unreachable during a load, the previous version stays visible.
+  // Whether an earlier version is shown because the host is unreachable. If the connection is lost during a
+  // load, the previous version also stays visible.
   const cached = (last?.request === request && last.cached) || (!browserOnline && details !== undefined)
   const contentReady = done?.isLoaded === true && summaryNumber === prNumber
   // Keep the review enabled during a reload of the same commit. A pull request with automation is reloaded

@@ -2,8 +2,8 @@ import type { ReactNode } from 'react'
 
 export interface ContextMenuEndAction {
   /**
-   * Passed to the menu's `onAction` when the user presses this button at the end of a menu row, instead of
-   * the row's own id.
+   * The id of the button at the end of a menu row. When the user presses the button, the menu's `onAction`
+   * receives this id instead of the row's own.
    */
   id: string
   label: string

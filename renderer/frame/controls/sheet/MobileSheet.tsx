@@ -35,8 +35,8 @@ export interface MobileSheetProps {
   /** Each change to true returns the sheet to its collapsed height. */
   resetOnOpen?: boolean
   /**
-   * Set it if the user picks an option here. The content of other sheets is frozen while they close, but here
-   * the check mark must still move.
+   * Set it if the user picks an option in this sheet. Other sheets freeze their content while they close, but
+   * here the check mark must still move to the new option.
    */
   isPicker?: boolean | undefined
   label: string

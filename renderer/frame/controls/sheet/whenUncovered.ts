@@ -1,8 +1,8 @@
 const SHEET = '.m-sheet-backdrop'
 
 /**
- * Runs the function at once, or when no sheet covers the element any more: until then, the element can't take
- * the focus. Returns a function that cancels this.
+ * Runs the function as soon as no sheet covers the element, because a covered element can't take the focus.
+ * Returns a function that cancels this.
  */
 export function whenUncovered(element: Element | null, run: () => void): () => void {
   let frame = 0

@@ -25,13 +25,14 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
   const conversationId = error ? undefined : threadId
   const panel = useRef<HTMLDivElement>(null)
   useEffect(() => {
-    // The text field of the first question is replaced by the conversation. If it had the focus, move that to
-    // the conversation's composer.
+    // After the first question, the conversation replaces the question's text field. If that field had the
+    // focus, move the focus to the conversation's composer.
     const isUnclaimed = document.activeElement === document.body
     if (conversationId && isUnclaimed) useAppStore.getState().requestComposerFocus(conversationId)
   }, [conversationId])
   useEffect(() => {
-    // Settings or a CI run may cover the pull request. Don't mark the agent's answers as read then.
+    // Don't mark the agent's answers as read while something covers the conversation, such as the settings or
+    // a CI run.
     const isInSight = () => !panel.current?.closest('[data-covered]')
     return conversationId ? trackReadingOutsidePanes(conversationId, isInSight) : undefined
   }, [conversationId])

@@ -20,7 +20,7 @@ type Options = LaunchPreferences & {
 export type PrAskAgent = { agentKind: string; config: ThreadConfig }
 
 /**
- * Chooses the agent that would be used for a new thread in the project, among those that can chat. Uses the
+ * Chooses the agent that a new thread in the project would use, among those that can chat. The agent gets the
  * user's preferred model, but no permission to change anything.
  */
 export function choosePrAskAgent({

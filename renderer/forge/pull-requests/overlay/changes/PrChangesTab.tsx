@@ -120,7 +120,8 @@ export function PrChangesTab() {
       onSelect={(path) => {
         if (!isFlow) return navigation.select(path)
         setTreeOpen(false)
-        // Scroll to the file only after the file tree has been closed, because that moves the files below it.
+        // On a phone, the file tree is above the files, and closing it moves them. So scroll to the selected
+        // file only after that.
         queueMicrotask(() => navigation.select(path))
       }}
     />

@@ -57,7 +57,10 @@ const filePaths = (nodes: readonly TreeNode[]): string[] =>
 
 const entriesOf = new WeakMap<PatchMap, WeakMap<readonly PrFile[], ChangedFileEntry[]>>()
 
-/** Returns the files in the tree's order. Cached: the same two objects always return the same list. */
+/**
+ * Returns the changed files in the order of the tree. The list is cached for each pair of `files` and
+ * `patches`.
+ */
 export function buildChangedFileEntries(files: readonly PrFile[], patches: PatchMap): ChangedFileEntry[] {
   let byFiles = entriesOf.get(patches)
   if (!byFiles) entriesOf.set(patches, (byFiles = new WeakMap()))

@@ -28,7 +28,7 @@ type State = {
 }
 
 /**
- * How long to wait until the line to scroll to is rendered. After that, the user has probably scrolled
+ * How long to try to scroll to a line that isn't rendered yet. After that, the user has probably scrolled
  * elsewhere.
  */
 const LINE_PATIENCE_MS = 5000
@@ -128,7 +128,10 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
       (path: string, isCollapsedNow: boolean) => change((last) => withOverride(last, path, !isCollapsedNow)),
       [change],
     ),
-    /** Returns the file to its default: collapsed if viewed, otherwise expanded. */
+    /**
+     * Forgets that the user has collapsed or expanded the file. It is then collapsed if it was viewed, and
+     * otherwise expanded.
+     */
     followDefault: useCallback(
       (path: string) =>
         change((last) => {

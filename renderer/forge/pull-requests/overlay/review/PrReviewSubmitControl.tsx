@@ -272,7 +272,7 @@ export function PrReviewSubmitControl(props: Props) {
             {t('forge.bodyRequired')}
           </p>
         )}
-        {/* The error about new commits is outdated once they are shown. */}
+        {/* An error about new commits no longer applies once the page shows them. */}
         <FormError text={error.headSha === headSha ? error.text : ''} />
         <div className="flex flex-wrap justify-end gap-2">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>

@@ -54,8 +54,8 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 }
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
-  // Name the commit if the review approves the code or has comments on lines. The forge then refuses the
-  // review if there are commits that the user hasn't seen. A plain comment doesn't need this.
+  // If the review approves the code or has comments on lines, send the commit that the user has seen with it.
+  // The forge then refuses the review if there are newer commits. A plain comment doesn't need this.
   const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
   if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })

@@ -27,8 +27,8 @@ type OpenCommentState = {
   /** The open forms of each pull request, by its draft key. */
   open: Readonly<Record<string, readonly OpenComment[]>>
   /**
-   * Texts by comment id. Separate from `open`, so that the forms aren't assigned to the diff's lines again
-   * while the user types.
+   * The typed texts by comment id. They aren't part of `open`, because each key press would then assign all
+   * forms to the diff's lines again.
    */
   texts: Readonly<Record<string, string>>
   begin: (draftKey: string, comment: OpenComment, text?: string) => void

@@ -10,7 +10,10 @@ export type ConversationEntry =
   | { kind: 'review'; at: string; data: PrReview }
   | { kind: 'thread'; at: string; data: PrReviewThread }
 
-/** Hides reviews without text, unless they approve or request changes. */
+/**
+ * Whether the conversation shows this review. Reviews without text are hidden, unless they approve or request
+ * changes.
+ */
 export const isReviewShown = ({ body, state }: PrReview): boolean =>
   body !== '' || state === 'APPROVED' || state === 'CHANGES_REQUESTED'
 
