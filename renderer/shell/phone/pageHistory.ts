@@ -65,8 +65,8 @@ export function useMobilePageHistory(isPhone: boolean, isTablet = false): void {
 }
 
 /**
- * Leaves the current screen, or goes home from the first one. Ignores a dialog that is still open, because
- * this may be called from it.
+ * Goes back one screen, or home from the first one. A dialog may call this before it has closed, so open
+ * dialogs don't count as screens here.
  */
 export function navigateMobileBack(): void {
   trail = leaveScreen(followTrail(trail, { ...buildMobilePageState(), covers: undefined }))
@@ -160,8 +160,8 @@ function followCovers(): Trail {
 function catchUp(): void {
   const held = readEntry() ?? []
   const shared = sharedDepth(held, trail)
-  // How many entries of the browser's history to keep: those that match the list of screens (the trail), and
-  // the first one that doesn't, because the next screen can overwrite it.
+  // How many entries of the browser's history to keep. These are the entries that match the list of screens
+  // (the trail), and the next one, because it can be overwritten with the next screen.
   const depth = shared === held.length ? shared : Math.min(shared + 1, trail.length)
   if (depth < held.length) return step(depth - held.length)
   const kept = trail.slice(0, depth)

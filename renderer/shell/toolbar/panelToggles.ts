@@ -7,7 +7,9 @@ import { prepareRightPanelTab } from '../../threads/actions/panels/rightPanel.ts
 import { useHomeShellTabsStore } from '../../terminal/shell/useHomeShellTabsStore.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/* A toggle brings a panel to the front that is open behind another tab. It only closes a visible panel. */
+/*
+ * If a panel is open behind another tab, its toggle brings it to the front. Only a visible panel gets closed.
+ */
 
 export function toggleBrowserPanel(): void {
   const panels = usePanelStore.getState()

@@ -10,7 +10,8 @@ import { useAppUpdateProgressStore } from './useAppUpdateProgressStore.ts'
 export function UpdateCheckIndicator() {
   const phase = useAppUpdateProgressStore((state) => state.phase)
   const hasAsked = useRef(false)
-  // Subscribes to the store directly, because a quick check may end before anything renders.
+  // Subscribe to the store directly. A quick check may begin and end before this component renders, and would
+  // otherwise be missed.
   useEffect(
     () =>
       useAppUpdateProgressStore.subscribe((state, before) => {

@@ -10,8 +10,8 @@ import { MobileComposeDock } from '../../thread-pane/compose/phone/MobileCompose
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 
 /**
- * A collapsed composer for a new thread in the given project. While it is expanded, changes of `projectId`
- * are ignored, so that the user's text doesn't move to another project, or disappear because the host is
+ * A collapsed composer for a new thread in the given project. Once it is expanded, it ignores changes of
+ * `projectId`. Otherwise, the user's text would move to another project, or disappear while the host is
  * briefly unreachable.
  */
 export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | undefined }) {

@@ -71,7 +71,7 @@ export function useThreadBackgroundTasks(threadId: string): BackgroundTask[] {
   return useAppStore((state) => state.runtimeBackgroundTasksByThread[threadId] ?? noTasks)
 }
 
-/** Returns no tasks while the list is the one that the user dismissed. */
+/** Returns the thread's background tasks, or none if the user has dismissed this list of tasks. */
 export function useVisibleBackgroundTasks(threadId: string): BackgroundTask[] {
   const tasks = useThreadBackgroundTasks(threadId)
   const dismissedKey = useBackgroundTasksDockStore((state) => state.dismissedTasksKeyByThread[threadId])

@@ -62,8 +62,8 @@ export const useTodoDockStore = create<TodoDockStore>()(
 )
 
 /*
- * Each window writes the whole record. So it first has to adopt the changes that other windows have stored,
- * or it would undo them.
+ * Each window stores the plan panels of all threads as one record. So the windows send each other their
+ * changes, because a window would otherwise undo those of the others with its next write.
  */
 
 const channel =

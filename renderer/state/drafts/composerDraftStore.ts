@@ -49,7 +49,10 @@ export class ComposerDraftStore implements ComposerDrafts {
   readonly #storage: DraftStorage
   readonly #ledger: DraftLedger
   readonly #transfers = new Map<string, DraftIdentity>()
-  /** Ids of drafts that couldn't be saved normally. The user can restore each from a copy in the database. */
+  /**
+   * Ids of drafts that couldn't be written. Each has a copy in the database, from which the user can restore
+   * it.
+   */
   readonly #rescued = new Set<string>()
   #database: ClientDraftDatabase | null = null
   #stopListeningForHide: (() => void) | undefined

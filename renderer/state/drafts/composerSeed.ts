@@ -37,8 +37,8 @@ export function nextComposerSeed(
 }
 
 /**
- * Merges the texts that are pending for the composers of two projects, which turned out to be the same. Those
- * of the dropped project are inserted last.
+ * Merges the texts that wait to be inserted into the composers of two projects, because both turned out to be
+ * the same project. Those of the dropped project are inserted last.
  */
 export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
   const { queued = [], ...seed } = merged

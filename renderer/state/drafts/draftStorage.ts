@@ -15,7 +15,7 @@ const OLD_PREFIX = 'quorvane-composer-draft-v1:'
 const MIGRATED_PREFIX = 'quorvane-composer-draft-migration-v2:'
 const JOURNAL_PREFIX = 'quorvane-composer-draft-journal-v1:'
 
-/** A write that a window was about to make, noted in case the window closes before. */
+/** A change that a window is about to write. It is noted in case the window closes before that. */
 export type ComposerDraftJournalEntry = {
   key: string
   text: string

@@ -49,8 +49,8 @@ export type DraftsSlice = DraftsState & {
 }
 
 /**
- * Each action first passes the draft to the store that persists it. If that throws, the draft isn't shown as
- * saved.
+ * Each action first passes the draft to the store that persists it. If that throws, the state here stays as
+ * it is, so that the draft doesn't appear to be saved.
  */
 export const createDraftsSlice: Slice<DraftsSlice> = (set, get, env) => ({
   draftContents: env.composerDrafts()?.load('project') ?? {},

@@ -3,8 +3,8 @@ import type { BranchList, GitStatusEntry, WorktreeInfo } from '../../contracts/r
 import type { PrDetails, PrSummary } from '../../contracts/records/git/pullRequest.ts'
 
 /*
- * Polls often return the same data again, so it is compared before it is stored. If nothing was stored yet,
- * the new data always counts as different.
+ * Compares newly read data with the stored data, because polls often return the same data again. If nothing
+ * was stored yet, the new data counts as different.
  */
 
 export function gitStatusEquals(held: GitStatusEntry | undefined, next: GitStatusEntry): boolean {

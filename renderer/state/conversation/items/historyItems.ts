@@ -3,9 +3,9 @@ import { applyStreamRetention } from './streams.ts'
 import type { RuntimeItem } from './types.ts'
 
 /*
- * How reading history changes a thread's items. Protected items, such as the current goal and the steps of
- * the current plan, are shown without the history around them. They stay when that history is unloaded, and
- * move to their place when it is loaded.
+ * Changes a thread's items when its history is loaded or unloaded. Protected items, such as the current goal
+ * and the steps of the current plan, stay when the history around them is unloaded, because they are also
+ * shown without it. They move to their place when it is loaded.
  */
 
 const none: ReadonlySet<string> = new Set()

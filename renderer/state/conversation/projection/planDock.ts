@@ -11,9 +11,9 @@ import {
 import { createProjectionCache } from './projectionCache.ts'
 
 /*
- * Agents send their plan repeatedly, often without marking completed steps. The plan to show is the latest
- * one since the thread switched to its current agent, including all steps that earlier versions of it mark as
- * completed.
+ * Agents send their plan repeatedly, often without marking completed steps. So the latest plan is shown with
+ * all steps as completed that its earlier versions mark as completed. Plans from before the thread switched
+ * to its current agent are ignored.
  */
 
 type Items = Readonly<Record<string, RuntimeItem>>

@@ -28,8 +28,8 @@ type OpenForm = { id: string; form: ReplyForm }
 const cache = createProjectionCache<{ seen: SeenItems; projection: ReplyFormProjection }>()
 
 /**
- * Returns which questions at the end of assistant messages are open, and which user messages have answered
- * the others.
+ * Returns which questions at the end of assistant messages are still open, and how the user has answered the
+ * others.
  */
 export function projectThreadReplyForms(state: ThreadRuntimeState, threadId: string): ReplyFormProjection {
   const seen = seenItems(state, threadId)

@@ -67,7 +67,7 @@ export function selectChildTimelineEntries(
 }
 
 /**
- * Builds the rows again, but reuses those before the first change, and every later one that is still equal.
+ * Builds the rows again from the first change on. Later rows that turn out to be equal keep their identity.
  */
 function rebuild(
   state: ThreadRuntimeState,

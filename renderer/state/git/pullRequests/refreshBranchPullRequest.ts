@@ -13,7 +13,7 @@ const latestCalls = new Map<string, BranchTarget>()
 
 /**
  * Reads a branch's pull request with its details. If there are several calls for one key, only the latest one
- * writes. Resolves with what is stored under the key afterwards, or with undefined if the read failed.
+ * stores its result. Resolves with what is stored afterwards, or with undefined if the read failed.
  */
 export async function refreshBranchPullRequest(target: BranchTarget): Promise<PrSummary | null | undefined> {
   const call = { ...target }
