@@ -63,8 +63,8 @@ export type PanelActions = {
   setDeviceWorkspaceThreadId: (threadId: string | null) => void
   openAdoptedDeviceWorkspace: (threadId: string, session: unknown) => void
   /**
-   * Returns a session with a phone or simulator that an agent has started, if it belongs to this thread.
-   * Returns each session only once.
+   * Returns the session with a phone or simulator that an agent of this thread has started. Each session is
+   * returned only once.
    */
   consumePendingAdoptedDeviceSession: (threadId: string) => unknown
   setDeviceWorkspaceDetached: (detached: boolean) => void

@@ -11,7 +11,8 @@ import {
 type Patch = Partial<PanelState>
 
 /**
- * Whether two panel contexts (what panels show, such as a folder) are equal in these fields, or both null.
+ * Whether two panel contexts are equal in these fields, or both null. A context says what a panel shows, such
+ * as a folder.
  */
 export function isSameContext<Context extends object>(
   a: Context | null,

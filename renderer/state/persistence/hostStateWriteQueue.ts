@@ -94,8 +94,8 @@ export class HostStateWriteQueue {
     for (let operation = this.operations.shift(); operation; operation = this.operations.shift()) {
       const { record } = operation
       if (!record || !isSameRecord(this.lastPersisted, record)) {
-        // A failure was already reported. What the host has stored is unknown then, so the next record is
-        // written even if it hasn't changed.
+        // Don't throw here, because the failure was already reported. It is then unknown what the host has
+        // stored, so the next record is written even if it hasn't changed.
         const isStored = await operation.perform().then(
           () => true,
           () => false,

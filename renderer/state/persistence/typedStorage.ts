@@ -7,10 +7,9 @@ import { detectClientPlatform, isStandaloneWebApp } from '../../runtime/values/p
 const isOnHomeScreen = ['ios', 'android'].includes(detectClientPlatform()) && isStandaloneWebApp()
 
 /**
- * Returns the storage for input that isn't sent or saved yet. The desktop's main window and a phone's home
- * screen app use localStorage, which also survives closing the program, because phones end programs in the
- * background. Browser tabs would share localStorage, so each tab uses sessionStorage, which only survives a
- * reload.
+ * Returns the storage for input that isn't sent or saved yet. Browser tabs use sessionStorage, which survives
+ * a reload and isn't shared between tabs. The desktop's main window and a phone's home screen app use
+ * localStorage, so that the input also survives when the app is closed. Phones close apps in the background.
  */
 export const typedStorage = (): Storage =>
   isOnHomeScreen || globalThis.quorvaneHost?.windowKind === 'main' ? localStorage : sessionStorage

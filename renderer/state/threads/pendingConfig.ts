@@ -55,8 +55,8 @@ const permissionKeys = Object.keys(ThreadPermissionsSchema.shape) as ConfigKey[]
 let lastNumber = 0
 
 /**
- * Returns the pending changes after the user chose `config`. Undefined for terminal threads, which get their
- * settings at their start.
+ * Returns the pending changes after the user chose `config`. Undefined for terminal threads, because a
+ * terminal's agent gets its settings only when it starts.
  */
 export function trackPendingThreadConfig(
   thread: Thread,

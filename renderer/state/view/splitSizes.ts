@@ -44,7 +44,8 @@ export function splitEntry(split: PaneSplit): SplitEntry {
 }
 
 /**
- * Returns the sizes of a split after its children have changed. The remaining ones keep their proportions.
+ * Returns the sizes of a split after its children have changed. The remaining children keep their
+ * proportions.
  */
 export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): number[] {
   const oldSizes = readSplitSizes(splitSizesKey(before.split), before.children.length)

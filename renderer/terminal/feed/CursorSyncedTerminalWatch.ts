@@ -40,9 +40,7 @@ export class CursorSyncedTerminalWatch {
   protected retained: RetainedOutput | undefined
   /** The id of the current request. Answers with other ids belong to abandoned requests. */
   #watchId: string | undefined
-  /**
-   * The output that arrived before the initial snapshot. Undefined unless this is waiting for the snapshot.
-   */
+  /** The output that arrived before the initial snapshot. Only set while waiting for that snapshot. */
   #early: { frames: OutputFrame[]; units: number } | undefined
   /** The time limit for the initial snapshot, or the delay before a retry. */
   #timer: ReturnType<typeof setTimeout> | undefined

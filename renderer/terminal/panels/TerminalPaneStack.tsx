@@ -121,8 +121,8 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         answeredFocusRequest = focusRequestId
         if (!isAsked && document.activeElement !== document.body) return
         if (isLeftToComposer()) return
-        // On a touch screen, the terminal was opened from a sheet, which returns the focus to its button when
-        // it closes. So wait for that.
+        // On a touch screen, the user opened the terminal from a sheet. When the sheet closes, it returns the
+        // focus to its button, so focus the terminal after that.
         stopWaiting = whenUncovered(layer.current, () => surface.current?.focus())
       })
     })

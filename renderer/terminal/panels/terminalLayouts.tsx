@@ -156,7 +156,7 @@ function ScopeHeader({ label }: { label: string | undefined }) {
         label={t('Hide the terminals')}
         onPress={() => useShellTabStore.getState().closePanel()}
       >
-        {/* Don't use a cross as the icon. The heading would look like a tab that can be closed. */}
+        {/* Don't use a cross as the icon, because the heading would look like a tab that can be closed. */}
         <PanelBottomClose className="size-3.5" />
       </IconButton>
     </div>

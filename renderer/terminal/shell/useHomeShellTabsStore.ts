@@ -19,7 +19,7 @@ export type HomeShellTabs = {
   activeTabId: string | null
   /** The home folder. Null until the host has reported it. */
   location: ProjectLocation | null
-  /** Creates a tab if there is none. */
+  /** Called when the panel opens. Creates a tab if there is none. */
   open: () => void
   addTab: () => HomeShellTab
   setActiveTab: (tabId: string) => void

@@ -70,8 +70,8 @@ export function writeWhenPromptReady({ shellId, data, remoteServerId, ...on }: P
       on.onExited?.(exitCode)
     },
     onWatchError({ code }) {
-      // The host doesn't find the shell. If nothing was typed yet, the shell may still be starting, so ignore
-      // that.
+      // If nothing was typed yet, ignore that the host can't find the shell, because it may still be
+      // starting.
       if (phase !== 'written' || code !== 'not-found') return
       end()
       on.onLost?.()

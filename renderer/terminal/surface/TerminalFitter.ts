@@ -66,8 +66,8 @@ export class TerminalFitter {
   }
 
   /**
-   * Fits the terminal to its pane again, and reports its size to the host, even if neither has changed.
-   * Another window may have set a different size.
+   * Fits the terminal to its pane and reports its size to the host, even if the pane hasn't changed. Another
+   * window may have set a different size in the meantime.
    */
   refit(): void {
     this.#fitted = ''

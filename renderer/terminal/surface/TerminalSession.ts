@@ -28,7 +28,7 @@ export type TerminalLink = {
 export type TerminalSessionStatus = {
   error: TerminalWatchError | undefined
   inputFailed: boolean
-  /** Whether the user has typed with read-only access. */
+  /** Whether the user has tried to type although the device has read-only access. */
   inputRefused: boolean
   /** Whether the host has sent a snapshot or output. */
   hasStarted: boolean
@@ -222,8 +222,8 @@ export class TerminalSession {
   }
 
   /**
-   * After input was lost, the terminal accepts no more until it receives a snapshot. Requests one when the
-   * user pauses typing, because the host only sends a snapshot by itself after a reconnect.
+   * After input was lost, the terminal accepts no more input until it receives a snapshot. Requests one when
+   * the user pauses typing, because the host only sends a snapshot by itself after a reconnect.
    */
   #reopenWhenQuiet(): void {
     this.#cancelReopening()

@@ -32,7 +32,7 @@ export type TerminalSurfaceHandle = { focus: () => void; refit: () => void }
 
 type Props = LiveTerminalOptions & {
   ref?: Ref<TerminalSurfaceHandle>
-  /** Set this to false while no program is expected, to hide the message that there is none. */
+  /** Set this to false while no program is expected, to hide the message that none is running. */
   enabled?: boolean
   awaitingStart?: boolean
   preferDomRenderer?: boolean

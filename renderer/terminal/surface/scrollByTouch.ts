@@ -3,7 +3,7 @@ import { followTappedLink, TAP_SLOP_PX } from './followTappedLink.ts'
 
 /**
  * Scrolls the buffer with one finger, or sends wheel events if the program handles them. A tap opens the link
- * below it, or otherwise the keyboard.
+ * under the finger. If there is none, it opens the on-screen keyboard.
  */
 export function scrollByTouch(pane: HTMLElement, widget: Terminal): () => void {
   const listening = new AbortController()

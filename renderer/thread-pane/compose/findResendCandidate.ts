@@ -10,8 +10,8 @@ export type ResendCandidate =
   | { kind: 'unavailable' }
 
 /**
- * Returns the user's last message if the agent hasn't begun to answer it. Undefined if the items contain
- * neither a message nor an answer.
+ * Returns the user's last message, or `unavailable` if the agent has already begun to answer it. Undefined if
+ * the items contain neither a message nor an answer.
  */
 export function findResendCandidate(
   ids: readonly string[] = [],

@@ -45,7 +45,8 @@ async function hostHadTime(threadId: string): Promise<void> {
 }
 
 /**
- * Finds out whether the host has a message that no conversation shows yet, because it waits for its agent.
+ * Finds out whether the host has a message that still waits for its agent. No conversation shows such a
+ * message yet.
  */
 export async function fateOfStagedMessage(
   threadId: string,

@@ -291,8 +291,8 @@ const openRequestOf = (threadId: string) => useAppStore.getState().runtimeReques
 const UNREAD_MS = 1000
 
 /**
- * Returns the agent's request if the message can be an answer to it. Leaves out a request that the agent made
- * while the user was writing, or just before the message was sent.
+ * Returns the agent's request if the message can be an answer to it. Leaves out a request that appeared while
+ * the user was writing, or just before the message was sent, because the user may not have seen it.
  */
 function answerableRequestOf(threadId: string): RuntimeRequest | undefined {
   const request = openRequestOf(threadId)

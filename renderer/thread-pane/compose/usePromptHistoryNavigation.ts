@@ -14,7 +14,10 @@ import type { ThreadDraft } from './useThreadDraft.ts'
 export function usePromptHistoryNavigation(
   threadId: string,
   draft: ThreadDraft,
-  /** Undefined until the agent has reported them. Prompts with skills can't be restored before that. */
+  /**
+   * The agent's slash commands. Undefined until the agent has reported them. Prompts with skills can't be
+   * restored before that.
+   */
   commands: readonly SlashCommandEntry[] | undefined,
 ): (event: KeyboardEvent) => boolean {
   const browsing = useRef<{ itemId: string; shownKey: string }>(undefined)

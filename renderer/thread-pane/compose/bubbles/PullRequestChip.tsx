@@ -41,8 +41,8 @@ export function PullRequestChip({ thread, compact }: Props) {
   // A merged pull request still matters for a worktree, because it means that the worktree can be deleted.
   const pullRequest =
     known?.state !== 'closed' && (known?.state !== 'merged' || worktreePath) ? known : undefined
-  // On a phone, this is the only way from a thread to the push button, which is needed once the
-  // agent has committed.
+  // On a phone, only this chip leads from a thread to the review, where the user can push what the agent has
+  // committed.
   const { ahead = 0, tracking, hasRemote } = status ?? {}
   const waitsForPush =
     compact && hasRemote && (ahead > 0 || !tracking) && !isMergedAndDeleted(known, status ?? {})

@@ -234,7 +234,8 @@ export class SoftKeyboardFocus {
   }
 
   #handleFocusOut(event: FocusEvent): void {
-    // The control's menu may still be loading when the keyboard closes. That must not collapse the composer.
+    // The user may have pressed a control of the composer whose menu is still loading when the keyboard
+    // closes. That must not collapse the composer.
     const wasControlPressed = performance.now() - this.#controlPressedAt < SAME_TOUCH_MS
     const staysOwner = !event.relatedTarget && !wasControlPressed
     if (this.#probe && isPrimerBlurLeavingComposer(event, (element) => this.#isInComposer(element))) {

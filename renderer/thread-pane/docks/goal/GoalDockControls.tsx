@@ -26,7 +26,7 @@ const typedGoal = createTypedForm('goal', text)
 
 type Props = { threadId: string; state: ThreadGoalSummary; onDismiss?: (() => void) | undefined }
 
-/** These controls send requests. The goal changes when the host reports it. */
+/** These controls only send requests. The displayed goal changes when the host reports the change. */
 export function GoalDockControls({
   threadId,
   state: { objective, status, availableActions = [], sourceItemId: goalItemId },

@@ -15,8 +15,8 @@ export function useGoalElapsedSeconds(
   const runs = status === 'active' && turnStartedAt !== undefined
   useEffect(() => {
     if (!runs) return
-    // The goal's time may have been reported last in an earlier turn. In that case, count from the start of
-    // the current turn.
+    // The host may have last reported the time spent on the goal in an earlier turn. In that case, count from
+    // the start of the current turn.
     const since = Math.max(Date.parse(updatedAt ?? '') || 0, Date.parse(turnStartedAt) || 0) || Date.now()
     const tick = () => setSecondsSince(Math.max(0, Math.floor((Date.now() - since) / 1000)))
     const timer = setInterval(tick, 1000)
