@@ -11,8 +11,8 @@ import { remoteServers } from '../servers/state.ts'
 const filedRows = new WeakMap<Thread, Thread>()
 
 /**
- * Returns the host's thread with the workspace in which this client shows it. That is the workspace of its
- * project, except for threads outside any folder, whose workspace is selected in this client.
+ * Returns the host's thread with the workspace in which this client shows it. For a thread outside any
+ * folder, no project determines the workspace, so the user selects it in this client.
  */
 export function remoteThreadWorkspace(row: Thread, existing: Thread | undefined): Thread {
   const isHomeThread = isHomeProjectId(row.projectId)

@@ -28,8 +28,8 @@ export function removeLocalProjectRows(projectIds: readonly string[]): void {
   const kept = projects.filter((project) => !ids.has(project.id) || !isLocalRow(project))
   if (kept.length === projects.length) return
   replaceProjectList(kept)
-  // Forget the removed projects only after `replaceProjectList`, which moves the threads of a duplicate
-  // project to the remaining one. Forgetting a project deletes its threads and closes their panes.
+  // Forgetting a project deletes its threads and closes their panes. So do that only after
+  // `replaceProjectList`, which moves the threads of a duplicate project to the remaining one.
   for (const project of projects)
     if (!kept.includes(project)) forgetProjectLocally(project.id, { removedElsewhere: project })
 }

@@ -51,8 +51,8 @@ export function replaceProjectList(list: Project[], extraThreads: readonly Threa
 }
 
 /**
- * Returns the remaining projects, and maps each removed project to the remaining one with the same folder, if
- * there is one.
+ * Returns the remaining projects (`kept`). `ids` maps each removed project to the remaining one with the same
+ * folder, if there is one.
  */
 function absorbDuplicates(
   list: Project[],

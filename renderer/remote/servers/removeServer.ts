@@ -121,7 +121,8 @@ async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Pro
  */
 export function forgetContents(server: RemoteServer): void {
   const key = remoteServerConnectionKey(server)
-  // Start with this, so that running requests no longer store anything about the host.
+  // Start a new incarnation before anything else, so that requests that are still running no longer store
+  // anything about the host.
   connectionIncarnation.begin(key)
   disposeConnectedHost(key)
   releaseShellsOfHost(key)

@@ -51,8 +51,8 @@ const initialLiveState: LiveServersState = {
 }
 
 /**
- * The state behind `useRemoteServersStore`. Modules that implement the store's actions use this instead,
- * because the store imports them.
+ * The state behind `useRemoteServersStore`. Modules that implement the store's actions must use this instead:
+ * the store imports them, so importing the store there would be a cycle.
  */
 export const remoteServers = create<RemoteServersState>()(
   persist(

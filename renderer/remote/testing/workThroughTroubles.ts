@@ -123,7 +123,8 @@ export async function workThroughTroubles(
   async function textsAtHost(threadId: string): Promise<string[]> {
     const said = (await world.hostItems(threadId)).join('\n').match(/user_message.*?message \d+\./g) ?? []
     const texts = said.map((line) => line.match(/message \d+\./)![0])
-    // Messages from before a restart of the host stay queued until the user sends them, so count them, too.
+    // Messages that were queued when the host restarted stay in the queue until the user sends them. The host
+    // has received them as well, so add them to the others.
     const queue = await host.client.call<FollowUpQueue | null>('getThreadFollowUpQueue', { threadId })
     texts.push(...(queue?.items ?? []).map(({ prompt }) => prompt.match(/message \d+\./)![0]))
     return texts.sort()

@@ -113,7 +113,8 @@ export function runTokenRefreshExclusive<Result>(
   refresh: () => Promise<Result>,
 ): Promise<Result> {
   return withNamedLock(`quorvane-token-refresh:${subjectKey(owner.subject)}`, async () => {
-    // If the stored tokens can't be read, this window's own may still be valid.
+    // If the stored tokens can't be read, refresh anyway, because this window's own refresh token may still
+    // be valid.
     await adoptVaultTokens(owner).catch(() => undefined)
     return refresh()
   })

@@ -12,8 +12,8 @@ import {
 
 /*
  * All windows of a browser profile share the vault, and a host may replace a refresh token each time it is
- * used. So a window only replaces the record that it last read. If another window was faster, it adopts that
- * window's tokens instead.
+ * used. So a window only replaces the record that it last read. If another window has replaced that record
+ * first, this window uses the other one's tokens instead.
  */
 
 /**
@@ -94,7 +94,8 @@ export async function readVaultTokens(
 }
 
 /**
- * Reads only the version of the token, for writers that replace the token without needing it. Never rejects.
+ * Reads only the version of the stored token, for code that replaces the token without needing the old one.
+ * Never rejects.
  */
 export async function readRefreshSlot(
   subject: TokenSubject,

@@ -5,7 +5,8 @@ const tails = new Map<string, Promise<unknown>>()
 
 /**
  * Runs tasks with the same name one after another, in this window and, if the browser supports that, in all
- * others. The wait for another window's lock is limited, so tasks still have to check what they overwrite.
+ * others. If another window holds the lock for too long, the task runs without it, so tasks still have to
+ * check what they overwrite.
  */
 export function withNamedLock<Result>(name: string, task: () => Promise<Result>): Promise<Result> {
   const run = (tails.get(name) ?? Promise.resolve()).then(() => acrossWindows(name, task))

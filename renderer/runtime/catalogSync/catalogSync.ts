@@ -152,8 +152,8 @@ function commitSnapshot(
   const isWhole = commitCatalogThreadRows(deps, key, snapshot.threads, snapshot.snapshotSeq)
   if (!isWhole) state.threads.needsInventory = true
   for (const kind of CATALOG_KINDS) {
-    // If the list is already being read in the host's order, keep that progress, since it is further ahead
-    // than the snapshot.
+    // If the list is already being read page by page, keep that progress, since it is further ahead than the
+    // snapshot.
     state[kind].paint ??= {
       cursor: kind === 'threads' ? snapshot.threadsNextCursor : snapshot.projectsNextCursor,
       proof: { reads: snapshot.reads },

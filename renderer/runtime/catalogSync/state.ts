@@ -24,7 +24,7 @@ export interface CatalogSyncState extends Record<CatalogKind, CatalogListState> 
 export interface CatalogListState {
   paint?: CatalogPaintRecord
   isPainting: boolean
-  /** Whether the list has to be read in the host's order again, starting at the first page. */
+  /** Whether the list has to be read again from the first page, in the order that the user has arranged. */
   needsRepaint: boolean
   inventory?: InventoryPassRecord
   isInventoryRunning: boolean
@@ -55,7 +55,10 @@ export interface InventoryPassRecord {
   proof?: BoundedReadProof
 }
 
-/** A single run that reads a host's list of projects or threads, either in the host's order or completely. */
+/**
+ * A single run that reads a host's list of projects or threads, either in the order that the user has
+ * arranged or completely.
+ */
 export interface CatalogPass {
   readonly key: string
   readonly kind: CatalogKind

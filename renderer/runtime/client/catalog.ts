@@ -268,7 +268,10 @@ function refuseInvalidMembershipRequest(request: CatalogMembershipRequest): void
   }
 }
 
-/** Throws if the cursor belongs to another list, where it would continue at the wrong position. */
+/**
+ * Throws if the cursor was returned for another kind of list. In this one, it would continue at the wrong
+ * position.
+ */
 function refuseForeignCursor(kind: 'thread' | 'project', belongs: () => boolean): void {
   try {
     if (belongs()) return

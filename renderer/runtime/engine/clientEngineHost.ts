@@ -59,7 +59,10 @@ export class ClientEngineHost {
   readonly #maxInFlight: number
   readonly #link: ClientEngineWorkerLink
   readonly #owed = new PostedWorkLedger(HUNG_WORKER_MS, () => this.#failWorker())
-  /** The queue for single jobs. It has no owner that could reopen it, so it stays open after failures. */
+  /**
+   * The queue for single jobs. It has no owner that could reopen it after a failure, so it is only closed
+   * while there is no worker.
+   */
   readonly #auxiliary: EngineLane
   readonly #keys = new Map<string, EngineLane>()
   #lanes: EngineLane[]
@@ -334,7 +337,8 @@ export class ClientEngineHost {
   }
 
   /**
-   * Gives up a job that the worker may still process. The page will ignore its answer, so acknowledge it now.
+   * Gives up a job that the worker may still process. The page will ignore the worker's answer, so
+   * acknowledge it in advance.
    */
   #giveUp(job: EngineJob): void {
     this.#forget(job)

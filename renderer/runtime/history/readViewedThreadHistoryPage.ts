@@ -7,7 +7,10 @@ import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThr
 export interface HistoryPageRequest {
   /** The thread's id on its host. */
   threadId: string
-  /** If omitted, the newest page is meant, which is read together with the thread itself. */
+  /**
+   * The position in the history before which the page ends. Omitted for the newest page, which is read
+   * together with the thread itself.
+   */
   beforePosition?: number
   limit: number
   targetTimelineEntryCount?: number

@@ -6,7 +6,10 @@ export type ManagedHostEvent = Extract<DesktopFrame, { kind: 'event' }>['event']
 
 export interface SocketFramePorts {
   dispatch: (event: ManagedHostEvent, sequence: number | undefined, space: EventSpace) => void
-  /** Called when events of these threads were missed, or of all watched threads if omitted. */
+  /**
+   * Called when events were missed, with the ids of the affected threads. Without ids, all watched threads
+   * are affected.
+   */
   requestRebuild: (threadIds?: ReadonlySet<string>) => void
   /** Receives the frames with terminal output, and those with what an agent sees on its screen. */
   onServerFrame?: (frame: { type: string }) => void
