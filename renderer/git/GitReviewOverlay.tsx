@@ -130,8 +130,8 @@ function WideReview(props: Props) {
 
 /**
  * Returns the text field of an unfinished comment in the visible diff, so that Escape doesn't close the diff
- * and the comment with it. Ignores the list of all diffs while it is hidden behind a selected file: it stays
- * mounted and keeps its comments.
+ * and the comment with it. Ignores the list of all diffs while a selected file hides it, because the list
+ * keeps its comments.
  */
 function findTypedComment(surface: Element): HTMLTextAreaElement | undefined {
   const fields = surface.querySelectorAll<HTMLTextAreaElement>('.quorvane-diff-comment textarea')

@@ -57,7 +57,10 @@ export function showGitError(
 const MAX_DETAIL_LINES = 12
 const MAX_DETAIL_LENGTH = 800
 
-/** The output of a hook says what to fix, so show its beginning and let the user copy all of it. */
+/**
+ * Returns git's output as the details of a toast. The output of a hook says what to fix, so the toast shows
+ * its beginning and lets the user copy all of it.
+ */
 export function failureDetails(error: unknown): ToastOptions {
   const { summary, details } = describeError(error)
   if (!details) return {}

@@ -1,12 +1,13 @@
 const GAP_PX = 8
 /** The space above the first toast, where the upper edges of the toasts behind it are visible. */
 const PILE_PX = 48
-/** Polls, because controls move for many reasons without a common event, for example when panes split. */
+/**
+ * How often to check where the controls are. They move for many reasons without a common event, for example
+ * when panes split.
+ */
 const LOOK_EVERY_MS = 200
 
-/**
- * Selects menus and other popovers. They appear at a fixed place, even over toasts, so the toasts move away.
- */
+/** Selects menus and other popovers. They don't make room for toasts, so the toasts move out of their way. */
 const POPOVERS = '[data-trigger], .menu-popover'
 
 /**

@@ -1,7 +1,7 @@
 /**
- * Makes copied text match the original text. Browsers copy each part of a chip as a separate line, and each
- * formula twice, so `markdown.css` shows both as plain text while the selection is read. Browsers also leave
- * out the empty lines of a diff, so these get a line break meanwhile.
+ * Makes copied text match the original text. While the browser reads the selection, `markdown.css` shows
+ * chips and formulas as plain text, because browsers copy each part of a chip as a separate line, and each
+ * formula twice. The empty lines of a diff get a line break, because browsers would leave them out.
  */
 export function copyAsWritten(): void {
   // The browser reads the selection after the last "copy" listener, but before any other task. So show the

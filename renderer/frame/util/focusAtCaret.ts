@@ -1,6 +1,6 @@
 /**
- * Focuses an input. An editable element that has lost the selection would get its caret at the start, so it
- * is put at the end.
+ * Focuses an input. In an editable element that has lost the selection, browsers would put the caret at the
+ * start, so this function puts it at the end.
  */
 export function focusAtCaret(input: HTMLElement | null | undefined): void {
   const selection = getSelection()

@@ -1,6 +1,6 @@
 /**
- * Runs the function at once, or when nothing makes the element inert any more, such as an open dialog. Returns
- * a function that cancels this.
+ * Runs the function as soon as the element can take the focus: at once, or after a dialog that makes it inert
+ * has closed. Returns a function that cancels this.
  */
 export function whenFocusable(element: Element, run: () => void): () => void {
   const changes = new MutationObserver(check)

@@ -65,9 +65,9 @@ const STEPWISE: readonly unknown[] = ['rebase', 'am']
 export async function commit(review: ReviewTarget, options: CommitOptions): Promise<void> {
   const status = getTargetStatus(review)
   const { staged = [], unstaged = [], conflictFiles = [] } = status ?? {}
-  // A merge commits only what is staged. A rebase commits all changes, because its next step requires that
-  // none are left. New files are left out while there are conflicts: they are probably unrelated notes of the
-  // user.
+  // If nothing is staged, commit all changes, except during a merge. During a rebase, do commit them all,
+  // because its next step requires that none are left. While there are conflicts, leave out new files,
+  // because they are probably unrelated notes of the user.
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged

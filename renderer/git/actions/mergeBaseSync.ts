@@ -7,8 +7,8 @@ const pending = new Map<string, Promise<void>>()
 const lastOfProject = new Map<string, Promise<void>>()
 
 /**
- * Updates the local copy of the branch that a pull request was merged into, one at a time per project. Never
- * fails.
+ * Pulls the branch into which a pull request was merged, so that the local copy contains the merge. Pulls of
+ * the same project run one after another. Never fails.
  */
 export function queuePrMergeBaseSync(
   projectId: string,

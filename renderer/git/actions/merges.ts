@@ -22,7 +22,10 @@ export function mergeIntoSource(
   knownSource?: string,
   next: {
     onMerged?: (() => void) | undefined
-    /** Whether the worktree is removed after the merge. Work that exists only there then blocks the merge. */
+    /**
+     * Whether the worktree is removed after the merge. In that case, work that exists only in the worktree
+     * blocks the merge.
+     */
     removesWorktree?: boolean
   } = {},
 ): Promise<void> {
@@ -102,7 +105,7 @@ export function showConflicts({ project, worktreePath }: ReviewTarget): void {
   if (!isShownInDetail(project.id, worktreePath)) openGitReview(project.id, worktreePath)
 }
 
-/** Reports what became of the changes that were stashed for a merge. */
+/** Tells the user whether the changes that were stashed for a merge have been reapplied. */
 export function reportStashOutcome(target: ReviewTarget, outcome: ProcedureResult<'gitAbortMerge'>): void {
   patchPanel(target, { pullStashCommit: null })
   showStashOutcome(outcome)

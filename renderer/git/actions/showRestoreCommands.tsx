@@ -7,7 +7,10 @@ import { copyText } from '../../frame/util/copyText.ts'
 
 type KeptWork = HostEventOf<'work-kept'>
 
-/** The open toast. Deleting several worktrees with their branches shows a single one. */
+/**
+ * The open toast. If the user deletes several worktrees with their branches, one toast shows the commands for
+ * all of them.
+ */
 let shown: { key: string; kept: readonly KeptWork[] } | undefined
 
 const MAX_SHOWN = 4

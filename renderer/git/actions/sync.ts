@@ -51,8 +51,8 @@ export function runSyncAction(
       )
       track({ action: command })
       if (isSync) {
-        // Reset both numbers, because a status that was read between pull and push counts the merged commits
-        // as unpushed.
+        // Reset `ahead` and `behind`. A status that was read between the pull and the push still counts the
+        // merged commits as unpushed.
         patchTargetStatus(target, { ahead: 0, behind: 0 })
         notePush(target)
       }
@@ -91,7 +91,7 @@ export async function push(target: ReviewTarget): Promise<void> {
     throw error
   }
   patchTargetStatus(target, { ahead: 0 })
-  // Until the upstream is read, the branch would still look unpushed.
+  // Read the status now, because the branch would look unpushed as long as its new upstream is unknown.
   if (isFirst) await rereadGitStatus(target)
   notePush(target)
 }

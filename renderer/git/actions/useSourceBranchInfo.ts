@@ -12,7 +12,8 @@ export function useSourceBranchInfo(
   refreshKey: number,
 ) {
   const { project, worktreePath } = target
-  // Use the project's folder: it has the same branches, and the worktree may be removed during the call.
+  // Use the project's folder, because the worktree may be removed during the call. Both have the same
+  // branches.
   const projectLocation = project.location
   const branch = target.worktreeBranch ?? status?.branch
   const headSha = status?.headSha

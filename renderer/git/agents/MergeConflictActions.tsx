@@ -26,7 +26,8 @@ const ABORT_LABELS = {
 }
 
 /**
- * Buttons to resolve conflicts with an agent, or to abort. Aborting is still possible once all are resolved.
+ * Buttons to resolve conflicts with an agent, or to abort the git command that caused them. Aborting is still
+ * possible once all conflicts are resolved.
  */
 export function MergeConflictActions({ review, conflicts, outside, command }: Props) {
   const { agent, handleResolveWithAgent } = useConflictResolverLaunch(review, conflicts)

@@ -31,8 +31,8 @@ export function CommitMessageField({ review, isMerging, onSubmit }: Props) {
     (all) => getCommitGenSettings(projectLocation.kind, all).provider,
   )
   const disabledAgents = useSettingsOfHost(hostId, (all) => all.disabledAgents)
-  // Whether to show that changes are stashed. The host reapplies them when the merge ends, even if another
-  // client ends it.
+  // Whether to show a note about changes that were stashed for this merge. The host reapplies them when the
+  // merge ends, even if another client ends it.
   const hasStash = isMerging && pullStashCommit !== null
   const canGenerateMessage = commitGenCandidates(agents, provider, disabledAgents).length > 0
   const isCompact = useCompactLayout()

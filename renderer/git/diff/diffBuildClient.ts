@@ -31,7 +31,8 @@ export async function buildDiffFiles(
 ): Promise<DiffBuildResult[]> {
   const buildHere = () => items.map((item) => buildDiffFile(item, theme))
   const isBrowserClient = isRemoteHttpWebsocketTransport()
-  // The worker's script comes over the network in a browser, which takes longer than building one file.
+  // Build a single file here, because a browser has to load the worker's script over the network, which would
+  // take longer.
   if ((isBrowserClient && items.length === 1) || typeof Worker === 'undefined') return buildHere()
   const texts = items.flatMap(({ diff, oldContent = '', newContent = '' }) => [diff, oldContent, newContent])
   if (texts.reduce((length, text) => length + text.length, 0) <= SMALL_BUILD) return buildHere()

@@ -9,8 +9,8 @@ import { keepTypedComment, listCommentsIn, readTypedComment } from './useTypedCo
 const offers = new Map<string, string>()
 
 /**
- * Offers to add a comment to the prompt once its file has no more diff to show it in, for example because an
- * agent committed the file while the user was writing.
+ * Offers to add an unfinished comment to the prompt when its file no longer has a diff in which to show the
+ * comment, for example because an agent committed the file while the user was writing.
  */
 export function offerLostComments(
   { storeKey, project, worktreePath }: Pick<ReviewTarget, 'storeKey' | 'project' | 'worktreePath'>,

@@ -8,7 +8,7 @@ const FIRST_ROWS = 17
 type Props<Row> = {
   rows: readonly Row[]
   keyOf: (row: Row) => string
-  /** The scroll container, which is shared with the other sections. Its first child contains them all. */
+  /** The element that scrolls. It also contains the other sections, all of them inside its first child. */
   scroller: HTMLElement | null
   rowHeight: number
   /** Rows that stay mounted out of sight, so that they keep their diff. */

@@ -7,8 +7,8 @@ import type { DiffSource } from '../diff/buildReviewDiff.ts'
 const REMOTE_TIMEOUT_MS = 10_000
 
 /**
- * Loads a file's diff. Except in a browser, where it would cross the network, also loads the whole file, so
- * that the user can unfold the lines between hunks.
+ * Loads a file's diff. The desktop app also loads the whole file, so that the user can unfold the lines
+ * between hunks. A browser doesn't, because the file would have to cross the network.
  */
 export async function loadGitFileDiff(request: ProcedurePayload<'getGitDiff'>): Promise<DiffSource> {
   if (!isRemoteHttpWebsocketTransport()) {

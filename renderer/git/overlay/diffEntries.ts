@@ -75,8 +75,8 @@ const MIN_HEIGHT = 64
 const CONTEXT_LINES = 6
 
 /**
- * Estimates the height of a diff. The estimate must not be too low: too many files would then seem to be
- * visible, and the first diff would have to wait until all of theirs are built.
+ * Estimates the height of a diff. If the estimate is too low, too many files count as visible, and their
+ * diffs are built before the first one appears.
  */
 export function estimatedHeight({ file, rawDiff }: GitDiffEntry): number {
   const lines = rawDiff

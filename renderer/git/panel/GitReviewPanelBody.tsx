@@ -86,8 +86,8 @@ export function GitReviewPanelBody({
     )
   }
 
-  // Don't call the status outdated if the host can't be reached. The thread already says so, and the last
-  // known status may still be right.
+  // If the host can't be reached, don't call the status outdated: the last known status may still be right,
+  // and the thread already says that the host is unreachable.
   const isOutdated = readError !== undefined && !isHostConnectionError(readError)
   const facts = reviewFacts(status, {
     source,
@@ -152,7 +152,8 @@ export function GitReviewPanelBody({
           <NoChanges
             review={review}
             hasRemote={status.hasRemote}
-            // Right after the first commit, the status may have `ahead`, but not yet `headSha`.
+            // Right after the first commit, the status may already count that commit in `ahead`, but not have
+            // `headSha` yet.
             hasCommit={status.headSha !== undefined || status.ahead > 0}
             isPartOfRepository={status.isPartOfRepository === true}
             isShown={facts.emptyState === 'no-changes' && !isOutdated && !isMovingChanges}

@@ -22,7 +22,8 @@ export function useForgeRepositories({ runtimeKey, readHome: readRuntime }: Runt
     runtimeKey,
     async () => (await callHost('ghListAccounts', { runtime: await readRuntime() })).accounts,
   )
-  // The selected account and repository are compared by identity, so reloading the list resets them.
+  // Reloading a list also resets the selection, because the selected account and repository are compared by
+  // identity.
   const [pickedAccount, selectAccount] = useState<ForgeAccount>()
   const [pickedRepo, selectRepo] = useState<ForgeRepoSummary>()
   const listed = accounts.value ?? []

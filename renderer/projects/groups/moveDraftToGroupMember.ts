@@ -40,8 +40,8 @@ export function moveDraftToGroupMember(
   useProjectGroupStore.getState().markProjectUsed(targetId)
   if (isMoving) carryOver(content, source, target)
   // The user may have selected several agents for an experiment. Move this selection together with the text.
-  // If there is no text to move, only move the selection to an empty draft: another text was written for
-  // something else.
+  // If there is no text to move, only move the selection to an empty draft, because an existing text was
+  // written for something else.
   const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
   if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
   app.discardDraftContent(sourceId)

@@ -167,8 +167,8 @@ async function sendChanges(client: SettingsClient): Promise<void> {
       clearSubjectFailure(SAVING)
       sending = undefined
       rebaseUnsent({ ...known, ...changes }, settings)
-      // If another change was applied in the meantime, the answer may be older, so only use the settings that
-      // were sent.
+      // If another change was applied while this one was being sent, the host's answer may be outdated. So
+      // only take over the settings that were sent.
       applyHostSettings(sequence === appliedReadSequence ? settings : pick(settings, (key) => key in changes))
     } catch {
       if (generation !== resetGeneration) return

@@ -69,8 +69,8 @@ export function setProjectDraftConfigOnHost(projectId: string, lastDraftConfig: 
   const host = hostAdapterFor(getProject(projectId))
   if (!host) return false
   const command = { kind: 'set-draft-config', projectId: host.hostId, lastDraftConfig } as const
-  // The agent's options are saved automatically, so don't show an error if the connection was lost. They are
-  // sent again with the next thread.
+  // Don't show an error if the connection was lost. The user didn't save these options explicitly, and they
+  // are sent again with the next thread.
   const reportFailure = (error: unknown) => isHostConnectionError(error) || reportCommandFailure(error)
   tell(host.runProjectCommand(command), undefined, reportFailure)
   return true

@@ -37,7 +37,8 @@ import { managedRootCatalogStatus, publishManagedRootCatalogStatus as publish } 
 
 /*
  * Keeps the projects and threads of a desktop window in sync with its own back end. On each new connection,
- * this module reads their first page. The catalog sync, which paired hosts use as well, reads the rest.
+ * this module reads the first page of both lists. The module `catalogSync`, which also reads the lists of
+ * paired hosts, reads the other pages.
  */
 
 const MAX_RETRIES = 5

@@ -17,8 +17,8 @@ import { createManualOrderConvergence } from './manualOrderConvergence.ts'
 import { removalPendingProjects } from './removalPendingProjects.ts'
 
 /**
- * Registers the functions with which the catalog sync reads and writes the projects and threads of the
- * window's own back end. These are the ones without a `remoteServerId`.
+ * Registers the functions with which the module `catalogSync` reads and writes the projects and threads of
+ * the window's own back end. These are the ones without a `remoteServerId`.
  */
 export function registerManagedRootOwner(health: {
   onCommitted: (kind: CatalogKind) => void

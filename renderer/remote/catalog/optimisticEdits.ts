@@ -13,8 +13,8 @@ interface QueuedWrite {
   coalesceKey: string | undefined
   isStarted: boolean
   /**
-   * Set once a later write has replaced this one and also sends its value. Settles with the result of that
-   * later write.
+   * Set if a later write makes this one unnecessary before it is sent. Settles with the result of the later
+   * write.
    */
   replacement: Promise<void> | undefined
   /** Settles together with the write. Never rejects. */

@@ -3,8 +3,8 @@ import { callHost } from '../../runtime/bridge.ts'
 import { withClient } from './withClient.ts'
 
 /**
- * Calls a procedure on a given host, for payloads without a folder or thread that would identify it. Without
- * a key, the window's own host is called.
+ * Calls a procedure on the given host, or on the window's own host if there is no key. Use this if the
+ * payload has no folder or thread from which `callHost` could find out the host.
  */
 export function callHostByKey<Name extends CallableName>(
   key: string | undefined,

@@ -52,7 +52,7 @@ export function connectionTokenOwner(
   }
 }
 
-/** Changes only the record in memory, since the stored one doesn't contain the token. */
+/** Puts the access token into the host's record in memory. The stored record never contains the token. */
 function persistAccessToken(connectionKey: string, accessToken: string): void {
   updateServerRecord(connectionKey, (server) => ({ ...server, accessToken }))
 }

@@ -56,8 +56,8 @@ export function applySnapshot(
 }
 
 /**
- * Applies everything else that the host sent along with the first page of its projects and threads, such as
- * its workspaces. The catalog sync applies the projects and threads themselves.
+ * Applies everything that the host sent along with the first page of its projects and threads, such as its
+ * workspaces. The projects and threads themselves are applied by the module `catalogSync`.
  */
 export function applyBoundedSnapshot(key: string, page: BoundedShellSnapshot, generation: number): void {
   setHostWorkspaces(key, page.workspaces)

@@ -30,8 +30,8 @@ const hostOf = (key: string) => remoteServers.getState().runtime[key]
 const serverOf = (key: string) => findRemoteServer(remoteServers.getState(), key)
 
 /**
- * Registers the functions with which the catalog sync reads and writes the projects and threads of paired
- * hosts.
+ * Registers the functions with which the module `catalogSync` reads and writes the projects and threads of
+ * paired hosts.
  */
 export function registerRemoteCatalogOwner(): void {
   const owner = { id: 'remote-servers', ownsConnection: (key: string) => serverOf(key) !== undefined }
@@ -119,8 +119,8 @@ const deps: CatalogSyncDeps = {
     const known = threadsById(threads)
     const shown = shownPanes(view).flatMap((paneId) => localIdOfRemoteThread(key, paneId) ?? [])
     const open = openThread?.desktopId === key ? [...shown, openThread.threadId] : shown
-    // The host doesn't list these visible threads. After a reload, the host may still be creating a new one,
-    // so keep that. All others were deleted.
+    // Whether the host may still be creating this visible thread, for example after a reload. All other
+    // threads that the host doesn't list were deleted.
     const mayBeOnItsWay = (id: string) => {
       const thread = known.get(remoteThreadId(key, id))
       return !thread || !canResumeAgent(thread)

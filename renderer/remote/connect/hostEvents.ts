@@ -143,9 +143,9 @@ function forward(connectionKey: string, message: HostMessage, seq: number): void
 }
 
 /**
- * Removes runtime events that are already part of a thread's history. A socket resumes after the last event
- * that arrived, but single threads may have been read since, and applying their events again would duplicate
- * text.
+ * Removes runtime events that a thread's history already contains, because applying them again would
+ * duplicate text. A new socket sends all events since the last one that arrived, but the thread's history may
+ * have been read after some of them.
  */
 function withoutKnownEvents(connectionKey: string, message: HostMessage, seq: number): HostMessage {
   if (!Array.isArray(message.batches)) return message

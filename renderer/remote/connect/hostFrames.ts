@@ -13,7 +13,7 @@ export interface HostFrameSource {
   /** Whether the last socket ended recently, so that notifications about missed events are still relevant. */
   isShortBreak: boolean
   acceptPong: (id: string | undefined) => void
-  /** Called when an event is missing. Replaces the socket, so that the host sends the event again. */
+  /** Called when an event is missing. Replaces the socket, to receive the event again. */
   noteLostEvents: () => void
 }
 

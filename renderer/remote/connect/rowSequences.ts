@@ -1,9 +1,9 @@
 import { PerHost } from '../../runtime/connections/connectedHost.ts'
 
 /*
- * The latest events that changed a host's projects and threads, so that a list that was read earlier doesn't
- * undo them. Events of conversations are tracked where they are applied, since they may be queued for a
- * while.
+ * The latest events that changed a host's projects and threads. They show whether a list was read before such
+ * a change, and must not undo it. Events that only continue a conversation are recorded elsewhere, when they
+ * are applied, because they may be queued for a while.
  */
 
 interface RowSequences {

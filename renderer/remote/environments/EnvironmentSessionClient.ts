@@ -75,8 +75,8 @@ export class EnvironmentSessionClient extends RemoteHostClient {
     try {
       return await super.requestJson(path, options, flags)
     } catch (error) {
-      // While the environment's token is being refreshed, the parent host's token isn't renewed
-      // automatically. If the parent refuses the request for that reason, renew its token here and try again.
+      // The parent host's token isn't renewed automatically while the environment's token is being refreshed.
+      // So if the parent refuses this request, renew the parent's token here, and try again.
       if (!flags.isTokenRefresh || !isParentRefusal(error)) throw explainUnreachable(error)
       await this.#renewParent()
       return super.requestJson(path, options, flags)

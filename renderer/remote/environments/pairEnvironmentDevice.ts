@@ -63,8 +63,8 @@ export async function pairEnvironmentDevice(
 }
 
 /**
- * Returns this client's record of an environment (a machine behind another host), or undefined if they aren't
- * paired.
+ * Returns this client's record of an environment (a machine behind another host), or undefined if this client
+ * isn't paired with the environment.
  */
 export function findEnvironmentServer(
   parent: EnvironmentParentRef,

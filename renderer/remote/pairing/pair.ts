@@ -101,9 +101,9 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
 }
 
 /**
- * Returns the description of this window's own back end if its id is the same as that of the host behind the
- * pairing link. The link may then lead to this computer itself. Returns an empty description if the back end
- * doesn't respond, and the caller then assumes that this is the case.
+ * Returns the description of this window's own back end if it has the same id as the host behind the pairing
+ * link. The link may then lead to this computer itself. If the back end doesn't respond, returns an empty
+ * description, and the caller assumes that the link does lead here.
  */
 async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironmentDescriptor> | undefined> {
   const authority = getManagedAuthority()

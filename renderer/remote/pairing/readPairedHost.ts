@@ -11,7 +11,7 @@ export interface PairedHost {
   host: HostEnvironmentDescriptor
   snapshot: HostSnapshot
   agentStatuses: RemoteAgentStatuses
-  /** Undefined if the host didn't respond. They are read again with the next connection. */
+  /** Undefined if the host didn't respond. The capabilities are read again with the next connection. */
   hostCapabilities: HostCapabilities | undefined
   hostKey: string | undefined
 }

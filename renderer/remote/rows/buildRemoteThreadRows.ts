@@ -27,8 +27,8 @@ interface ThreadRowOptions {
 }
 
 /**
- * Converts the host's threads to those of this client, including changes by the user that the host may not
- * have applied yet. `pending` contains what is left of these changes, by thread id.
+ * Converts the host's threads to those of this client, including the user's changes that the host may not
+ * have applied yet. `pending` contains the changes that the host hasn't confirmed, by thread id.
  */
 export function buildRemoteThreadRows(
   key: string,
