@@ -149,8 +149,8 @@ export function formatUsageCredits({ balance, currency }: UsageCredits): string 
 }
 
 /**
- * Whether to show the credits. Those that apply only after a plan's limits are used up stay hidden until
- * then.
+ * Whether to show the credits. An empty balance is hidden until a limit of the plan is used up, because
+ * credits are only needed then.
  */
 export function hasMeaningfulCredits(
   credits: UsageCredits | undefined,

@@ -110,9 +110,9 @@ export function forgetDraftChoices(projectId: string): void {
 const keyForOthers = (projectId: string) => `quorvane-draft-choices:${projectId}`
 
 /**
- * Stores the worktree and tools that are chosen for the next thread (or that there are none), so that other
- * windows use them, too. These windows show the same draft, and would otherwise send it to an agent in the
- * project's own folder.
+ * Shares the worktree and tools that are chosen for the next thread with other windows. They show the same
+ * draft, and would otherwise send it to an agent in the project's own folder. If nothing is chosen any more,
+ * shares that, too.
  */
 function leaveToOthers(projectId: string): void {
   try {

@@ -106,8 +106,8 @@ export async function createClientSubmission(request: SubmissionRequest): Promis
 }
 
 /**
- * Stores a message. That fails if a window that has since been closed had stored the same text. In this case,
- * finds out whether the host received the earlier message, and then tries again.
+ * Stores a message. If another window has stored the same text and was then closed, this fails at first. In
+ * that case, finds out whether the host received the earlier message, and tries again.
  */
 async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
   try {

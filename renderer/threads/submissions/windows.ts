@@ -27,8 +27,9 @@ export function registerClientDraftWindow(): void {
 }
 
 /**
- * Holds a lock while this window is open. If locks aren't available, the window's key in web storage keeps
- * the value "active", and other windows never treat this one as closed.
+ * Holds a lock as long as this window is open. If locks aren't available, other windows can't tell whether
+ * this one was closed. Its key in web storage then keeps the value "active", and they always treat it as
+ * open.
  */
 function holdOwnLock(key: string, ended: AbortSignal): Promise<unknown> {
   return new Promise<void>((settled) => {

@@ -2,7 +2,10 @@ import { estimateValueBytes } from '../../runtime/history/estimateValueBytes.ts'
 
 type Held<Source> = { source: Source; bytes: number }
 
-/** Decides which entries of a store may stay when no view uses them. The oldest are dropped first. */
+/**
+ * Decides which entries of a store stay in memory when no view uses them. If there are too many, the oldest
+ * are dropped first.
+ */
 export class ByteBudgetLru<Source> {
   readonly #entries = new Map<string, Held<Source>>()
   readonly #limits: { maxEntries: number; maxBytes: number }

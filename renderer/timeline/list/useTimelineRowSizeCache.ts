@@ -71,7 +71,10 @@ export function useTimelineRowSizeCache(
 
 const measuredKeys = new WeakMap<LegendListRef, Set<string>>()
 
-/** Returns the rows that were really measured. The list's own sizes include estimates. */
+/**
+ * Returns the keys of the rows that were really measured. The sizes that the list itself returns include
+ * estimates.
+ */
 export function measuredKeysOf(list: LegendListRef): Set<string> {
   let keys = measuredKeys.get(list)
   if (!keys) measuredKeys.set(list, (keys = new Set()))

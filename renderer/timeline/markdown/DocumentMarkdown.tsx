@@ -34,7 +34,7 @@ export const DocumentMarkdown = memo(function DocumentMarkdown({
   /** Keeps single line breaks, which people expect in a comment, but not in a file. */
   keepsLineBreaks?: boolean
 }) {
-  // The renderer caches what it rendered for a text, so it must be replaced when the app's language changes.
+  // The renderer caches its output for each text. So create a new renderer when the app's language changes.
   const locale = useActiveLocale()
   return (
     <FallbackBoundary

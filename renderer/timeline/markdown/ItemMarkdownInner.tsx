@@ -50,7 +50,7 @@ export function ItemMarkdownInner({
 
   const html = useMemo(() => messageHtmlPlugins({ projectRoot, extraRoots }), [projectRoot, extraRoots])
 
-  // The renderer caches what it rendered for a text, so it must be replaced when the app's language changes.
+  // The renderer caches its output for each text. So create a new renderer when the app's language changes.
   const locale = useActiveLocale()
   const { text, isPlain } = useTextMemo(() => {
     const formatted = formatTranscriptMarkdown?.(written) ?? written

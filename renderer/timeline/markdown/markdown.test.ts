@@ -167,7 +167,8 @@ it.each([
   ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
   ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
 ])('reads the path behind %s', (markdown, target) => {
-  // Links must work both with a host that can check paths, and without one.
+  // Test both path parsers. The first is used if the host can check whether a path exists, and the second if
+  // it can't.
   for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
     const tree = fromMarkdown(markdown)
     linkifyPathRefs({ parsePathRef })(tree)

@@ -23,7 +23,8 @@ export function VideoPlayer({ src, location, name, className, ...props }: Props)
   const url = isDirect ? src : media.source?.url
   const hasFailed = url ? url === failedUrl : media.failed
 
-  // Unload a removed player, which would otherwise go on loading.
+  // When the player is removed from the page, unload its video. Otherwise, the browser would go on loading
+  // it.
   const attach = useCallback(
     (video: HTMLVideoElement) => {
       video.src = url!

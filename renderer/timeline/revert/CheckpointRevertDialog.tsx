@@ -5,7 +5,9 @@ import { Button } from '../../frame/controls/Button.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 
-/** How many other threads work on the same files, which a revert would change for them, too. */
+/**
+ * Whether other threads work on the same files, and how many. A revert would change the files for them, too.
+ */
 export type CheckpointGuard = { hasSharedTree: boolean; sharedThreadCount: number }
 
 export type CheckpointRevertDialogProps = {

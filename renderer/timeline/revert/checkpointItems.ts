@@ -31,8 +31,8 @@ export function selectTurnsToFinalize(state: ThreadRuntimeState, threadId: strin
   let promptId: string | undefined
   for (const id of state.runtimeItemIdsByThread[threadId] ?? []) {
     if (items[id]?.type === 'user_message' && !items[id].parentItemId) promptId = id
-    // Skip turns that consist only of their prompt. The files from before and after such a turn would have
-    // the same id, so recording them again would overwrite the earlier state.
+    // Skip turns that consist only of their prompt. The files before and after such a turn would be stored
+    // under the same id, so recording them again would overwrite the earlier state.
     if (promptId && promptId !== id && anchors.has(id) && checkpoints[promptId] && !finalized[id]) {
       turns.push({ checkpointItemId: id, baseCheckpointItemId: promptId })
     }

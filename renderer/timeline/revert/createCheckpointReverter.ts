@@ -143,8 +143,8 @@ function offerFilesBack(
 ): void {
   const undo = () =>
     void callHost('restoreFileCheckpoint', copy).catch((error: unknown) => {
-      // The restore is finished even if some files were changed after the revert. All others are restored,
-      // and another attempt couldn't restore more.
+      // This error means that some files were changed after the revert, so they weren't restored. All others
+      // were. Another attempt couldn't restore more, so don't offer it.
       const isDone = isRecord(error) && error.code === 'files_changed'
       if (!isDone) offerFilesBack(files, copy)
       showFailure(error)

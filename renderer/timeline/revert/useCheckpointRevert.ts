@@ -68,8 +68,8 @@ export function useCheckpointRevert(
   const requestRevert = useStableCallback(async (itemId: string, userItemId: string) => {
     const restoresFiles = () =>
       Boolean(projectLocation && useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
-    // If the thread was just opened, first load which states of its files were recorded. The user must know
-    // about files that will be reverted.
+    // If the thread was just opened, first load which states of its files were recorded. Without them, the
+    // dialog couldn't tell the user that files will be reverted.
     const load = async () => {
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }

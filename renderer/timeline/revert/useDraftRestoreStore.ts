@@ -64,8 +64,8 @@ export const useDraftRestoreStore = create<DraftRestores>()((set, get) => ({
 }))
 
 /**
- * Whether the outcome of a revert is unknown. Then only the conversation shows whether the message was
- * removed.
+ * Whether the host's answer to a revert was missed, for example because the page was reloaded. Then only the
+ * conversation shows whether the message was removed.
  */
 export const isRevertOpen =
   (threadId: string) =>

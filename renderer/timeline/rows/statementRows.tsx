@@ -177,8 +177,8 @@ function SwitchRow({
   })
   if (!fromLabel || !toLabel) return null
   return (
-    // The next prompt is scrolled to the top with a bit of this row above it. The padding keeps this row's
-    // letters out of view.
+    // When the next prompt is scrolled to the top, a few pixels of this row stay visible above it. With the
+    // padding, these pixels don't contain parts of letters.
     <div className="pb-1.5">
       <StatementRow icon={ArrowRightLeft}>
         {t('Switched from {fromLabel} to {toLabel}', { fromLabel, toLabel })}

@@ -314,8 +314,8 @@ export class ChatScroll {
   #updateButton(): void {
     const { scroller, showButton } = this.#around()
     const isAway = !this.#isStuck && !(scroller && isAtBottom(scroller, this.#endSpace()))
-    // While a new prompt scrolls to the top, the view isn't at its end. The button that scrolls to the end
-    // isn't needed then.
+    // While a new prompt is scrolling to the top, hide the button that scrolls to the end, although the view
+    // isn't at its end.
     const isArriving = this.#isAnchored && this.#endSpace() !== 0
     showButton(this.#isPaused || (isAway && !isArriving))
   }

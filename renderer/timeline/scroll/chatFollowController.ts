@@ -1,6 +1,9 @@
 import { createContext, useContext } from 'react'
 
-/** Says whether the view follows the end. If not, rows must not move what the user is reading. */
+/**
+ * Tells the rows of a conversation whether the view follows its end. If it doesn't, they must not move what
+ * the user is reading.
+ */
 export type ChatFollowController = {
   isFollowing: () => boolean
   pause: () => void

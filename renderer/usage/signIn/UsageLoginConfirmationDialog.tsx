@@ -13,7 +13,7 @@ export function UsageLoginConfirmationDialog() {
   const { requestId, providerLabel } = confirmation
   function resolve(action: UsageLoginConfirmation['action']) {
     useBrowserTabsStore.getState().clearUsageLoginConfirmation(requestId)
-    // A failure needs no handling, because the host cancels the sign-in after a while.
+    // Ignore a failure, because the host cancels the sign-in by itself after a while.
     ignoreFailure(callHost('resolveUsageLoginConfirmation', { requestId, action }))
   }
   const footer = (

@@ -73,8 +73,8 @@ export function linkifyPathRefs({ parsePathRef, folder }: PathRefOptions) {
   return (tree: Root) =>
     visit(tree, (node, index, parent) => {
       if (node.type === 'link' && /^(?![a-z][a-z\d+.-]+:)[^#]|^file:/i.test(node.url)) {
-        // Encode spaces if the agent hasn't done so. Some agents put a target with spaces in angle brackets
-        // instead.
+        // Encode spaces and single percent signs, because not all agents do so. Some put a target with spaces
+        // in angle brackets instead.
         const path = pathOfAddress(node.url.replace(/ |%(?![\da-f]{2})/gi, encodeURIComponent))
         const reference = parsePathRef(path) ?? parsePathRef(`./${path}`) // A name without an extension.
         if (reference) node.url = buildLocalLinkUrl({ ...reference, path: decodePath(reference.path) })

@@ -48,7 +48,7 @@ function createToolGroupSlideAnimator() {
     stopPlaying = undefined
   }
 
-  /** Shows a row that React has just removed once more, to fade it out above the remaining ones. */
+  /** React has just removed this row. Shows its element again, to fade it out above the remaining rows. */
   function play(wrap: HTMLElement, viewport: HTMLElement, departed: Element): void {
     const overlay = document.createElement('div')
     overlay.className = 'pointer-events-none absolute inset-x-0 top-0 px-1'

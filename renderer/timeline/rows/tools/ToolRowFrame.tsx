@@ -115,7 +115,10 @@ export function FailureMark({ note }: { note?: string }) {
 /** Returns a title on one line, without the backticks that agents put around what they quote. */
 const cleanToolTitle = (title: string) => onOneLine(title.replace(/(^|\s)`([^`]+)`(?=\s|$)/g, '$1$2'))
 
-/** Removes only backticks around the whole text, because a command's own backticks run their content. */
+/**
+ * Removes backticks only if they enclose the whole text. Inside a command, they are part of the shell's
+ * syntax.
+ */
 const cleanSubject = (subject: string) => onOneLine(subject.replace(/^\s*`([^`]+)`\s*$/, '$1'))
 
 const onOneLine = (text: string) => text.replace(/\s+/g, ' ').trim()

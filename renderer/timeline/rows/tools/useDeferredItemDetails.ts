@@ -6,7 +6,10 @@ import { loadHistoryItemDetail } from './loadHistoryItemDetail.ts'
 
 const MAX_BATCH = 50
 
-/** Returns the whole item, read from its host while the row is open. `pending` stays true after a failure. */
+/**
+ * Returns the complete item, which is read from its host while the row is open. If reading fails, `failed` is
+ * true, and `pending` stays true.
+ */
 export function useDeferredItemDetails(item: RuntimeItem, isExpanded: boolean) {
   const wanted = useMemo(() => (isExpanded ? [item] : []), [isExpanded, item])
   const { items, status, retry } = useDeferredItemsDetails(wanted)

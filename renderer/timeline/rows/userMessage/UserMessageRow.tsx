@@ -43,8 +43,8 @@ export function UserMessageItemRow(props: Props) {
 }
 
 function UserMessageRow({ threadId, item, checkpointRevert }: Props) {
-  // The actions are buttons even in a narrow window if there is a mouse. A mouse has no long press, and a
-  // keyboard couldn't reach the sheet that a long press opens.
+  // On a phone, a long press opens the actions in a sheet. With a mouse, show them as buttons even in a
+  // narrow window, because neither a mouse nor a keyboard could open that sheet.
   const [isCompact, isTouch] = [useCompactLayout(), useCoarseInput()]
   const isPhone = isCompact && isTouch
   const { text, segments, beginning, attachments } = useMemo(() => readMessage(item), [item])

@@ -14,7 +14,7 @@ export type MessageBlock =
 
 /**
  * Stands for a chip, such as a file or a skill, while the text is parsed. Texts never contain this character,
- * because it isn't valid.
+ * because Unicode reserves it for internal use.
  */
 const CHIP = '\u{fdd0}'
 const MARKED =

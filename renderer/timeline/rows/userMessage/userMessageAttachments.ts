@@ -26,8 +26,8 @@ export function userMessageAttachments(content: readonly MessageContentPart[]): 
 }
 
 /**
- * Adds the selector of each element that was picked in the browser to its picture. Matches them by name, or
- * else in order.
+ * If a picture shows an element that the user has picked in the browser, adds the element's selector to it.
+ * Pictures and elements are matched by name, or else by their order.
  */
 export function attachElementSelectors(
   attachments: DraftAttachment[],

@@ -18,7 +18,7 @@ function watch(root, querySelectorAll) {
 watch(document, document.querySelectorAll)
 const { querySelectorAll } = DocumentFragment.prototype
 Element.prototype.attachShadow = function (options) {
-  // Not clonable, because frames in the shadow root of a clone wouldn't be removed.
+  // Prevent clones of this shadow root, because frames in a clone wouldn't be removed.
   const root = apply(attachShadow, this, [{ ...options, clonable: false }])
   watch(root, querySelectorAll)
   return root

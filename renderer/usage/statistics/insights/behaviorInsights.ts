@@ -135,8 +135,8 @@ function* hourInsights({
 }
 
 /**
- * The times of day to which a user can be assigned, if at least `least` percent of their prompts are in these
- * hours. The first match is used.
+ * The times of day by which a user's habits are described. A user gets the first one whose hours contain at
+ * least `least` percent of their prompts.
  */
 const SLOTS = [
   { slot: 'night', hours: [22, 23, 0, 1, 2, 3, 4], least: 35 },
