@@ -318,12 +318,13 @@ it('leaves one message of a heartbeat whose agent cannot work, however often it 
 })
 
 it('skips a heartbeat while its thread is taken back to an earlier message, and goes on with the next', async () => {
-  const thread = await driveThread(host.client, script({ say: 'Hi' }), { projectId })
+  // The agent ends slowly, so that the revert is still waiting for it when the heartbeat starts.
+  const thread = await driveThread(host.client, script({ saves: 1000 }, { say: 'Hi' }), { projectId })
   await thread.until('finished')
   const beat = await create({ automation: heartbeat(thread.threadId) })
   const [message] = (await thread.history()).runtimeItems
   const reverting = thread.post('checkpoint-revert', { checkpointItemId: message!.id, operationKey: 'k' })
-  await wait(5)
+  await wait(50)
   expect(await beat.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
   await reverting
 })

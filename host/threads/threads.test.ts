@@ -597,14 +597,15 @@ describe('a session', () => {
   })
 
   it('refuses what another window sends meanwhile: it would go with the rest, and its agent work on', async () => {
-    const thread = await startThread(script({ say: 'Kept' }))
+    // The agent ends slowly, so that the revert is still waiting for it when the message comes.
+    const thread = await startThread(script({ saves: 1000 }, { say: 'Kept' }))
     await thread.until('finished')
     const { runtimeItems } = await thread.history()
     const reverting = thread.post('checkpoint-revert', {
       checkpointItemId: runtimeItems[0]!.id,
       operationKey: 'k',
     })
-    await wait(5)
+    await wait(50)
     const message = { prompt: script({ say: 'Late' }), userMessageItemId: 'late' }
     await expect(thread.restart(message)).rejects.toMatchObject({ code: 'thread_taken_back' })
     await thread.restart({ prompt: '' })
