@@ -93,7 +93,8 @@ await withApp(
       for (const { id } of threads) await world.client.post(`/api/threads/${id}/close`)
     }
 
-    // Run each task once before measuring, because it loads code on first use.
+    // Run each task once before measuring memory. Its first run loads code, which would otherwise look like a
+    // leak.
     for (const [, run] of tasks) await run()
     await work(MINUTES / 2, true)
     const session = await page.context().newCDPSession(page)

@@ -236,8 +236,8 @@ journey('keeps the notes of two clients without loss', { on: ['browser'] }, asyn
     await openThreadTool(window, 'Notes')
     await window.page.getByLabel('New todo').waitFor()
   }
-  // Wait for the request that saves the todo. On a slow machine, an earlier request may save only the text of
-  // the notes.
+  // Wait for the request that contains the new todo. Notes and todos are saved together after a pause, so on a
+  // slow machine, an earlier request may contain the notes without the todo.
   const saved = app.page.waitForResponse(
     (response) =>
       response.url().endsWith('/notes') && Boolean(response.request().postData()?.includes('Order flour')),

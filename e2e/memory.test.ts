@@ -42,7 +42,7 @@ journey(
     await loseAnswerTo(app, 'Prices are in cents.')
     await add()
     await page.getByRole('dialog').getByText('Prices are in cents.').waitFor()
-    // Wait for the dialog to close, because the list shows the new note before that.
+    // Wait for the dialog to close, because the line above already finds the text in the dialog's own field.
     await page.getByRole('textbox', { name: 'What to remember' }).waitFor({ state: 'detached' })
     await page
       .getByRole('dialog', { name: /^Memories/ })

@@ -228,7 +228,7 @@ async function loadClient(engine: Engine, id: string, origin: string, source: st
   await blankPageShown(target, origin)
   await guardWindow(target, origin)
   await target.send('Page.addScriptToEvaluateOnNewDocument', { source })
-  // Use `replace`, so that the history has only one entry: otherwise the page can't close its window.
+  // Use `replace`, so that the blank page doesn't stay in the history, where "Back" would lead to it.
   await target.send('Runtime.evaluate', { expression: `location.replace('${origin}/')` })
   return target
 }

@@ -70,9 +70,9 @@ export function forwardToEnvironments({ environments, tickets, sessions }: Optio
     // Don't forward cookies. Browsers send the same cookies to all ports of a machine, so they may belong to
     // other programs of the user.
     delete request.headers.cookie
-    // Remove headers that would make the remote host refuse the request. It doesn't know the page's origin or
-    // this host's names. It also refuses requests that come through a proxy while its own remote access is
-    // disabled.
+    // Remove headers that could make the remote host refuse the request. It requires a token from pages of
+    // another origin, even on open routes. While its own remote access is disabled, it also refuses requests
+    // that come through a proxy.
     delete request.headers.origin
     for (const header of PROXY_HEADERS) delete request.headers[header]
     request.headers[HEADERS.throughParent] = '1'

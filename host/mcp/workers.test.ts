@@ -125,7 +125,8 @@ it('lets the agent start without a server that is away, and tells it why', async
 })
 
 it('takes the server along when it is killed, with all that it started', async () => {
-  // Like npx, which starts the server as a child that gets no signals and ignores its input.
+  // Like npx, leave a child behind that gets no signals sent to its parent, and doesn't exit when its input
+  // closes. Here, `sleep` is that child.
   const script = `sleep 600 & echo $! >&2; exec "${process.execPath}" "${EVERYTHING}" stdio`
   const transport = stdio({ command: 'sh', args: ['-c', script] })
   const entry = toEntry(

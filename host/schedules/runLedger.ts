@@ -51,8 +51,8 @@ export function createRunLedger(
   }
 
   /**
-   * If the first attempt failed because no agent was available, marks its thread as done. The thread has
-   * stayed in the list until now, to show that the task wasn't finished.
+   * Call when no more retries follow. If the first attempt failed because no agent was available, marks its
+   * thread as done. Until then, the thread stays in the list to show that the task isn't finished.
    */
   function putFirstAttemptAway({ scheduleId, iteration }: StoredRun): void {
     const first = records.runsOf(scheduleId).find((run) => run.iteration === iteration && run.attempt === 1)

@@ -7,7 +7,10 @@ import type { SeenPullRequest } from './planWatch.ts'
 
 const PermissionSchema = z.object({ permission: z.string() })
 
-/** Caches permissions between checks, but not for long, since they change. */
+/**
+ * How long to cache whether a commenter may push to the repository. Each check of a watched pull request would
+ * otherwise ask GitHub again. Not for longer, since permissions change.
+ */
 const ASK_AGAIN_MS = 10 * 60_000
 const known = new Map<string, { mayWrite: boolean | undefined; askedAt: number }>()
 

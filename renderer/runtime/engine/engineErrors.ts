@@ -26,7 +26,7 @@ export class ClientEngineTimeoutError extends Error {
   }
 }
 
-/** The job was dropped, because its queue was reopened after a failure. */
+/** The job was dropped, because its queue was emptied for a new start, such as when a new socket opened. */
 export class ClientEngineSupersededError extends Error {
   override name = 'ClientEngineSupersededError'
   constructor() {

@@ -49,7 +49,7 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
   /** Returns false if the text isn't a pairing link. */
   function pairFromScan(text: string): boolean {
     const link = parsePairingLink(text)
-    // Passes the whole link, because it may also contain the host's certificate.
+    // Passes the whole link, because it may also contain the fingerprint of the host's certificate.
     if (link) void pair(link.host ?? link.url.href, link.token, text)
     return link !== undefined
   }

@@ -36,7 +36,7 @@ export async function openDevicePreviewStream(
   const timer = setTimeout(() => close(devicePreviewStreamClosedError()), PREVIEW_OPEN_MS)
   const cancel = () => close(signal.reason ?? devicePreviewStreamClosedError())
 
-  /** Closes the stream. There is no error if the reader has cancelled it. */
+  /** Closes the stream. The reader receives `error`, which is only absent if the reader has cancelled. */
   function close(error?: unknown) {
     if (isClosed) return
     isClosed = true

@@ -84,9 +84,8 @@ const VOID = new Set(['br', 'hr', 'img', 'input', 'source', 'wbr'])
 type Tag = { parent: Parents; name: string; start: number; end: number; isDrawn: boolean }
 
 /**
- * Shows tags as text if they aren't used as HTML. For example, "Why does <details> stay closed" only mentions
- * a tag. Also shows text such as `Array<string>` within a block of HTML. It would be dropped as an unknown
- * tag, together with everything up to the next bracket.
+ * Shows tags as text if they aren't used as HTML, as in "Why does <details> stay closed". Otherwise, in a
+ * block of HTML, `Array<string>` would lose `<string>`, and `if a <b` all text from `<b` to the next `>`.
  */
 function showWrittenTags(tree: Root, drawn: ReadonlySet<string>): void {
   const tags = new Map<Html, Tag[]>()
