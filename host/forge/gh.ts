@@ -14,7 +14,7 @@ const MAX_OUTPUT_BYTES = 32 * 1024 * 1024
  */
 const MAX_RUNNING = 4
 /**
- * How many `gh` processes may run for background requests. One more can always start for a request that the
+ * How many `gh` processes may run for background requests. The last place is reserved for requests that the
  * user is waiting for.
  */
 const MAX_BACKGROUND = MAX_RUNNING - 1

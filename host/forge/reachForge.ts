@@ -14,8 +14,8 @@ import { accountEnvironment, activeLogin, findGh, forgetLogins, listAccounts, re
 export type ForgeRequest = {
   projectLocation: ProjectLocation
   /**
-   * The repository and account in the `source` of a pull request. If omitted, they are
-   * determined by the project's remotes.
+   * The repository and account in the `source` of a pull request. If omitted, the repository comes from the
+   * project's remotes, and the account from the project's settings or `gh`.
    */
   forgeRepository?: string | undefined
   forgeAccount?: { host: string; login: string } | undefined

@@ -85,8 +85,8 @@ async function commitUnfinished(
     throw new HostError(409, 'changed_meanwhile', sentence)
   }
   const hasStaged = async () => !(await gitSucceeds(folder, ['diff', '--cached', '--quiet']))
-  // If a rebase has stopped to let the user edit a commit, include everything that was changed since then,
-  // staged or not.
+  // If a rebase has stopped to let the user edit a commit, and nothing is staged, include everything that was
+  // changed since then.
   const stagesAll = options.addAll || (isStep && !(await hasStaged()))
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
@@ -162,7 +162,8 @@ const andUpdateIndex = (base: string) =>
  */
 async function requireFreeIndex(folder: string): Promise<void> {
   const { gitDir } = await requireRepository(folder)
-  // Run a command that needs the lock. Git waits for the lock, and then explains what to do.
+  // Run a command that needs the lock. The host retries it for a moment, and then its error explains what to
+  // do.
   if (existsSync(join(gitDir, 'index.lock'))) await git(folder, ['update-index', '--force-write-index'])
 }
 
@@ -197,7 +198,7 @@ async function runCommit(
   return git(folder, args, { input: message, env: { ...author, ...mark, ...env }, script })
 }
 
-/** The text with which Git starts the commit's entry in the reflog. */
+/** The text that identifies the request in the commit's entry in the reflog. */
 const markOf = (requestId: string) => `quorvane-${requestId.replace(/[^\w-]/g, '')}`
 
 /**
@@ -244,7 +245,7 @@ async function explain(
 async function explainNothing(folder: string, shown: readonly string[] | undefined): Promise<Error> {
   const isMeant = (path: string) => !shown || shown.includes(path)
   const inner = (await listInnerRepositories(folder)).find(isMeant)
-  // Nested repositories are listed among the changes, but can't be committed.
+  // Nested repositories are listed among the changes, but left out when all changes are committed.
   if (inner !== undefined) return new HostError(409, 'nothing_to_commit', leftAlone(inner))
   const submodules = new Set(await listLinks(folder))
   const { files } = await readChanges(folder, { staged: false })

@@ -24,7 +24,7 @@ import { snapshotFolder, type Snapshot } from './snapshotFolder.ts'
  * The kind of a checkpoint:
  * - `before`: before a message was sent, stored under the message's id.
  * - `after`: after the turn that the message started, stored under the id of the turn's last item.
- * - `end`: the end of a turn, recorded by the host under the id of the message that started it.
+ * - `end`: the end of the agent's work on a message, recorded by the host under the message's id.
  * - `later`: what has changed since the end of a turn that was cut off when the host was killed.
  * - `edits`: what the user changed in our own editor during a turn.
  * - `copy` and `reverted`: the files before and after a revert.
@@ -33,7 +33,7 @@ type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverte
 
 /**
  * The result of a revert. To undo the revert, pass `copyItemId` to `restore`. `left` lists files that the
- * agent changed as well, but that the revert left as they are.
+ * agent may have changed as well, but that the revert left as they are.
  */
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 

@@ -6,8 +6,8 @@ const NAME = 'repositoriesWithCopies'
 const DAY_MS = 24 * 60 * 60_000
 
 /**
- * Notifies clients when the host has made a safety copy of work that it is about to delete. Also deletes
- * expired copies, even if their project was removed from this host.
+ * Notifies clients of the safety copies that the host makes before it deletes or overwrites work. Also
+ * deletes expired copies, even if their project was removed from this host.
  */
 export function followSafetyCopies({ store, events, log }: HostContext): () => void {
   const read = () => readHostValue<string[]>(store, NAME) ?? []

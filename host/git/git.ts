@@ -78,8 +78,8 @@ const DISTRUST = [
   'core.fsmonitor=false',
   '-c',
   'safe.bareRepository=explicit',
-  // Any other value of `diff.submodule` would make Git compare the files of submodules, using the submodules'
-  // own settings, which aren't trusted.
+  // If `diff.submodule` were `diff`, Git would compare the files of submodules, using the submodules' own
+  // settings, which aren't trusted.
   '-c',
   'diff.submodule=short',
   // A repository's settings can make Git show signatures, and name the program that checks them. Git must not
@@ -140,8 +140,7 @@ export async function runGit(
 
 /**
  * Commands that the user requests, or that contact a remote. They fail if they would start a program from the
- * repository's settings that the user hasn't allowed. All other commands only read, and run without such
- * programs.
+ * repository's settings that the user hasn't allowed. All other commands run without such programs.
  */
 const ACTING = new Set(
   'add am apply checkout checkout-index cherry-pick clone commit fetch ls-remote merge merge-tree pull push read-tree rebase reset restore revert stash submodule switch worktree'.split(

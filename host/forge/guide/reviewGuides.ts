@@ -83,7 +83,8 @@ export function createReviewGuideProcedures(
         write(forge, request, pr.headSha)
           .catch((error: unknown) => {
             failed.add(name)
-            // The agent's output may contain secrets, so log only the first line, which the host has written.
+            // The error may end with the agent's output, which may contain secrets, so log only the first
+            // line.
             log('forge', `No review guide: ${String(error).split('\n')[0]}`)
           })
           .finally(() => writing.delete(name))

@@ -95,8 +95,8 @@ export async function submitReview(forge: ForgeReach, number: number, review: Re
 type Sent = { key: string; before: readonly Written[] }
 
 /**
- * Comments and reviews that may not have reached the forge, each with the comments that existed before it was
- * sent. A retry uses these to detect whether the first attempt succeeded.
+ * Comments and reviews that may not have reached the forge, each with those that existed before it was sent.
+ * A retry uses these to detect whether the previous attempt succeeded.
  */
 const unsure = new Map<string, readonly Written[]>()
 
@@ -104,8 +104,8 @@ const keyOf = ({ account, repository }: ForgeReach, number: number, said: object
   JSON.stringify([account, repository, number, said])
 
 /**
- * Returns the comments that existed before this one was sent. If it is a retry, and the first attempt may
- * have reached the forge, returns those from before the first attempt.
+ * Returns the comments or reviews that existed before this one was sent. If it is a retry, and the previous
+ * attempt may have reached the forge, returns those from before that attempt.
  */
 function takeUnsure({ key, before }: Sent): readonly Written[] {
   const earlier = unsure.get(key)

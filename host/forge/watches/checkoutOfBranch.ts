@@ -88,7 +88,7 @@ const hasEdits = async (root: string) =>
 
 /**
  * Throws if the branch has commits or changes on this machine that an automatic merge would leave out. For a
- * manual merge, the user is asked about unpushed commits instead.
+ * manual merge, the client asks the user about them instead.
  *
  * Worktrees that the host has created to watch the pull request may have uncommitted changes, because their
  * setup can leave some.
@@ -107,7 +107,10 @@ export async function requireNothingLeftOut(
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
-/** Throws if the branch has unpushed commits, which the agent would publish when it pushes. */
+/**
+ * Throws if the branch has unpushed commits. An agent would publish these when it pushes, and a merge would
+ * leave them out.
+ */
 async function requireAllPushed(
   folder: string,
   { name, ...place }: { remote: string; branch: string; name: string },

@@ -17,7 +17,10 @@ type Causes = {
   remarks?: readonly Remark[]
 }
 
-/** Logs and review comments are untrusted, so the prompt quotes them and names their source. */
+/**
+ * The title, the names of checks and the comments may be by other people, so the prompt quotes them as
+ * untrusted.
+ */
 export function fixPrompt(
   watch: PrWatch,
   pr: PrSummary,

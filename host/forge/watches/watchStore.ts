@@ -8,7 +8,10 @@ export type StoredWatch = {
     sha: string
     /** When this host first saw the commit. */
     seenAt: number
-    /** The failed checks and comments for which an agent was started on this commit. Each is handled once. */
+    /**
+     * Why agents were already started: the failed checks of this commit, and comments, including those
+     * handled on earlier commits. Each is handled once.
+     */
     handled: string[]
     /** Whether the forge was asked to merge this commit. Its merge queue may have rejected it since. */
     wasQueued?: boolean
@@ -42,8 +45,8 @@ export type StoredWatch = {
   /** How many times agents have answered comments since the user last replied or pushed. */
   commentFixes?: number
   /**
-   * After several agents in a row couldn't work, no new one is started before `until`. `isShown` is set once
-   * a failed thread is visible to the user, so that later ones can be hidden.
+   * After an agent couldn't work, no new one is started before `until`. `tries` counts such agents in a row.
+   * `isShown` is set once a failed thread is visible to the user, so that later ones can be hidden.
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
   /**
