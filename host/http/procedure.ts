@@ -17,7 +17,7 @@ export type Procedure = {
 
 export type ProcedureCall = {
   session: Session
-  /** Aborts when the client disconnects. */
+  /** Aborts when the client disconnects, unless it can fetch the result later. */
   signal: AbortSignal
 }
 

@@ -47,7 +47,7 @@ export type RouteCall<Params, Body> = {
   request: IncomingMessage
   /** The raw body. Throws while reading if the body exceeds `size`. */
   bytes: AsyncIterable<Buffer>
-  /** Aborts when the client disconnects. */
+  /** Aborts when the client disconnects, unless it can fetch the result later. */
   signal: AbortSignal
   /**
    * Runs the writes, and stores the command's receipt (the answer to repeated requests), in one transaction.

@@ -123,8 +123,8 @@ export function createLanguageServersModule(host: HostContext): HostModule {
               'language_server_missing',
               `No language server for ${languageId} is installed.`,
             )
-          // If some programs still need the user's permission, others that depend on them may fail to start.
-          // Don't report that as an error.
+          // All programs that may start already can fail, for instance an outdated `tsc`. If others still
+          // need the user's permission, don't report that as an error, because one of those may work.
           const isRunning =
             programs.length > 0 &&
             (await start(sessionId, programs, root).then(

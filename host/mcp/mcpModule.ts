@@ -137,7 +137,7 @@ export function createMcpModule(host: HostContext): HostModule {
 
 /**
  * Removes logins whose server isn't listed any more, since the user can't see them. Only runs at the start,
- * because a server that is being moved is briefly in no list.
+ * because the user can undo the removal of a server, which then still needs its login.
  */
 function forgetSignInsWithoutServer(host: HostContext): void {
   const { mcp } = host

@@ -28,8 +28,8 @@ type NativeAgent = {
   key: string
   parse(text: string): unknown
   /**
-   * Returns undefined if the agent's configuration can't represent the server, or if secrets would be visible
-   * in a command line.
+   * Returns undefined if the agent's configuration can't represent the server, or if the values of its
+   * variables or headers would be visible in a command line.
    */
   add(server: McpServerConfig): { args: string[]; input?: string } | undefined
   remove(name: string): string[]

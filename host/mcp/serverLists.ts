@@ -69,8 +69,8 @@ export function runMcpServersCommand(host: HostContext, command: McpServersComma
 
 /**
  * Replaces the masks in a server with its stored secrets. Clients only get masks, and send these back. If the
- * secrets can't be read at the moment, the server may keep its masks, but only if it hasn't changed and stays
- * in the same list.
+ * secrets can't be read at the moment, the server may keep its masks, but only if it stays in the same list,
+ * and its secrets still go to the same program or host.
  */
 export function unmaskedServer(
   host: HostContext,

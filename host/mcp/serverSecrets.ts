@@ -9,9 +9,9 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 
 /*
- * The secret values of servers: environment variables, headers and arguments. They are kept in the secret
- * store, and the lists contain masks instead. While that store is locked, the masks stay, and the values
- * aren't lost.
+ * The secret values of servers: environment variables, headers, and secret arguments and URL parameters. They
+ * are kept in the secret store, and the lists contain masks instead. While that store is locked, the masks
+ * stay, and the values aren't lost.
  */
 
 type Server = Pick<McpServerConfig, 'id' | 'transport'>

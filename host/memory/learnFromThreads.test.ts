@@ -116,7 +116,8 @@ it('reads neither what was said before learning was on nor what the user took ba
   await learning.learn(createMemories(store), ask)
   expect(ask.mock.calls[0]![0]).toMatch(/"Use wheat"/)
   expect(ask.mock.calls[0]![0]).not.toMatch(/secret/)
-  // The agent has already learned from the first message. The user now replaces it with a corrected one.
+  // The agent has already learned from the message "Use wheat". The user now replaces it with a corrected
+  // one.
   const cut = { itemId: '1', removedCompletedTurnAnchors: ['2'] }
   histories.apply('t', [{ type: 'runtime.truncated', threadId: 't', ...cut }])
   say('3', 'Use rye')

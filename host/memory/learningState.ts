@@ -2,7 +2,7 @@ import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
 export type Learning = {
-  /** Messages from before memory was enabled are never read. */
+  /** When the user last enabled learning. Messages from before that are never read. */
   since: string
   lastAt?: string
   /**

@@ -66,8 +66,9 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
   }
 
   /**
-   * Checks whether the program behind the port has switched between HTTP and HTTPS. If so, makes the browser
-   * repeat its request. Returns whether the browser has got an answer.
+   * Called when a request fails. Checks whether the program behind the port uses HTTP or HTTPS. If the host
+   * has assumed the wrong one, makes the browser repeat its request. Returns whether the browser has got an
+   * answer.
    */
   async function isAskedAgain(
     request: IncomingMessage,
@@ -82,8 +83,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
     return true
   }
 
-  // Many programs that have switched to HTTPS answer an HTTP request with an error page. Check for such a
-  // switch before the browser gets the page.
+  // Many programs that only accept HTTPS answer an HTTP request with an error page. Check for that before the
+  // browser gets the page.
   proxy.on('proxyRes', (page, request, response) => {
     if (page.statusCode !== 400 || request.method !== 'GET' || page.socket instanceof TLSSocket) return
     const pass = page.pipe.bind(page)
@@ -153,8 +154,8 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
 }
 
 /**
- * Whether a program speaks TLS. Called after a failed request, since a restarted program may have changed its
- * protocol.
+ * Whether a program speaks TLS. Called after a failed request: the host first assumes plain HTTP, and a
+ * restarted program may have changed its protocol.
  */
 function speaksTls(port: number): Promise<boolean> {
   return new Promise((resolve) => {

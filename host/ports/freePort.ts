@@ -11,8 +11,8 @@ export async function freePort(wanted = 0, tries = 10): Promise<number> {
     server.listen(wanted, '127.0.0.1', () => resolve((server.address() as AddressInfo).port))
   })
   if (port === undefined) {
-    // If the port is taken, the host's last connection usually hasn't released it yet. Wait for that, because
-    // clients look for their host at this port.
+    // The wanted port is usually that of an earlier tunnel to a remote host, which may not have released it
+    // yet. Wait for that, because clients look for the remote host at this port.
     await wait(PORT_PAUSE_MS)
     return tries > 1 ? freePort(wanted, tries - 1) : freePort()
   }

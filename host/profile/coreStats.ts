@@ -22,7 +22,8 @@ type CoreFigures = Omit<
 >
 
 /**
- * Returns statistics about the user's work with agents. All but the streaks cover the requested time window.
+ * Returns statistics about the user's work with agents. Most cover the requested time window, but not the
+ * streaks, `availableAccounts` and `recent`.
  */
 export function readCoreStats(
   rows: ActivityRows,

@@ -79,7 +79,7 @@ export function serveProfile(
       post('/api/profile/identity', 'session:operate', '64 KB', ProfileIdentitySchema, ({ body }) =>
         changeIdentity(body),
       ),
-      // Browsers report usage events here. For desktop windows, the desktop shell records them.
+      // Browsers report usage events here. Desktop windows use the procedure `appendUsageEvents` instead.
       post('/api/profile/usage-events', 'session:operate', '1 MB', UsageEventsSchema, ({ body }) =>
         usage.append(body.events),
       ),

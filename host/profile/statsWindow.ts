@@ -4,12 +4,15 @@ import type { Days } from './activityRows.ts'
 
 const WINDOW_DAYS = { '7d': 7, '30d': 30 } as const
 
-/** The activity chart covers at least half a year. A shorter one would look empty for a new user. */
+/**
+ * If the user wants to see all days, the activity chart covers at least half a year. A shorter one would look
+ * empty for a new user.
+ */
 const LEAST_DAYS = 26 * 7
 
 /**
  * Returns the range of days that the statistics cover, which ends with today. If the user wants to see all
- * days, the range begins with the first day that has records.
+ * days, the range includes the first day that has records, and at least `LEAST_DAYS`.
  */
 export function windowDays(
   window: ProfileStatsRequest['window'],

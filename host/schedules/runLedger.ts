@@ -100,8 +100,8 @@ export function createRunLedger(
       const { retryPolicy, stopOnError, maxIterations } = schedule.automation
       // A schedule that was paused in the meantime starts no retry.
       const mayRetry = status === 'failed' && schedule.enabled
-      // An unavailable agent is no failure of the task. It doesn't pause the schedule, and
-      // uses up none of the task's own retries.
+      // An unavailable agent is no failure of the task. It doesn't pause the schedule, and the host tries
+      // again even if the task allows no retries.
       const isUnavailable = stopReason === 'agent-unavailable'
       const delayOf = isUnavailable
         ? unavailableDelayMs
@@ -110,8 +110,8 @@ export function createRunLedger(
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })
-        // If no agent is available, only the first and the last attempt notify the user. Archive the others,
-        // so that they don't disturb the user all night.
+        // If no agent is available, only the first and the last attempt notify the user. Mark the threads of
+        // the others as done, so that they don't disturb the user all night.
         if (isUnavailable && run.attempt > 1) putAway(ended, new Date(now()).toISOString())
       } else if (run.attempt > 1) putFirstAttemptAway(run)
 
@@ -150,8 +150,8 @@ export function createRunLedger(
       if (!schedule) return closeRetry(run, 'retry-cancelled')
       const { stopReason } = run.phase
       closeRetry(run, stopReason)
-      // The agent did nothing, so archive this attempt. Otherwise, a used-up plan would leave a
-      // failed thread for every hour of the night.
+      // The agent did nothing, so archive this attempt's result. Otherwise, a used-up plan would leave a
+      // failed result for every hour of the night.
       const isAgentUnavailable = stopReason === 'agent-unavailable'
       if (isAgentUnavailable) archive(run.id)
       addAttempt(schedule, run.iteration, run.attempt + 1, isAgentUnavailable ? run.id : undefined)

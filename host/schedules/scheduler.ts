@@ -75,8 +75,8 @@ export function createScheduler(
   }
 
   /**
-   * Extends the time limits of all current runs if the machine has slept, as agents do nothing then, or if
-   * the clock was set.
+   * Moves the deadlines of all current runs if the machine has slept, as agents do nothing then, or if the
+   * clock was set.
    */
   function forgiveLeap(): void {
     const lateness = clock.now() - wakesAt

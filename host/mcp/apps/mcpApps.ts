@@ -15,7 +15,10 @@ import type { ServerConnections } from './serverConnections.ts'
 
 type Control = ProcedurePayload<'controlMcpApp'>
 type Answer = Record<string, unknown>
-/** A thread with the MCP servers of its agent, including the user's logins. */
+/**
+ * A thread with the MCP servers of its agent. The user's logins are only added when the host connects to a
+ * server.
+ */
 export type AppPlace = { threadId: string; cwd: string; servers: readonly McpServerConfig[] }
 
 /** The user interfaces of MCP tools. Agents don't pass them on, so the host asks the servers itself. */

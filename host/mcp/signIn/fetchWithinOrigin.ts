@@ -29,7 +29,8 @@ export async function fetchOrSay(address: string | URL, init?: RequestInit): Pro
   } catch (error) {
     const { name } = error as Error
     if (name !== 'TypeError' && name !== 'TimeoutError') throw error
-    // Throw a TypeError, as `fetch` does: only then does the MCP library try the server's other addresses.
+    // Throw a TypeError, as `fetch` does. The MCP library may ignore any other error and continue with
+    // another address, and the user wouldn't learn the reason.
     throw new TypeError(whyUnreached(new URL(address).host, error), { cause: error })
   }
 }
