@@ -104,7 +104,7 @@ function makeTides(place: Place): void {
   publish(place, tides, 'tides')
   tides.git('reset', '--hard', 'HEAD~')
   // Delete git's record that the last commit was pushed from here, and fetch the commit like somebody else's.
-  // Otherwise, the branch would count as rewritten.
+  // Otherwise, the branch would count as rewritten once a test commits to it.
   tides.git('update-ref', '-d', 'refs/remotes/origin/main')
   tides.git('fetch', '--quiet')
 }

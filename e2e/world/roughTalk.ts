@@ -45,7 +45,7 @@ const read = (path: string, content: string) =>
 const grep = (pattern: string, output: string) =>
   call('Grep', 'search', `grep "${pattern}"`, { pattern, glob: '**/*.test.ts' }, output)
 
-/** A tool result that is longer than the part which a conversation keeps. */
+/** A tool result that is so long that the timeline only loads it when the user opens its row. */
 const LONG_OUTPUT = Array.from(
   { length: 420 },
   (_, index) =>

@@ -65,7 +65,7 @@ require('node:readline').createInterface({ input: process.stdin }).on('line', (l
   writeFileSync(join(place.bin, command), program, { mode: 0o755 })
 }
 
-/** Installs three agents with a few models each, beside the practice agent. */
+/** Installs three agents beside the practice agent: two with two models each, and one with 300. */
 export function installSeveralAgents(place: Pick<Place, 'bin'>): void {
   const modes = { default: 'Ask first', yolo: 'Full access' }
   installStandInAgent(place, 'gemini', { models: { large: 'Large (1M context)', small: 'Small' }, modes })

@@ -96,7 +96,7 @@ function decoder(): Buffer {
   )
 }
 
-/* ONNX files are protocol buffers. The numbers below are the field numbers of the ONNX schema. */
+/* ONNX files are protocol buffers. The numbers below are those of fields and types in the ONNX schema. */
 
 const [FLOAT, INT64, LIST_OF_INTEGERS] = [1, 7, 7]
 

@@ -18,7 +18,7 @@ export function findAddresses(interfaces = networkInterfaces()): { lan?: string;
       internal || family !== 'IPv4' ? [] : { name, address },
     ),
   )
-  // Only Tailscale assigns addresses from this range.
+  // Tailscale assigns its addresses from this range.
   const isTailnet = ({ address }: { address: string }) => ipaddr.parse(address).match(TAILNET)
   const near = outside.filter((entry) => !isTailnet(entry))
   const isVirtual = ({ name }: { name: string }) => VIRTUAL.test(name)

@@ -4,8 +4,8 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 const TOGGLES = { browser: 'browserMcp', crossagents: 'crossagentMcp' } as const
 
 /**
- * Whether an agent starts with this built-in MCP server. The thread's own setting decides, or else the user's
- * default.
+ * Whether an agent starts with this built-in MCP server. Never if the user has disabled the server.
+ * Otherwise, the thread's own setting decides, or else the user's default.
  */
 export function isAttached(
   id: keyof typeof TOGGLES,

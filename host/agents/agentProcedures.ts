@@ -39,8 +39,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
   }
 
   /**
-   * Checks the agent again after the user has signed in or out. `expected` is the state to assume for agents
-   * that don't report whether the user is signed in.
+   * Checks the agent again after the user has signed in or out. First stores the `expected` state, because
+   * some agents don't report whether the user is signed in.
    */
   async function lookAgain(kind: string, expected: 'authenticated' | 'missing'): Promise<void> {
     agents.noteSignIn(kind, expected)
@@ -61,8 +61,8 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
       const { windows, wsl } = agents.report()
       return { windows, wsl, fromCache: false }
     }),
-    // The host needs no plugins in agents: when it starts an agent, it makes the agent report its state. So
-    // there is nothing to install.
+    // Agents in a terminal report their state by themselves, or through a plugin that the host passes to them
+    // at each start. So there is nothing to install.
     procedure('getAgentHookPluginStatuses', ({ agentKind, envs }) =>
       envs.map((env) => ({
         agentKind,

@@ -28,7 +28,10 @@ import { PORT_ACCESS } from './openCodePort.ts'
 export type AgentProcess = {
   agent: ClientContext
   about: InitializeResponse
-  /** Resolves when the agent has ended, with its exit code, or null if it only closed the connection. */
+  /**
+   * Resolves when the agent has ended, with its exit code. Null if there is none, because the agent was
+   * killed, couldn't be started or only closed the connection.
+   */
   exited: Promise<number | null>
   /**
    * Returns why a call has failed. If the agent has ended, the call's own error doesn't say so. Show the

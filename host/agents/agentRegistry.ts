@@ -47,7 +47,7 @@ export type AgentRegistry = {
   report(): AgentStatusReport
   /**
    * Looks for new agents, and probes new and changed ones: starts each for a moment, and reads what it
-   * offers. Also probes the agents in `kinds`, even if they haven't changed.
+   * offers. With `kinds`, probes only these agents, but even if they haven't changed.
    */
   refresh(kinds?: readonly string[] | 'all'): Promise<void>
   /**
@@ -67,7 +67,10 @@ export type AgentRegistry = {
 /** The cached status of an installed program. Stale as soon as the program changes. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
 
-/** The state of a running installation. It isn't stored, because installations end with the host. */
+/**
+ * Whether an installation is running, or why the last one has failed. This isn't stored, because
+ * installations end with the host.
+ */
 type Installation = Pick<AgentStatus, 'isInstalling' | 'installFailure'>
 
 /** How many probes in a row the agent didn't answer, and the time of the last one. */
@@ -146,7 +149,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     } catch (error) {
       if (signal.aborted) return
       const reason = agentErrorMessage(error)
-      // The agent's output may contain secrets, so log only the first line, which the host has written.
+      // If the agent has ended, the reason also has its last output, which may contain secrets. The output
+      // begins on the second line, so log only the first.
       log('agents', `${definition.label} could not be asked: ${reason?.split('\n')[0]}`)
       // Keep the earlier status. The agent may just have been too slow, and can still do what it could
       // before.

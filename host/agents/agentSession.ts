@@ -134,7 +134,7 @@ export type AgentSession = {
   /** Applies the config, as far as the session supports it. Returns false if nothing had to change. */
   configure(config: ThreadConfig): Promise<boolean>
   prompt(prompt: ContentBlock[]): Promise<StopReason>
-  /** Returns the tokens and cost since the last call. */
+  /** Returns the tokens used since the last call, and what the whole session has cost so far. */
   takeSpent(): Spent
   /**
    * Hands a message to the running turn. Returns false if the agent can't take one now. `onRead` is called
@@ -253,9 +253,9 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
 
   /**
    * Handles an update in which the agent's own program reports something, such as a retry. Some agents send
-   * such remarks as if the model had written them. Returns whether the update was such a remark. If a remark
-   * may explain a failure, it's held back until the end of the turn, when the host knows whether the turn has
-   * failed.
+   * such remarks as if the model had written them. Returns whether the update was such a remark. A remark
+   * that may explain a failure is held back until the agent sends more or the turn ends, because it only
+   * counts if it's the last message of the turn.
    */
   function handleRemark(update: SessionUpdate, speaker: keyof typeof REMARKS): boolean {
     const remark = REMARKS[speaker](update)
@@ -467,8 +467,8 @@ type SessionState = {
   hasFailed: boolean
   failure: string
   /**
-   * A message that is held back until the end of the turn. If the turn has failed, it's a remark of the
-   * agent's program that explains why. Otherwise, it's an ordinary message of the model.
+   * A message that is held back until the agent sends more or the turn ends. If a failed turn ends with it,
+   * it's a remark of the agent's program that explains why. Otherwise, it's an ordinary message of the model.
    */
   heldRemark?: SessionUpdate | undefined
   passOnHeldRemark(): void

@@ -12,7 +12,10 @@ import { CLAUDE_TASKS } from './claudeTasks.ts'
 export type ModelTrouble =
   /** The agent tries again by itself. */
   | { kind: 'retry'; message: string }
-  /** The turn has failed, though the agent will report a normal end. The agent's next message says why. */
+  /**
+   * The turn has failed, though the agent will report a normal end. Copilot's message itself says why, while
+   * Codex says it in the next one.
+   */
   | { kind: 'failure' }
   | { kind: 'none' }
 

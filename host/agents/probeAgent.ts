@@ -124,8 +124,8 @@ const noCapabilities = ProviderCapabilitiesSchema.parse({
 })
 
 /**
- * What an agent offers in its own terminal interface. Settings are left out, because the host can't pass them
- * on to this interface.
+ * What an agent offers in its own terminal interface. Choices such as the model or the effort are left out,
+ * because the host doesn't pass them on to this interface.
  */
 function inTerminalToo(): Partial<AgentStatus['capabilities']> {
   const { models } = describeCapabilities({}, [])

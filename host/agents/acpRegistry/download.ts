@@ -6,8 +6,8 @@ type Limits = { maxBytes: number; timeoutMs: number; signal: AbortSignal }
 const MAX_REDIRECTS = 5
 
 /**
- * Downloads a file. Only uses HTTPS, also for redirects, because the file may decide which programs the host
- * runs.
+ * Downloads a file. Only uses HTTPS, except from this machine itself, because the file may decide which
+ * programs the host runs. This also applies to redirects.
  */
 export async function download(address: string, { maxBytes, timeoutMs, signal }: Limits): Promise<Buffer> {
   const { host } = new URL(address)
