@@ -3,7 +3,7 @@ import type { AgentDefinition } from './agentTable.ts'
 
 /**
  * Returns the id of the session to resume. Undefined if the project or the thread was moved after the session
- * began, because the agent would continue in the former folder.
+ * began, and the agent would continue in the former folder.
  */
 export function sessionToResume(
   { staysInFolder }: Pick<AgentDefinition, 'staysInFolder'>,

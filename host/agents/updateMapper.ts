@@ -64,7 +64,10 @@ export type UpdateMapper = {
   readonly hasOpenCalls: boolean
   /** Ends the agent's current message, because its next words answer a newer message from the user. */
   endMessage(): RuntimeEvent[]
-  /** Closes all texts, plans and tool calls that are still open. Calls without an end count as failed. */
+  /**
+   * Closes all texts, plans and tool calls that are still open, except those of sub-agents that continue in
+   * the background. Calls without an end count as failed.
+   */
   endTurn(outcome: Outcome): RuntimeEvent[]
   /** Completes the messages and tool calls that the agent has still sent after its turn was stopped. */
   endLastWords(): RuntimeEvent[]

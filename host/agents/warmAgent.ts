@@ -116,7 +116,8 @@ export function createWarmAgent(startSession = startAgentSession): WarmAgent {
         ? await taken.session
         : await replaceSession(taken.session, start).catch(() => undefined)
       if (session && session.signIn !== 'missing') return session
-      // The agent isn't signed in, but the user may have signed in since it was started. So start a new one.
+      // The agent isn't signed in, or couldn't open another session. The user may have signed in since it was
+      // started, so start a new one.
       taken.ending.abort()
       start.signal?.throwIfAborted()
       return launch(start)

@@ -57,8 +57,8 @@ export type TellMirror = (news: MirrorNews) => void
 export type EmbeddedBrowser = ReturnType<typeof createEmbeddedBrowser>
 
 /**
- * The browser tabs, which all desktop windows and remote clients of this host share. A page starts when a
- * client first shows its tab.
+ * The browser tabs, which all desktop windows and remote clients of this host share. They outlast a restart
+ * of the host. The page of such a restored tab only starts when it is needed.
  */
 export function createEmbeddedBrowser({
   dataDir,
@@ -151,7 +151,10 @@ export function createEmbeddedBrowser({
     tell({ type: 'tab-attention', tabId: calledTo ?? '' })
   }
 
-  /** Sends a message to the remote clients that show the tab. Returns whether there are any. */
+  /**
+   * Sends a message to the remote clients that show the tab and can answer its dialogs. Returns whether there
+   * are any.
+   */
   function tellMirrors(tabId: string, news: MirrorNews): boolean {
     const told = [...mirrors].filter((mirror) => mirror.tabId === tabId && mirror.tell)
     for (const { tell: tellMirror } of told) tellMirror?.(news)
@@ -189,8 +192,8 @@ export function createEmbeddedBrowser({
         // the tab, but now shows it again.
         const closing = question?.kind === 'leave' ? leaving.get(tabId) : undefined
         closing?.settle(true)
-        // Remote clients also show file dialogs, but can't provide files. So don't count on them to answer
-        // such a dialog.
+        // Remote clients only show a notice about a file dialog, because they can't provide files. So don't
+        // count on them to answer it.
         const isMirrored =
           tellMirrors(tabId, { type: 'browser-question', question }) && question?.kind !== 'files'
         // A dialog that nobody can see would block the page forever, so answer it. Accept plain messages and
@@ -570,8 +573,8 @@ export function createEmbeddedBrowser({
       return {
         take(message: string) {
           take(message)
-          // The developer tools have just reset the page's colour scheme, as they do when they close. Apply
-          // the user's again.
+          // The developer tools have just reset the page's colour scheme, so apply the user's again. They
+          // also reset it when they close.
           if (message.includes('"prefers-color-scheme","value":""')) colourAgain()
         },
         end() {
@@ -611,8 +614,8 @@ export function createEmbeddedBrowser({
     async close() {
       picker.cancel()
       tabs.close()
-      // End the browser only after `tabs.close` has saved the tabs. When the browser ends, its pages close,
-      // and their tabs are removed.
+      // End the browser only after `tabs.close` has saved the tabs. If a page is still starting when the
+      // browser ends, its tab may be removed.
       await browser.end()
     },
   }

@@ -157,7 +157,7 @@ it("shares the user's clipboard with the page: what is copied there, and pasted 
   expect(new Set(copied)).toEqual(new Set(['flour\nwater']))
 
   const data = Buffer.from('picture').toString('base64')
-  // The page may still report an earlier key, so paste until it reports the picture.
+  // The page's title may still change because of an earlier click, so paste until it shows the picture.
   await expect
     .poll(async () => {
       await sendPageInput(page, { kind: 'picture', type: 'image/png', data })

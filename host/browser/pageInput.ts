@@ -142,8 +142,8 @@ function characterKey(text: string): Pick<KeyPress, 'key' | 'code' | 'keyCode' |
 }
 
 /**
- * Returns the key that types a character, or an empty string for punctuation, whose key differs between
- * keyboards.
+ * Returns the key that types a letter from A to Z, a digit or a space. Returns an empty string for all other
+ * characters, because their keys differ between keyboards.
  */
 function codeOf(text: string): string {
   if (text === ' ') return 'Space'

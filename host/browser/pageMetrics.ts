@@ -4,11 +4,14 @@ import type { PageSize } from '../../renderer/contracts/wire/frames.ts'
 /** The size of a page until a client shows it. */
 export const FIRST_PAGE_SIZE: PageSize = { width: 1280, height: 800, pixelRatio: 1 }
 
-/** The maximum size of a page's picture. With more pixels, the page would scroll too slowly. */
+/**
+ * The maximum number of pixels in a page's picture, unless the area that shows the page has more. With more
+ * pixels, the page would scroll too slowly.
+ */
 const MOST_PIXELS = 2_000_000
 /**
- * The maximum size of a page's picture if a remote client shows the page, too. It is lower, because sending a
- * picture takes longer than drawing it.
+ * The maximum number of pixels in a page's picture if a remote client shows the page, too, unless the area
+ * that shows it has more. It is lower, because sending a picture takes longer than drawing it.
  */
 const MOST_MIRRORED_PIXELS = 1_000_000
 

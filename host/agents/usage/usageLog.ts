@@ -17,8 +17,8 @@ export type TurnUsage = {
 export type SpentInTurn = Spent & {
   threadId: string
   /**
-   * Which agent the record is about: `helper` for a sub-agent, or `role:` and an id for one with a role.
-   * Undefined for the thread's own agent.
+   * Which agent the record is about: `helper` for an agent to which the thread's agent has delegated a task,
+   * or `role:` and an id if it has a role. Undefined for the thread's own agent.
    */
   member?: string
   provider: string

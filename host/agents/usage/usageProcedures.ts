@@ -37,7 +37,8 @@ export function sumByModel(turns: readonly TurnUsage[]) {
     const key = JSON.stringify([turn.member, turn.provider, turn.model])
     groups.set(key, [...(groups.get(key) ?? []), turn])
   }
-  // Put the main agent first. Its sub-agents were recorded before it, because they end their turns earlier.
+  // Put the thread's own agent first. The agents to which it has delegated tasks were recorded before it,
+  // because they end their turns earlier.
   const leadFirst = [...groups.values()].sort(
     ([a], [b]) => Number(Boolean(a!.member)) - Number(Boolean(b!.member)),
   )

@@ -99,7 +99,8 @@ export class AgentBrowser {
   async open(url: string | undefined, show: boolean): Promise<BrowserTab> {
     const { browser, catalog } = this.#host
     const { activeTabId } = browser.state()
-    // The new tab may replace the agent's own page on screen, but never one that the user is reading.
+    // Unless the agent asks to show the new tab, the tab may only replace the agent's own page on screen, and
+    // not one that the user is reading.
     const isFree = activeTabId === null || browser.threadOf(activeTabId) === this.#threadId
     const thread = { id: this.#threadId, title: catalog.thread(this.#threadId)?.title ?? '' }
     const tab = await browser.open(url, {

@@ -47,7 +47,7 @@ export function createAgentVision(tabs: {
 
   function look(threadId: string): AgentVisionSnapshot | undefined {
     const deed = deeds.get(threadId)
-    // The tab was closed, so there is nothing to show.
+    // There is nothing to show if the agent hasn't used a tab yet, or if the tab was closed.
     if (!deed?.tabId || !tabs.find(deed.tabId)) return undefined
     return { source: 'browser', toolName: deed.toolName, status: deed.status, streamVersion: 1 }
   }

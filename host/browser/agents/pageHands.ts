@@ -47,7 +47,8 @@ async function sendInputs({ page }: UsedPage, inputs: readonly PageInput[]): Pro
 export type PlaceWithin = { x?: number | undefined; y?: number | undefined }
 
 /**
- * Scrolls an element into view, and returns the given position in it as coordinates of the page's viewport.
+ * Scrolls an element into view, and returns the given position in it as `sendPageInput` expects it: zooming
+ * in on the page makes the coordinates larger.
  */
 async function placeOf(
   { page, tab }: UsedPage,
