@@ -59,7 +59,7 @@ function fill(): void {
   git('status')
 }
 
-/** Runs `git status` with the same arguments as the host, so that the difference is the host's own work. */
+/** Runs `git status` for the same information as the host, so that the difference is the host's own work. */
 function plainStatus(): Promise<void> {
   const args = ['status', '--porcelain=v2', '-z', '--branch', '--untracked-files=all']
   const env = { ...process.env, GIT_OPTIONAL_LOCKS: '0' }

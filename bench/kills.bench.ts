@@ -30,11 +30,11 @@ import { TestRequestError } from '../host/testing/testClient.ts'
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 /**
- * The share of messages that are typed in a window. Typing takes far longer than
- * sending requests to the host.
+ * Of the rounds that start new threads, the share in which a message is typed in a window. The others send
+ * several at once by requests to the host, which is far faster.
  */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
-/** The share of messages that go to agents that are already working. */
+/** The share of rounds whose messages go to agents that are already working. */
 const LATER = Number(process.env.QUORVANE_LATER ?? 0.3)
 const AT_ONCE = Number(process.env.QUORVANE_AT_ONCE ?? 8)
 const LATEST_KILL_MS = Number(process.env.QUORVANE_LATEST_KILL_MS ?? 2500)

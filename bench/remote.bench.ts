@@ -32,8 +32,8 @@ try {
 }
 
 /**
- * Returns the times, shortest first. Each round needs a new host and browser
- * profile, since a link pairs only once.
+ * Returns the times, shortest first. Each round has a new host and browser profile, so that earlier rounds
+ * don't affect it.
  */
 async function measure(browser: Browser, threads: number): Promise<number[]> {
   const times: number[] = []

@@ -191,7 +191,8 @@ async function dailyTasks(app: App, ledger: Ledger, anyThread: () => ThreadName)
   async function open(): Promise<ThreadName> {
     const thread = anyThread()
     await app.openThread(thread)
-    // The previous thread's pane stays in the page, hidden, and its heading may have the same title.
+    // Wait until this thread is shown. Otherwise, the next steps could find elements in the previous thread's
+    // pane, which stays in the page but is about to be hidden.
     await page
       .getByRole('heading', { name: thread.title, exact: true })
       .filter({ visible: true })

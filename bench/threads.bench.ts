@@ -12,7 +12,9 @@ import { workEvent } from './workEvent.ts'
 const DELTAS_PER_SECOND = 200_000
 const DELTA_LIMIT_US = 50
 const STRUCTURAL_LIMIT_US = 1000
-/** The number of events that a window applies at once, before it lets the page do other work. */
+/**
+ * The maximum number of events that a window applies at once. It then checks whether there is time for more.
+ */
 const EVENTS_PER_PASS = 512
 const PASS_LIMIT_MS = 8
 

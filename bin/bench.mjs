@@ -1,5 +1,6 @@
 #!/usr/bin/env node
-// npm run bench [name …]: runs the benchmarks in bench/, all or those whose name contains one of the words.
+// npm run bench [name …]: runs the benchmarks in bench/ whose name contains one of the words. Without words,
+// runs all except those that only run on request.
 import { readdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { ensureInstalled, requireNode, root, runTool } from './tools.mjs'

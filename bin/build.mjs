@@ -67,8 +67,8 @@ const workers = [
 ]
 
 /**
- * Bundles a worker and all its dependencies into a single file. Agents load some workers from other folders,
- * where our packages can't be found.
+ * Bundles a worker and all its dependencies into a single file, because the npm package doesn't install
+ * packages that only workers use.
  */
 const buildWorker = (build, name) =>
   build({
@@ -90,8 +90,8 @@ const buildWorker = (build, name) =>
   })
 
 /**
- * Packages with native code, which can't be bundled. All other packages are bundled with the host, because
- * finding and reading them one by one took a third of the host's start.
+ * Packages that aren't bundled, most of them because they contain native code. All others are bundled with
+ * the host, because finding and reading them one by one took a third of the host's start.
  */
 const native = [
   '@homebridge/dbus-native',

@@ -1,5 +1,5 @@
-// Creates the npm package for machines that only run the host. Of our many packages, it depends only on those
-// that the built host loads.
+// Creates the npm package that runs Quorvane on other machines. Of our many packages, it depends only on
+// those that the built host loads.
 import { isBuiltin } from 'node:module'
 import { readFileSync } from 'node:fs'
 import { join } from 'node:path'

@@ -15,7 +15,9 @@ aroundAll(async (runFile) => {
   }
 })
 
-/** Makes unhandled rejections fail the tests, because in the product they cause a crash screen. */
+/**
+ * Makes unhandled rejections fail the tests, because the client shows each of them to the user as an error.
+ */
 function fail(reason: unknown) {
   throw reason
 }

@@ -32,8 +32,8 @@ export type RunOptions = Pick<DesktopOptions, 'dataDir' | 'preload' | 'relaunch'
   /** Starts without showing a window, as when the computer has just started. */
   isMinimized: boolean
   /**
-   * Called when Quorvane should end: when the user quits, or closes the last window and hasn't set the host
-   * to keep running.
+   * Called when this process should end: when the user quits, or when the last window has closed and the
+   * process has no host that should keep running.
    */
   onDone(): void
 }

@@ -40,7 +40,10 @@ export type DesktopOptions = Pick<Shell, 'host' | 'dataDir' | 'attachInfo' | 're
 }
 
 export type Desktop = {
-  /** Opens the main window, or brings it to the front. Throws an `EngineError` if there is no browser. */
+  /**
+   * Opens the main window, or brings it to the front. Throws an `EngineError` if the browser doesn't start,
+   * or the window doesn't open.
+   */
   show(): Promise<void>
   /** Opens the main window minimized, unless there is one. */
   showMinimized(): Promise<void>
@@ -67,7 +70,7 @@ export async function startDesktop(options: DesktopOptions): Promise<Desktop> {
   let isClosed = false
   let crashedAt = -Infinity
 
-  // `current` is always set here, because only requests from windows lead to this call.
+  // `current` is always set here, because nothing calls this before there are windows.
   const windows = () => current!
   const shell: Shell = {
     ...options,

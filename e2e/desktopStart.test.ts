@@ -29,7 +29,10 @@ async function installed(settings: object = {}) {
   return {
     place,
     start,
-    /** Lists the browser's processes that still run. All have the profile's path in their arguments. */
+    /**
+     * Lists the processes of Quorvane and its browser that still run. All have the data folder's path in
+     * their arguments.
+     */
     leftRunning: () =>
       execFileSync('ps', ['-Aww', '-o', 'args='], { encoding: 'utf8' })
         .split('\n')

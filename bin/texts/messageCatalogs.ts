@@ -10,7 +10,7 @@ import {
   translationFiles,
 } from './translations.ts'
 
-/** A virtual module that loads the catalogs of all languages except English. Each is a file of its own. */
+/** A virtual module with a function for each language except English, which loads the language's catalog. */
 const TABLE = 'virtual:message-catalogs'
 const CATALOG = 'virtual:messages/'
 /**

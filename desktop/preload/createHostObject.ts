@@ -64,7 +64,7 @@ function serveShell(link: WindowLink, { platform, windowKind }: PreloadValues['v
     'showNotification',
     ({ title, body, threadId, silent }: ProcedurePayload<'showNotification'>) => {
       // Show no notification while the user is in this thread's own window. The main window, which requested
-      // the notification, doesn't know about other windows.
+      // the notification, only knows whether the user is in the main window itself.
       if (windowKind === 'thread' && document.hasFocus()) return
       const notification = new Notification(title, { body, silent })
       if (threadId) {

@@ -9,7 +9,7 @@ import { findProgram } from '../../bin/programs.mjs'
 /** The program that runs a session bus. Undefined on machines without a Linux desktop. */
 export const sessionBusDaemon = findProgram('dbus-daemon')
 
-/** Starts a session bus for this test. Programs that the test starts use it instead of the user's. */
+/** Starts a session bus for this test. The tested code connects to it instead of the user's. */
 export async function startSessionBus(): Promise<void> {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bus-'))
   const address = `--address=unix:path=${join(folder, 'bus')}`

@@ -23,7 +23,7 @@ export type WindowsOptions = {
   preloadFor(window: { kind: WindowKind; secret: string; engineVersion: string }): string
   onCall(name: string, argument: unknown, caller: Caller): unknown
   onListen(name: string, window: ShellWindow): void
-  /** Called when a window has loaded a new page, also after a reload. */
+  /** Called when a window begins to load a new page, also after a reload. */
   onLoad(window: ShellWindow): void
   /** Called when a window closes, except when it closes together with the main window. */
   onClosed(window: ShellWindow): void
@@ -121,7 +121,7 @@ export async function openWindows(options: WindowsOptions): Promise<Windows> {
     return window
   }
 
-  /** Moves a window to the last position of its kind, but never exactly over another window. */
+  /** Moves a window to the last position of its kind, but never exactly over another window of this kind. */
   async function putInPlace(window: ShellWindow, others: ShellWindow[]) {
     const place = await usualPlace(window.kind)
     const taken = (await Promise.allSettled(others.map((other) => other.bounds()))).flatMap((outcome) =>

@@ -26,7 +26,8 @@ export const NO_SIDE_CHATS: SideChatTable = { entries: [], detachedIds: [], disp
 const MAX_DISPOSING = 50
 
 /**
- * Opens a side chat in the panel or a window, or moves it there. Closes any other side chat of its thread.
+ * Opens a side chat in the panel or a window, or moves it there. Closes any other side chat that was opened
+ * from the same thread.
  */
 export function placeSideChat(
   table: SideChatTable,
@@ -70,7 +71,7 @@ export function bindSideChat(
   return { ...table, entries: table.entries.map((entry) => (entry.id === id ? bind(entry) : entry)) }
 }
 
-/** Hides a side chat. The user can reopen it with a button of its thread. */
+/** Hides a side chat. The user can reopen it with a button of the thread from which it was opened. */
 export function hideSideChat(table: SideChatTable, id: string): SideChatTable {
   return { ...table, detachedIds: table.detachedIds.filter((each) => each !== id) }
 }

@@ -20,8 +20,8 @@ const openThread = (threadId: string) =>
 const lastHeard = async (page: Page, name: Parameters<typeof heard>[1]) => (await heard(page, name)).at(-1)
 
 /**
- * Makes a call that closes the page's own window. Such a call never gets an answer, so this waits until the
- * window has closed.
+ * Makes a call that closes a window, and waits until it has closed. Ignores errors, because a page never gets
+ * the answer to a call that closes its own window.
  */
 const untilClosed = (page: Page, act: () => Promise<unknown>) =>
   Promise.all([page.waitForEvent('close'), act().catch(() => undefined)])
