@@ -11,8 +11,8 @@ wait $timer && kill -s KILL "$1"`
  * as a request to a locked key store whose prompt nobody sees, or a read from an unreachable network disk.
  */
 export function forceExit(): void {
-  // Windows lacks the shell for the script below, which ends a hanging host. But a host rarely hangs there,
-  // because the key store of Windows never shows a prompt.
+  // Windows lacks the shell for the script that ends a hanging host. But a host rarely hangs there, because
+  // the key store of Windows never shows a prompt.
   if (process.platform === 'win32') return
   process.removeListener('exit', startLastResort).once('exit', startLastResort)
 }

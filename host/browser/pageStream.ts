@@ -6,7 +6,10 @@ import type { PageTarget } from './pageBrowser.ts'
 export type PagePicture = { data: string; metadata: BrowserFrameMetadata }
 
 export type PictureViewer = {
-  /** Whether the last picture is still being sent. */
+  /**
+   * Whether the viewer can't take a picture yet, for instance because its connection is still sending other
+   * data.
+   */
   isBusy(): boolean
   take(picture: PagePicture): void
 }

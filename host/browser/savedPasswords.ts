@@ -80,7 +80,8 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
         .toSorted((a, b) => a.origin.localeCompare(b.origin) || a.username.localeCompare(b.username)),
     password: (id: string) => find(id).password,
     /**
-     * Throws if this would overwrite a different password that is already saved, unless `replaces` is set.
+     * Throws if this would lose another entry's password, or one that has changed since the client read it,
+     * unless `replaces` is set.
      */
     async save({ id, updatedAt, replaces, ...fields }: Edit): Promise<void> {
       await requireKeyStore()
@@ -106,7 +107,9 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
       const all = read()
       if (all.delete(id)) write(all)
     },
-    /** Adds the passwords that aren't saved yet, and returns how many these are. */
+    /**
+     * Adds the passwords of those sites and user names that have none yet, and returns how many these are.
+     */
     async add(found: readonly Fields[], source: string): Promise<number> {
       await requireKeyStore()
       const all = read()

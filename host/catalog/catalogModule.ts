@@ -90,16 +90,16 @@ function createCommandRoute(host: HostContext): Route {
       // projects.
       if (kind !== 'set-draft-config') requireScope(session, 'projects:manage')
       // The host stores the answer, in case the client repeats the command. For clients that may manage
-      // projects, the answer contains secrets. It is stored under another name, so that other clients never
-      // get it.
+      // projects, the answer contains arguments of MCP servers, which may be secret. So it is stored under
+      // another name, and other clients never get it.
       return session.scopes.includes('projects:manage') ? kind : `${kind} without secrets`
     },
   }
 }
 
 /**
- * Returns the GitHub account with which the project is cloned. The project keeps it for its later requests to
- * GitHub.
+ * Returns the GitHub account that the user has chosen for cloning the project, or undefined if they had no
+ * choice. The project keeps it for its later requests to GitHub.
  */
 async function accountOf(host: HostContext, source: CloneSource): Promise<ForgeAccount | undefined> {
   const gh = findGh(host)

@@ -20,8 +20,8 @@ import {
 import { visibleProject } from './visibleProject.ts'
 
 /**
- * Serves the lists of projects and threads. If the client sets limits, it gets the lists in pages, and a
- * confirmation that this host supports that. Other clients get the whole lists.
+ * Serves the lists of projects and threads, in pages. Only the snapshot contains the whole lists, unless the
+ * client asks for limits. The host confirms to such clients that it supports that.
  */
 export function createCatalogRoutes(host: HostContext, modules: readonly HostModule[]): Route[] {
   const { store, catalog, events, settings } = host

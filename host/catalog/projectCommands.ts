@@ -170,7 +170,7 @@ function requireProject({ catalog }: HostContext, id: string): Project {
 
 /**
  * Applies a client's change to a project. If other clients have changed the project's scripts since this
- * client read them, their changes are kept, except to the same script.
+ * client read them, their changes are kept, unless both have changed the same property of a script.
  */
 function updated(project: Project, { patch, scriptsBefore }: ProjectCommandOf<'update'>): Project {
   if (!scriptsBefore || !isRecord(patch.scripts)) return patched(project, patch)

@@ -2,7 +2,10 @@ import { lookup } from 'node:dns'
 import type { LookupFunction } from 'node:net'
 import ipaddr from 'ipaddr.js'
 
-/* Checks for requests to untrusted addresses, which must never reach this machine or its networks. */
+/*
+ * Checks for requests to untrusted addresses, which must not reach this machine or its networks unless the
+ * user agrees.
+ */
 
 /** Thrown instead of connecting to this machine or its networks. */
 export class NotPublicError extends Error {

@@ -18,8 +18,8 @@ type Lead = RunPlace & {
   settings: SettingsStore
   config(): ThreadConfig
   /**
-   * Called when a task was completed. `selection` is the agent and model that have done it, and `wish` what
-   * the lead agent had asked for.
+   * Called when a task was completed. `selection` is the agent and model that the task was first given to,
+   * and `wish` what the lead agent had asked for.
    */
   learn(selection: AgentSelection, wish: Wish): void
 }

@@ -25,7 +25,10 @@ export type RoutingSettings = Pick<
 
 export type Wish = { role?: string; agent?: string; model?: string; effort?: string; tags?: string[] }
 
-/** The agents and models to try, one after the other, until one can be started. */
+/**
+ * The agents and models to try, one after the other. If one has already done a part of the task, the next is
+ * only tried with `retriesAnyFailure`.
+ */
 export type Route = { role?: CrewRole; selections: AgentSelection[]; retriesAnyFailure?: boolean }
 
 /** Returns the agents that can get tasks, each with the models that the user allows for that. */

@@ -112,8 +112,8 @@ const describeSteps = (tool: string, steps: Readonly<Record<string, Step>>) =>
     .join('\n')
 
 /**
- * The tools with which an agent uses devices. Each tool has many steps, such as tapping. To save tokens, the
- * steps are only described when an agent asks for that.
+ * The tools with which an agent uses devices. Two of them have several steps, such as tapping. To save
+ * tokens, the steps are only described when an agent asks for that.
  */
 export function deviceTools(
   _host: unknown,

@@ -357,7 +357,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const { tunnel } = liveOf(id)
       return tunnel?.isOpen ? tunnel.localPort : undefined
     },
-    /** Reconnects to the machines that were connected when the host stopped. */
+    /** Connects to all enabled machines whose host key is trusted. Call when the host starts. */
     resume(): void {
       for (const { environmentId: id, desired } of readAll()) {
         if (desired !== 'enabled' || !existsSync(knownHosts(id))) continue

@@ -19,10 +19,7 @@ import { remoteFailure, runSsh, type SshTarget } from './ssh.ts'
 export type RemoteHost = {
   port: number
   credential: string
-  /**
-   * The version of the running host, if an earlier version of this host has installed it on the remote
-   * machine.
-   */
+  /** The version of the running host, if we started it from another build than this host's. */
   otherVersion?: string | undefined
 }
 

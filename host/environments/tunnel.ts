@@ -19,7 +19,7 @@ export type Tunnel = {
   close(): void
   /** Closes the tunnel if nothing listens at its other end: a restarted host has another port. */
   check(): Promise<void>
-  /** Whether the host, which is known to run, answers through the tunnel within a short time. */
+  /** Whether the host answers through the tunnel within a short time. */
   isResponsive(): Promise<boolean>
 }
 
@@ -27,7 +27,10 @@ const OPEN_LIMIT_MS = 30_000
 const PATIENCE_MS = 5000
 const SOON_MS = 2000
 const LOOK_MS = 5000
-/** If a timer is this late, the machine has slept: load alone never delays it so much. */
+/**
+ * If a regular check comes this long after the last one, the machine has slept: load alone never delays it so
+ * much.
+ */
 const ASLEEP_MS = 15_000
 /** How long Wi-Fi may take to reconnect after the machine has slept. */
 const NETWORK_MS = 10_000

@@ -60,8 +60,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
     procedure('removeExperimentWorktrees', ({ projectLocation, candidates }) =>
       changeEach(projectLocation, candidates, async (folder, candidate): Promise<{ error?: string }> => {
         const worktree = await findCandidateWorktree(folder, candidate)
-        // Forks of the candidate's thread, and threads that continue it with another agent, may share its
-        // worktree. The worktree can be removed although they use it.
+        // Keep the worktree if other threads use it, such as forks of the candidate's thread. Only side chats
+        // of that thread don't count.
         const isOwn = ({ id, parentThreadId }: Thread) => [id, parentThreadId].includes(candidate.threadId)
         if (worktree) await requireUnshared(host, { folder, path: worktree.path, goesAlong: isOwn })
         const left = await removeCandidateWorktree(folder, candidate)

@@ -25,8 +25,8 @@ export function createImageRoutes(host: HostContext): Route[] {
   }
 
   /**
-   * Finds an image. Every client may see images in projects, but only clients that may open any folder see
-   * images elsewhere.
+   * Finds an image. Every client may see attachments and images in projects, but only clients that may open
+   * any folder see images elsewhere.
    */
   async function findImage(named: string, session: Session | undefined): Promise<string> {
     const path = expandHomeBelowRoot(named)

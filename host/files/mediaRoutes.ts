@@ -82,7 +82,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
       const { place, contentType, isDownload } = find(query.get('ticket'))
       const answer = await fileAnswer(place, contentType, request.headers.range)
       const name = encodeURIComponent(basename(place)).replaceAll("'", '%27')
-      // Phones ask for `attachment` to download files that they can't display, such as PDFs.
+      // Clients ask for `attachment` when the user downloads a file instead of viewing it.
       const disposition = isDownload ? 'attachment' : 'inline'
       answer.headers['content-disposition'] = `${disposition}; filename*=UTF-8''${name}`
       return answer

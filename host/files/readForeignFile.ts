@@ -1,7 +1,7 @@
 import { closeSync, constants, fstatSync, openSync, readFileSync, type Stats } from 'node:fs'
 import { open } from 'node:fs/promises'
 
-/** More than any settings file needs. Callers that read other files pass their own limit. */
+/** More than any settings file needs. Callers that expect larger files pass their own limit. */
 const MAX_BYTES = 16 * 1024 * 1024
 /** How long to wait for a disk to respond. Sleeping disks need some seconds to wake up. */
 const PATIENCE_MS = 15_000

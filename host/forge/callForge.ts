@@ -13,8 +13,8 @@ export type ForgeCall = {
 type RestOptions = { method?: 'GET' | 'POST' | 'PUT' | 'DELETE'; accept?: string; body?: object }
 
 /**
- * The code and the message of each error. Clients look up the message in their own list of translations, so
- * change its wording in both places.
+ * The code and the message of each error. Clients find a message's translation by its English wording, so a
+ * new wording needs new translations.
  */
 const REFUSALS = {
   signedOut: ['forge_signed_out', 'The code forge refused the sign-in. Run gh auth login, then try again.'],
@@ -54,7 +54,7 @@ const repositoryHidden = () =>
 
 /**
  * Whether the account may be unable to see the repository. For REST requests, this isn't certain: the forge
- * also answers 404 if the repository doesn't exist.
+ * also answers 404 if only something in the repository is missing, such as a file.
  */
 export const mayBeHidden = (error: unknown): boolean =>
   error instanceof HostError && [HIDDEN, 'forge_http_404'].includes(error.code)
