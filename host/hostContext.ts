@@ -22,7 +22,7 @@ export type HostContext = {
   readonly settings: SettingsStore
   /** Keys and tokens. Never put these into settings, answers, events or the log. */
   readonly secrets: SecretStore
-  /** The user's MCP servers in the form that agents need, and the sign-ins to them. */
+  /** The user's MCP servers in the form that agents need, and the sign-ins to all MCP servers. */
   readonly mcp: McpService
   /** The embedded browser's tabs, which windows and remote clients show. */
   readonly browser: EmbeddedBrowser

@@ -12,7 +12,7 @@ import type { Session } from './http/session.ts'
  * collects their routes and procedures, and checks that they match what clients expect.
  */
 export type HostModule = {
-  /** Forwards requests that are meant for another host. */
+  /** Handles paths that no route can answer, such as those of another host. */
   passThrough?: PassThrough
   routes?: readonly Route[]
   procedures?: readonly Procedure[]

@@ -41,7 +41,9 @@ export type HostSignals = {
    */
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
-  /** Sent when the user has written, moved or deleted a file in one of our windows. */
+  /**
+   * Sent when the user has written, moved or deleted a file in one of our windows while an agent was working.
+   */
   fileEdited(file: EditedFile): void
   onFileEdited(listener: (file: EditedFile) => void): () => void
   /**

@@ -27,7 +27,7 @@ export class HeldAnswers {
    */
   isWatched = false
   /**
-   * Whether changes to files may go unnoticed, for example in submodules. Cached answers about files aren't
+   * Whether some changes may go unnoticed, for example in submodules. Cached answers about files aren't
    * reused then, but those about branches are. This is a function, because the first submodule may be added
    * while the folder is watched.
    */

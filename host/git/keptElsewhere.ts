@@ -93,7 +93,7 @@ async function listRemoteTips(folder: string): Promise<string> {
 }
 
 /**
- * Whether a branch can be deleted without loss, because other branches contain its commits or a
+ * Whether a branch can be deleted without loss, because another branch or a tag contains its commits, or a
  * merge has taken over its changes.
  */
 export async function isKeptElsewhere(folder: string, branch: string): Promise<boolean> {
@@ -119,8 +119,8 @@ async function hasTakenOver(folder: string, target: string, branch: string): Pro
   if (base === '') return false
   const squash = ['commit-tree', `${branch}^{tree}`, '-p', base, '-m', 'squashed']
   const squashed = (await git(folder, squash, { env: OWN_IDENTITY })).trim()
-  // If the branch's changes cancel each other out, the squashed commit is empty, and Git reports every empty
-  // commit as already merged. So only compare the branch's own commits then.
+  // If the branch's changes cancel each other out, the squashed commit is empty. Git would report it as
+  // already merged if the target has any empty commit. So only compare the branch's own commits then.
   const isReverted = await gitSucceeds(folder, ['diff', '--quiet', base, branch])
   for (const commit of isReverted ? [branch] : [squashed, branch]) {
     const missing = await git(folder, ['cherry', target, commit])

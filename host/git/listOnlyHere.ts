@@ -17,9 +17,9 @@ import { listWorktrees } from './worktrees.ts'
 type Kind = OnlyHere['kind']
 
 /**
- * Lists the work that exists only in this checkout and would be lost with it. Everything that may remove a
- * worktree uses this list, so that no kind of work is overlooked. It doesn't contain commits, because
- * removing a worktree keeps them on a branch.
+ * Lists the work that exists only in this checkout and would be lost with it. Merges check this list, and so
+ * do clients before they remove a worktree, so that no kind of work is overlooked. It doesn't contain
+ * commits, because removing a worktree keeps them on a branch.
  */
 export async function listOnlyHere(folder: string, kinds: readonly Kind[] = KINDS): Promise<OnlyHere[]> {
   const repository = await requireRepository(folder)

@@ -105,8 +105,8 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
   try {
     await pullBranch(folder, branch, source, { ...options, fetched })
   } catch (error) {
-    // Undo an unfinished rebase, because clients can't continue it. Also undo a merge if changes are stashed,
-    // because these must not stay hidden until the merge is finished.
+    // Undo an unfinished rebase. The error then advises the user to pull with a merge instead. Also undo a
+    // merge if changes are stashed, because these must not stay hidden until the merge is finished.
     const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
     const isUndone = mustUndo && (await undoPull(folder))
     if (stash !== undefined) await requireChangesBack(folder, stash)

@@ -73,8 +73,8 @@ export async function currentBranch(folder: string): Promise<string> {
 export async function requireCurrentBranch(folder: string): Promise<string> {
   const branch = await currentBranch(folder)
   if (branch !== '') return branch
-  // During a rebase, no branch is checked out. The user can't see the rebase anywhere else, so explain how to
-  // finish it.
+  // During a rebase, no branch is checked out, and Git refuses to switch to one. So explain how to finish the
+  // rebase.
   const sentence =
     (await unfinishedCommand(folder)) === 'rebase'
       ? 'A rebase is under way here. Have an agent finish it, or run git rebase --continue in a terminal.'

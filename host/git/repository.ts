@@ -15,8 +15,8 @@ export type Repository = {
   /** The path of the folder within the checkout, with a slash at its end. Empty for the root. */
   prefix: string
   /**
-   * Set if the path of the checkout or of its Git folder isn't valid UTF-8. The host can't represent such a
-   * path exactly, and would read another folder than Git.
+   * Set if the path of `gitDir` or `commonDir` isn't valid UTF-8 or can't be read. The host would then read
+   * another folder than Git.
    */
   isMisread?: true
 }
@@ -81,8 +81,8 @@ export async function requireRepository(folder: string): Promise<Repository> {
 }
 
 /**
- * The error for paths that aren't valid UTF-8. The host can't open these paths to check the repository's
- * settings. Git can, and would use the unchecked settings.
+ * The error for settings that the host can't check, usually because their path isn't valid UTF-8. Git can
+ * read them, and would use them unchecked.
  */
 export const misreadPathError = () =>
   new HostError(

@@ -8,10 +8,10 @@ import { HostError } from '../http/hostError.ts'
 import { findWorktree } from './worktrees.ts'
 
 /**
- * Throws if a worktree that is about to be removed is used by others. A project may be only a part of
- * its repository, but the whole worktree is removed. Threads of another project may use another part
- * of it, or the worktree may have been opened as a project itself. Returns the threads that are
- * removed together with the worktree.
+ * Throws if a worktree that is about to be removed is used by others. A project may be only a part of its
+ * repository, but the whole worktree is removed. Threads of another project may use another part of it, or
+ * the worktree may have been opened as a project itself. Returns the threads in the worktree, all of which
+ * `goesAlong` has accepted.
  */
 export async function requireUnshared(
   { catalog }: HostContext,

@@ -24,8 +24,8 @@ export type SafetyCopy = {
   /** The day on which the copy expires, such as 2027-01-31. */
   until: string
   /**
-   * Changed and new files that aren't in the copy, because they are very large or
-   * unreadable. Folders end with a slash.
+   * Files that aren't in the copy, because they are very large or unreadable, or because they are ignored and
+   * a push would publish the copy.
    */
   leftOut: string[]
 }
@@ -92,8 +92,8 @@ export function onSafetyCopy(next: Follower): () => void {
 }
 
 /**
- * Keeps a safety copy of uncommitted work while `work` runs, which may delete or overwrite it. Notifies the
- * user of the copy. `only` limits the copy to some files or folders of the checkout.
+ * Makes a safety copy of uncommitted work, and then runs `work`, which may delete or overwrite it. Notifies
+ * the user of the copy. `only` limits the copy to some files or folders of the checkout.
  *
  * Throws without running `work` if the copy can't be made. Outside a repository, there is no copy. If `work`
  * may turn out to change nothing, pass `isNeeded`, which decides afterwards whether to keep the copy.
@@ -196,8 +196,8 @@ export async function keepCopy(
   })
   const isNothingApart = work.added.length + work.ignored.length === 0
   const isUnchanged = isNothingApart && trees.changed === trees.base && trees.staged === trees.base
-  // If changed files are too large or unreadable, create a copy even if it is empty, because the user must be
-  // notified of these files.
+  // If the copy lacks files that the user would expect in it, create it even if it is empty, because the user
+  // must be notified of these files.
   if (isUnchanged && work.leftOut.length === 0) return undefined
 
   const commit = async (tree: string, ...parents: string[]) => {

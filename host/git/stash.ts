@@ -92,9 +92,9 @@ export async function stashChanges(folder: string, message: string): Promise<str
 }
 
 /**
- * Returns the files that were announced with `git add --intent-to-add`, which Git's trees can't
- * contain. They are stored in the message of the stash's second commit instead. The names are encoded,
- * since they may contain any bytes.
+ * Returns an option for `git commit-tree` with the names of files that were announced with `git add
+ * --intent-to-add`. Git's trees can't contain these, so they are stored in the message of the stash's second
+ * commit. The names are encoded, since they may contain any bytes.
  */
 async function listAnnounced(root: string): Promise<string[]> {
   const { output } = await runGit(root, ['diff', '--name-only', '--no-renames', '--diff-filter=A', '-z'])
@@ -225,9 +225,9 @@ export async function unstashChanges(folder: string, stash: string): Promise<Sta
     await announceAgain(folder, stash)
     return outcome
   } catch (error) {
-    // Git can't restore the changes if the pulled files need a program, such as a filter, that the user
-    // hasn't allowed yet. Once the user allows it, the client repeats the pull, but doesn't know about the
-    // stash. So report where the changes are.
+    // Git can't restore the changes if the pull has brought settings that name a program, such as a filter,
+    // which the user hasn't allowed yet. Once the user allows it, the client repeats the pull, but doesn't
+    // know about the stash. So report where the changes are.
     if (error instanceof HostError && error.code === PROGRAMS_HELD) return keptIn(stash)
     throw error
   }
@@ -295,8 +295,8 @@ async function putOthersBack(folder: string, stash: string): Promise<string[] | 
   const message = (await git(folder, ['log', '-1', '--format=%s', stash])).trim()
   const paths = left.map((path) => `:(top,literal)${path}`)
   /**
-   * Returns a copy of the stash `from` in which the files that others have changed come from the commit
-   * `leftFrom`.
+   * Returns a stash with the files of the commit `from`, except those that others have changed. These come
+   * from the commit `leftFrom`.
    */
   const split = async (from: string, leftFrom: string) => {
     const tree = await mixTrees(folder, from, leftFrom, paths)

@@ -294,8 +294,8 @@ export async function refuseOpenConflicts(folder: string): Promise<void> {
 }
 
 /**
- * Stages resolved conflicts, so that they can be committed. If any conflict is still open, changes
- * nothing and returns an explanation.
+ * Stages resolved conflicts, so that they can be committed. If any conflict is still open, stages nothing and
+ * returns an explanation.
  */
 export async function stageResolvedConflicts(folder: string): Promise<string | undefined> {
   await reopenConflicts(folder)

@@ -40,7 +40,7 @@ export type CheckoutWatch = {
   /** Whether commits are reported. False if there was no repository when the watch started. */
   seesCommits: boolean
   /**
-   * Whether there are submodules. The watcher doesn't report changes to their files, nor commits in
+   * Whether there are submodules. The watcher doesn't report what is staged in them, nor commits in
    * submodules inside them.
    */
   readonly hasSubmodules: boolean

@@ -300,8 +300,8 @@ export async function removeWorktree(
     if (await findWorktree(folder, worktree.root)) throw error
   }
   const repository = await findRepository(folder)
-  // Remove the deleted worktree from the folders that Git was told to ignore. Errors don't matter, because a
-  // leftover entry does no harm.
+  // Remove the deleted worktree from the folders that Git was told to ignore. Ignore errors: without write
+  // access, Git goes on ignoring a folder with this name.
   if (repository && !existsSync(worktree.root))
     await includeFolder(repository, worktree.root).catch(() => undefined)
   if (options.deleteBranch && branch !== '') await deleteBranch(folder, { branch, force, expectedOwnerToken })

@@ -174,8 +174,8 @@ export function createHistoryRoutes({ host, histories, feed, threads }: ThreadPa
       const after = numberOf(query, 'afterSeq')
       const isSameRun = query.get('cursor') === events.epoch
       const missed = isSameRun && after !== undefined ? events.since(after) : undefined
-      // If a part of the conversation was removed, send a new snapshot. The events below only describe new
-      // and changed items, so the client wouldn't notice that something was removed.
+      // If the whole conversation was removed, send a new snapshot. The events below can't describe that:
+      // `runtime.truncated` names the last item that was kept, but here there is none.
       const isReset = missed?.some(
         ({ event }) => event.type === 'thread-reset' && event.threadId === thread.id,
       )

@@ -27,7 +27,10 @@ export type ThreadState = {
    * rename it.
    */
   unheard?: UndeliveredMessage[]
-  /** Instructions that the agent should have got at its start, but hasn't received yet. */
+  /**
+   * Background texts, such as memories, that the agent hasn't received yet, because they aren't sent together
+   * with a command.
+   */
   withheld?: string[]
   /**
    * Attached files that an agent in a terminal was told to read. No message in the history names them, so
@@ -51,7 +54,7 @@ export type ThreadStateStore = {
   remove(threadId: string): void
   /** Returns the threads whose agent was working when the host stopped. */
   withOpenTurn(): string[]
-  /** Returns the threads whose agents had left work running in the background. */
+  /** Returns the threads whose agents have left work running in the background. It may have ended since. */
   withBackgroundWork(): string[]
   /** Returns the threads with a message that waits to be sent. */
   withWaitingInput(): string[]
