@@ -445,8 +445,8 @@ journey(
     await expect.poll(() => received.count()).toBe(2)
     expect(await editorOf(app).innerText()).toBe('')
 
-    // Paste a file whose upload only finishes after the user has left the thread. The draft must still
-    // contain the file when the user returns.
+    // Paste a file that the browser only finishes storing after the user has left the thread. The draft must
+    // still contain the file when the user returns.
     await editorOf(app).evaluate((editor) => {
       const clipboardData = new DataTransfer()
       clipboardData.items.add(new File(['1 egg'], 'recipe.txt', { type: 'text/plain' }))

@@ -83,8 +83,8 @@ journey(
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }))
     expect(bakery.read('bake.sh')).toBe('theirs\n')
 
-    // Close the editor first. While it has unsaved text, opening a thread of another project doesn't switch
-    // the panel to that project's folder.
+    // Closing the editor keeps its unsaved text. So opening a thread of another project must not switch the
+    // panel to that project's folder, which would lose the text.
     await press(page.getByRole('button', { name: 'Close editor' }))
     await press(page.getByRole('alertdialog').getByRole('button', { name: 'Close editor' }))
     await app.openThread(world.threads.failed)

@@ -159,8 +159,8 @@ journey(
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
       await press(page.getByRole('button', { name: /^New thread/ }).first())
-      // Make all requests fail. The window hasn't noticed yet that it can't reach the host, and retries until
-      // the user leaves the page.
+      // Make only the requests about threads fail. The window then still considers the host reachable, and
+      // retries until the user leaves the page.
       await page.route('**/api/threads/**', (route) => route.abort())
       const attempt = page.waitForEvent('requestfailed', (request) => request.url().endsWith('/command'))
       await send(prompt)
@@ -241,7 +241,7 @@ journey(
           writeFileSync(path, readFileSync(path, 'utf8').replaceAll(former, next))
         }
         const loads = user.loads()
-        // Simulates that the app returns to the foreground.
+        // Simulates that the device is online again, which makes the page look for a new build.
         const comeBack = () => user.evaluate(() => void window.dispatchEvent(new Event('online')))
         await user.evaluate(() => {
           const hold = (event: Event) => event.preventDefault()

@@ -7,7 +7,7 @@ journey(
   'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
   {
     on: ['desktop'],
-    // The host refuses requests, because one device loses its access, and another one may only read.
+    // The host refuses requests, because one of the phones may only read, and both lose their access.
     expectedErrors: [/401|403|WebSocket|ERR_/],
   },
   async (app) => {

@@ -119,7 +119,7 @@ journey(
     const row = page.getByRole('listitem').filter({ hasText: 'Open settings' })
     async function record(chord: string) {
       await press(row.getByRole('button', { name: 'Ctrl+,', exact: true }))
-      // The recorder only gets keys after the window has suspended its own shortcuts.
+      // The recorder only gets keys after the desktop program has suspended its global shortcuts.
       await row.getByText('Press the keys…').waitFor()
       await page.keyboard.press(chord)
     }

@@ -44,7 +44,7 @@ journey(
       .waitFor()
 
     await press(page.getByRole('button', { name: /^Back/ }).first())
-    // On a phone, the composer has to be opened again. On other devices, it stayed visible.
+    // On a phone, the composer has to be opened again. On other devices, it was only covered by the settings.
     if (app.windowKind === 'phone') await app.openDraft('bakery')
     await app.enterComposer()
     // An agent adds a skill while the composer is open.

@@ -83,7 +83,8 @@ journey(
       const before = await world.readThread(thread)
       await app.openThread(thread)
       await app.send(prompt)
-      // Until the turn has ended, the next message would only be queued.
+      // Until the turn has ended, the next message would only steer the agent, and not begin a turn of its
+      // own.
       await world.waitForThread(thread, ({ lastTurnEndedAt }) => lastTurnEndedAt !== before.lastTurnEndedAt)
     }
     received.length = 0

@@ -243,8 +243,8 @@ journey(
 
 journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
   const { page, press, world } = app
-  // Wait until the threads are shown. They arrive over the same connection as the host's events, so from then
-  // on, the window also gets the events that cause notifications.
+  // Wait until the threads are shown. The window only loads them once it gets the host's events, which cause
+  // the notifications.
   await page.getByText(world.threads.finished.title).first().waitFor()
   // Replace the system's notifications, because a test can neither read nor click them.
   await page.evaluate(() => {

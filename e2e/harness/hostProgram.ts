@@ -14,7 +14,7 @@ const standIns = process.env.STAND_IN_DEVICES && {
   modules: [...modules.filter((create) => create !== createDevicesModule), createStandInDevices],
 }
 const keys = new Map<string, string>()
-/** Replaces the system's key store, which would otherwise contain keys from tests. */
+/** A fake key store, for tests that need one. The system's own must not contain keys from tests. */
 const keyStore = process.env.STAND_IN_KEY_STORE && {
   read: async (name: string) => keys.get(name),
   write: async (name: string, key: string) => void keys.set(name, key),

@@ -18,8 +18,8 @@ export function journey(
   }: AppOptions & { on?: WindowKind[]; alwaysEverywhere?: boolean },
   walk: (app: App) => Promise<void>,
 ): void {
-  // Preload the code of all screens, as users' windows do, only in tests that run everywhere or start
-  // offline. The others save this work.
+  // By default, only tests that run everywhere or use the client offline preload the code of all screens, as
+  // users' windows do. The others save this work.
   const loadsLate = !alwaysEverywhere && !options.offline
   const one: WindowKind[] = on.includes('browser') ? ['browser'] : on.slice(0, 1)
   for (const windowKind of alwaysEverywhere || process.env.QUORVANE_ALL_WINDOWS ? on : one) {

@@ -40,15 +40,18 @@ export type AppOptions = {
   env?: Record<string, string>
   /** Called before the host starts, to add files, or fake programs in `place.bin`. */
   prepare?: (place: Place) => unknown
-  /** Called before the window opens, to add threads, projects and changes. */
+  /**
+   * Called before the window opens, to add threads, projects and changes. On the desktop, the window is
+   * already open, and is reloaded afterwards.
+   */
   seed?: (world: World) => unknown
   /**
-   * Lets the browser store the client for use without a connection. `page.route` then sees no requests,
-   * because the service worker sends them. The host serves the client from the folder `client` in the test
-   * data, where a test may put another build.
+   * Lets the browser store the client for use without a connection. `page.route` then doesn't see requests
+   * for the client's files, because the service worker sends them. The host serves the client from the folder
+   * `client` in the test data, where a test may put another build.
    */
   offline?: boolean
-  /** Uses the complete browser, because a headless one can't show notifications. */
+  /** Uses the complete browser, because the headless build has no notifications. */
   notifies?: boolean
   /** Errors that this test provokes on purpose. */
   expectedErrors?: RegExp[]
@@ -250,7 +253,8 @@ async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): P
   async function startOtherHost(): Promise<OtherHost> {
     const otherPlace = emptyPlace()
     run.endings.push(() => removePlace(otherPlace))
-    // Start from fresh data: hosts with copies of the same data would count as one host.
+    // Start from fresh data. With a copy of the first host's data, both hosts would have the same id, and
+    // windows would refuse to move threads between them.
     await copyWorld(build, otherPlace, { fresh: true })
     const { dataDir, bin, env } = otherPlace
     const other = await runHost({ ...setup, dataDir, agentPath: bin, env: { ...env, ...options.env } })

@@ -9,7 +9,7 @@ import { openAgentPage } from './agentSettings.ts'
 const writeProgram = ({ bin }: Place, name: string, script: string) =>
   writeFileSync(join(bin, name), `#!/bin/bash\n${script}\n`, { mode: 0o755 })
 
-/** Installs the practice agent, a fake one for tests, under the commands of other agents. */
+/** Installs the practice agent, which comes with the host, under the commands of other agents. */
 export function installAs(place: Place, ...commands: string[]): void {
   const { command, args } = practiceAgent()
   for (const name of commands)
