@@ -55,6 +55,8 @@ afterAll(async () => {
   await host.stop()
 })
 
+const PHONE = { width: 390, height: 844, deviceScaleFactor: 3, mobile: true, touch: true, scale: 0.75 }
+
 const state = async () => (await host.callAsWindow('browserGetState', {})) as BrowserState
 const step = (tool: string, input: object = {}): ScriptStep => ({ mcp: 'browser', tool, input: { ...input } })
 const open = (path: string) => step('open', { url: address + path })
@@ -160,6 +162,18 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
   const free = async () => (await state()).tabs.filter(({ groupId }) => !groupId)
   await expect.poll(async () => (await own()).length).toBe(0)
   await expect.poll(async () => (await free()).map(({ title }) => title)).toEqual(['Hello Ada', 'user=Ada'])
+})
+
+it.each([
+  ['on the phone that the user emulates', 'browserSetDeviceEmulation', { emulation: PHONE }],
+  ['on a page that the user has zoomed', 'browserSetZoomFactor', { zoomFactor: 1.5 }],
+] as const)('clicks where it means to %s', async (_name, procedure, look) => {
+  const thread = await drive([open('/shop')])
+  const tab = (await state()).tabs.at(-1)!
+  await host.callAsWindow(procedure, { tabId: tab.tabId, ...look } as never)
+  await thread.send(script(step('click', { element: '#attach' })))
+  await thread.until('finished')
+  expect(await thread.newest()).toMatch(/waits for a file/)
 })
 
 it('is only there when the thread has it switched on', async () => {

@@ -63,7 +63,8 @@ async function placeOf(
   const [quad] = quads
   if (!quad) throw new Error("This element can't be pressed. It takes no room on the page.")
   const { deviceEmulation, zoomFactor } = tab()
-  const scale = deviceEmulation?.scale ?? zoomFactor ?? 1
+  // An emulated device isn't zoomed. Its `scale` is only the size at which windows show the picture.
+  const scale = deviceEmulation ? 1 : (zoomFactor ?? 1)
   // The browser lists an element's corners clockwise, from the top left.
   const along = (axis: 0 | 1) => {
     const [topLeft, topRight, , bottomLeft] = [0, 2, 4, 6].map((corner) => quad[corner + axis]!)
