@@ -40,6 +40,14 @@ export function createRunLedger(
     change(id, { lastStatus: 'running', lastError: undefined })
   }
 
+  /** Counts the attempts at this run's task in which an agent could work, including this one. */
+  function attemptsWithAgent({ scheduleId, iteration, attempt }: StoredRun): number {
+    const unavailable = records
+      .runsOf(scheduleId)
+      .filter((run) => run.iteration === iteration && run.result?.stopReason === 'agent-unavailable')
+    return attempt - unavailable.length
+  }
+
   function closeRetry({ phase: _done, ...run }: StoredRun, stopReason: string | undefined): void {
     records.saveRun({ ...run, result: run.result && { ...run.result, stopReason } })
   }
@@ -103,10 +111,9 @@ export function createRunLedger(
       // An unavailable agent is no failure of the task. It doesn't pause the schedule, and the host tries
       // again even if the task allows no retries.
       const isUnavailable = stopReason === 'agent-unavailable'
-      const delayOf = isUnavailable
-        ? unavailableDelayMs
-        : (attempt: number) => retryDelayMs(retryPolicy, attempt)
-      const delay = mayRetry ? delayOf(run.attempt) : undefined
+      const delayAfter = () =>
+        isUnavailable ? unavailableDelayMs(run.attempt) : retryDelayMs(retryPolicy, attemptsWithAgent(run))
+      const delay = mayRetry ? delayAfter() : undefined
       if (delay !== undefined) {
         ended.phase = { kind: 'retry', at: now() + delay, stopReason }
         ended.result = resultOf({ ...end, stopReason: 'retry-pending' })

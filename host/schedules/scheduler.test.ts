@@ -445,6 +445,18 @@ it('leaves the last thread in sight where an agent stays away', async () => {
   expect([...agent.putAway]).toEqual([2, 3, 4, 5, 6, 7, 8, 1])
 })
 
+it('leaves a task all its retries after attempts without an agent', async () => {
+  const retryPolicy = { kind: 'fixed', maxAttempts: 2, delaySeconds: 60 } as const
+  const { until, runs, agent } = setUp({ misfirePolicy: 'coalesce', retryPolicy })
+  agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
+  await until(12)
+  agent.answer = BROKEN
+  await until(16)
+  agent.answer = DONE
+  await until(17)
+  expect(runs().slice(-2)).toEqual(['16 failed', '17 succeeded'])
+})
+
 it('counts no run in which no agent could work', async () => {
   const { until, runs, next, agent } = setUp({ misfirePolicy: 'coalesce', maxIterations: 1 })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
