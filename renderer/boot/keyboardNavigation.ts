@@ -21,7 +21,7 @@ const isPlainKey = (event: KeyboardEvent) =>
 
 /**
  * Marks the page while the user navigates with the keyboard, so that styles can show the focus. In a text
- * field, arrows and Tab only count if they move the focus out of it.
+ * field, arrows and Tab only count if they move the focus out of it, except for arrows in a combobox.
  */
 export function trackKeyboardNavigation(): void {
   const mark = (isOn: boolean) => document.documentElement.toggleAttribute('data-keyboard-navigation', isOn)

@@ -26,7 +26,7 @@ export function isConsoleError({ error, filename }: ErrorEvent): boolean {
   return calls.length > 0 && calls.every((call) => /^\s*at <anonymous>:\d+:\d+\s*$/.test(call))
 }
 
-/** Whether a view transition has rejected because a newer one replaced it. */
+/** Whether the browser has skipped a view transition, for example because a newer one replaced it. */
 export function isAbortedViewTransition(reason: unknown): boolean {
   const { name, message } = (typeof reason === 'object' && reason !== null ? reason : {}) as Partial<Error>
   return (

@@ -73,7 +73,8 @@ function PlacedBrowser({ mode }: { mode: Exclude<BrowserPlacementMode, 'hidden'>
           if (!isFloating || event.key !== 'Escape' || event.defaultPrevented) return
           if (event.currentTarget.contains(event.target as Node)) closeOverlay()
         }}
-        // The style always sets the same properties, so that nothing of the browser's last position remains.
+        // Unless the browser is docked, the style replaces everything that `followDockSlot` has set, so that
+        // nothing of the docked position remains.
         className={`fixed ${CLASSES[mode]}`}
         style={placeOf(mode, drawerWidth)}
       >

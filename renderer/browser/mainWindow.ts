@@ -6,7 +6,10 @@ import { deliverPick, type PickNotice } from './picker/deliverPick.ts'
 import { type BrowserPickTarget, currentPickTargets } from './picker/pickTargets.ts'
 import type { BrowserPickCapture } from './tabs/useBrowserTabsStore.ts'
 
-/* The browser's separate window has no threads and no settings, so it runs these tasks in the main window. */
+/*
+ * The browser's separate window shows neither threads nor the settings, so it runs these tasks in the main
+ * window.
+ */
 
 const tasks = {
   pickTargets: async (): Promise<BrowserPickTarget[]> => currentPickTargets(),
@@ -30,8 +33,8 @@ type Message = { id: string } & ({ task: Name; values: unknown[] } | { answer: u
 
 const CHANNEL = 'quorvane-browser-window-v1'
 /**
- * The timeout for an answer from the main window. Long, because that window may be reloading, or copying an
- * image to another machine.
+ * The timeout for an answer from the main window. Long, because that window may be copying an image to
+ * another machine. If it is reloading, it never answers.
  */
 const PATIENCE_MS = 20_000
 

@@ -192,8 +192,8 @@ function automationToForm({
 /** Throws if a date is invalid. */
 export function draftToSchedulePayload(draft: ScheduleDraft): ScheduleTask {
   const { agentKind, projectId, enabled, model, effort, fast, originalConfig: stored } = draft
-  // If the user selects another model, drop the rest of the stored configuration, which only applies to the
-  // old one.
+  // If the user selects another agent, model, effort or speed, drop the rest of the stored configuration,
+  // which only applies to the old selection.
   const isSameChoice =
     agentKind === draft.originalAgentKind &&
     stored?.model === model &&
@@ -278,7 +278,7 @@ function draftToRetryPolicy({ retryKind: kind, ...draft }: ScheduleDraft): Sched
   return { kind, maxAttempts, initialDelaySeconds, maxDelaySeconds: numberIn(draft.retryMaxDelaySeconds) }
 }
 
-/** Returns the first error in the schedule's limits, if any. */
+/** Returns the first error in the schedule's automation settings, if any. */
 export function automationErrorKey(draft: ScheduleDraft): AutomationErrorKey | null {
   const [issue] = ScheduleAutomationSchema.safeParse(draftToAutomation(draft)).error?.issues ?? []
   if (!issue) return null

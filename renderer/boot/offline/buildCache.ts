@@ -1,7 +1,10 @@
 import { BUILD_VERSION, STARTUP_ASSETS } from './buildFacts.ts'
 import { scope } from './workerScope.ts'
 
-/* Keeps a complete copy of each build in a separate cache: the page and the files that it loads. */
+/*
+ * Keeps a copy of each build in a separate cache: the page and the files that it needs at the start, and
+ * other files once a page has loaded them.
+ */
 
 const CACHE_PREFIX = 'quorvane-pwa-'
 export const CACHE_NAME = CACHE_PREFIX + BUILD_VERSION
@@ -20,8 +23,8 @@ export const isPageOfThisBuild = (html: string) =>
   html.includes(`"${BUILD_VERSION}"`) || html.includes(`'${BUILD_VERSION}'`)
 
 /**
- * Stores all files of this build. If one of them fails, deletes the whole copy, so that a later service
- * worker doesn't mistake it for a complete one.
+ * Stores the page and the files that it needs at the start. If one of them fails, deletes the whole copy, so
+ * that a later service worker doesn't mistake it for a complete one.
  */
 export async function storeBuild(): Promise<void> {
   const cache = await caches.open(CACHE_NAME)

@@ -9,8 +9,8 @@ declare const __QUORVANE_NOTIFICATION_ICON__: string
 
 export const BUILD_VERSION = __QUORVANE_BUILD_VERSION__
 /**
- * The files that are needed for the first paint. If the build has no such list, the worker finds them in the
- * page.
+ * The files that the client needs at the start and while the host can't be reached. If the build has no such
+ * list, the worker finds them in the page.
  */
 export const STARTUP_ASSETS = __QUORVANE_STARTUP_ASSET_URLS__
 export const NOTIFICATION_ICON = __QUORVANE_NOTIFICATION_ICON__

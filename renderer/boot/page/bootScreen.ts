@@ -108,7 +108,10 @@ export function bootScreen() {
     history.replaceState(history.state, '', address)
   }
 
-  /** Reloads once the server answers. Until then, the browser's error page would replace this one. */
+  /**
+   * Reloads the page. Without a service worker, first waits until the server answers, because the browser's
+   * error page would replace this one otherwise.
+   */
   async function reload() {
     while (!workers?.controller) {
       const answer = await fetch(location.pathname, { method: 'HEAD', cache: 'no-store' }).catch(

@@ -76,7 +76,7 @@ export function BrowserMirrorView({
   const pointAt = (x: number, y: number) =>
     shown && mirrorPointToPage(image.current?.getBoundingClientRect(), shown.metadata, x, y)
 
-  // The last tap, and how many quick taps preceded it. Pointer events don't contain a click count.
+  // The last tap, and its number in a series of quick ones. Pointer events don't contain a click count.
   const lastTap = useRef({ at: 0, x: 0, y: 0, clicks: 0 })
   const press = (event: PointerEvent<HTMLDivElement>) => {
     const point = pointAt(event.clientX, event.clientY)

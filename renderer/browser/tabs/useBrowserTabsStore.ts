@@ -48,8 +48,8 @@ interface BrowserTabsState {
   initialized: boolean
   selectionRevision: number
   /**
-   * Incremented when the window shows the browser of another host, or has a new connection to it. Pending
-   * actions with an older number are for the previous browser.
+   * Incremented when the window switches to the browser of another host, but not when it only reconnects.
+   * Pending actions with an older number are for the previous browser.
    */
   ownerRevision: number
   activationIntent: ActivationIntent | null
@@ -204,8 +204,7 @@ export function beginBrowserTabEdit(edit: BrowserTabEdit): PendingTabEdit {
 }
 
 /**
- * Adds the browser's current host and connection to an action's key, so that the action isn't merged with the
- * same one on another host.
+ * Adds `ownerRevision` to an action's key, so that the action isn't merged with the same one on another host.
  */
 export function browserActionOwnerKey(actionKey: string, ownerRevision: number): string {
   return `${actionKey}:owner:${ownerRevision}`

@@ -28,8 +28,8 @@ type Props = {
   activeUrl: string
   disabled: boolean
   /**
-   * Called with an image of the page when suggestions open, and with null when they close. The image replaces
-   * the live page, which would cover the suggestions.
+   * Called with an image of the page when suggestions open, and with null when they close. The image is shown
+   * instead of the live page while the suggestions cover part of it.
    */
   onPreviewChange: (dataUrl: string | null) => void
 }

@@ -96,7 +96,7 @@ export function ScheduleAgentControls({
   )
 }
 
-/** Returns what the agent itself calls its default permissions, if it has a name for them. */
+/** Returns the agent's own name for its permissions, such as "Agent", if it has one. */
 const permissionName = ([control]: readonly ComposerControl[]) =>
   control && 'placeholder' in control ? control.placeholder : undefined
 

@@ -26,7 +26,7 @@ export type DevicePreviewState = {
 type Options = {
   threadId: string
   session: DeviceSession
-  /** Resolves when the previous preview has closed, because a host allows only one per workspace. */
+  /** Resolves when the previous preview has closed, so that the workspace never has two open. */
   after: Promise<void>
   onOpen: (state: DevicePreviewState) => void
   onFailure: (message: Message) => void

@@ -22,7 +22,8 @@ export function mirrorLook({ document: target }: Window, title: string): () => v
     for (const node of nodes) {
       if (!(node instanceof Element) || !node.matches(STYLES)) continue
       const copy = target.importNode(node, true)
-      // The page in the other window has no base URL, so relative addresses wouldn't work there.
+      // The other window keeps the base URL that this page had when it opened the window, so don't copy
+      // relative addresses.
       if (node instanceof HTMLLinkElement) copy.setAttribute('href', node.href)
       added.push(copy)
       height.before(copy)

@@ -334,8 +334,8 @@ export function createDeviceWorkspace(threadId: string) {
       }),
 
     /**
-     * Loads the devices. If `adopted` is given, continues that session, which another workspace or an agent
-     * has opened. Returns a function that closes the workspace and its session.
+     * Loads the devices. If `adopted` is given, continues that session, which the thread's agent has opened.
+     * Returns a function that closes the workspace and its session.
      */
     begin(adopted?: DeviceSession): () => void {
       isOver = false

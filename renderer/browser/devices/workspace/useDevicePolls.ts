@@ -15,7 +15,10 @@ type Sight = {
   isLive: boolean
 }
 
-/** Polls the host for everything that changes by itself, but only while the user can see the result. */
+/**
+ * Polls the host for everything that changes by itself, but only while the user can see the result. The state
+ * of foldable devices is also polled while the window is hidden.
+ */
 export function useDevicePolls(
   model: DeviceWorkspaceModel,
   { visible, isWatched, isLive }: Sight,
