@@ -8,8 +8,8 @@ import type { SlashCommandAction, SlashCommandOffer } from './builtInSlashComman
 import type { ComposerControl, ComposerControlsContext } from './types.ts'
 
 /*
- * The composer contains no code for specific agents. Their modules register what differs, once, at startup.
- * Their config resolvers are in `agents/providerConfigResolvers.ts`.
+ * The agents' modules register here, once, at startup, what the composer does differently for them. Their
+ * config resolvers are in `agents/providerConfigResolvers.ts`.
  */
 
 export type ComposerControlsBuilder = (context: ComposerControlsContext) => ComposerControl[]

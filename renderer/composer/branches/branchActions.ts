@@ -18,7 +18,10 @@ import { deleteLocalBranch } from '../../threads/actions/worktrees/removeProject
 import { setUpNewWorktree } from '../../threads/actions/worktrees/worktreeSetup.ts'
 import type { PickerBranch } from './listPickerBranches.ts'
 
-/* The actions of the branch picker. Each shows its own errors. */
+/*
+ * The actions of the branch picker. Each shows its own errors, except for `refreshProjectBranches`, which
+ * rejects.
+ */
 
 /**
  * Reloads the project's branches. Also reloads its worktrees and git status, because these say where each

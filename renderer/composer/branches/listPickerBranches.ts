@@ -9,7 +9,7 @@ export type BranchPickerItem =
 
 /**
  * Lists pinned, local and remote branches. Leaves out a remote branch if there is a local one with the same
- * name. In each section, the current branch comes first, followed by the default branch.
+ * name. Among the local branches, the current one comes first, followed by the default branch.
  */
 export function listPickerBranches(
   list: BranchList | undefined,

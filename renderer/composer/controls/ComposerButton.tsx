@@ -34,7 +34,7 @@ export function ComposerButton(props: ComposerButtonProps) {
     tooltipDelay: 0,
     tooltipPlacement: 'top',
     'data-composer-send': '',
-    // Stop takes the place of Send, so ignore the second click of a double click.
+    // Stop takes the place of Send, so ignore presses at first: they were probably meant for Send.
     className: 'takes-no-hasty-press',
   } as const
   if (props.hideSubmitButton) return null

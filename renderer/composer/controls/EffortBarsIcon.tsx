@@ -1,4 +1,4 @@
-/** For icons with one to five bars, the left edge and the top of each bar. */
+/** For icons with one to five bars, the horizontal center and the top of each bar. */
 const BARS: readonly (readonly (readonly [x: number, top: number])[])[] = [
   [[12, 8]],
   [

@@ -61,7 +61,7 @@ export type ComposerInputProps = MentionCandidates & {
   onInterceptKey?: (event: KeyboardEvent) => boolean
 }
 
-/** The prompt field of every composer: text, with chips for what it refers to. */
+/** The prompt field for threads and drafts: text, with chips for what it refers to. */
 export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const { autoFocus, disabled = false, placeholder, submitOnEnter = true } = props
   const { editor, rootRef, editorRef, mention, closeMention } = useComposerEditor(props)

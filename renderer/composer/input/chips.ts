@@ -166,7 +166,7 @@ function span(className: string, ...children: (Node | string)[]): HTMLElement {
 
 /**
  * Icons as SVG paths in a 16 by 16 box. They can't be React components, because chips are created outside of
- * React and copied as markup.
+ * React and cloned as DOM nodes.
  */
 const GLYPHS = {
   cross: 'M4.5 4.5l7 7m0-7l-7 7',

@@ -26,7 +26,10 @@ export type ComposerEditorListeners = {
 
 export type ComposerEditor = ReturnType<typeof createComposerEditor>
 
-/** Makes all changes to the editor's content. React renders the element, but never touches its content. */
+/**
+ * Makes all changes to the editor's content that don't come from the browser's own editing. React only
+ * renders the element itself, and the content of some chips.
+ */
 export function createComposerEditor(root: HTMLElement, listeners: ComposerEditorListeners) {
   const history = createComposerUndoHistory(root, () => {
     revealCaret(root)

@@ -14,8 +14,9 @@ import { isSheet } from './sheets.ts'
 
 /*
  * Converts between the editor's markup and prompt segments. The markup is flat: text with line feeds, and
- * chips. An additional BR at the end makes an empty last line visible, and isn't part of the content. Blocks
- * and all other BRs come from the browser's own edits.
+ * chips. Only long texts are divided into blocks, see `sheets.ts`. An additional BR at the end makes an empty
+ * last line visible, and isn't part of the content. All other blocks and BRs come from the browser's own
+ * edits.
  */
 
 /** The preview of a running dictation. It isn't content, because the final transcript replaces it. */

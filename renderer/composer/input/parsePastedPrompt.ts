@@ -29,9 +29,9 @@ type Label = { label: string; piece?: PastePiece }
 type Found = { end: number; piece?: PastePiece }
 
 /**
- * Turns names in pasted text into chips, if the user could have selected them from a list. Ignores code and
- * names with different capitalization, so that the agent gets the text exactly as it was pasted. Paths stay
- * text, because only the host knows which files exist.
+ * Turns names in pasted text into chips, if the user could have selected them from a list. Ignores code, and
+ * names after "@" or "$" with different capitalization, so that the agent gets the text exactly as it was
+ * pasted. Paths stay text, because only the host knows which files exist.
  */
 export function parsePastedPrompt(
   text: string,

@@ -3,8 +3,8 @@ import { t } from '../../frame/text/t.ts'
 import { relabelPolicies } from './shared/permissionControls.ts'
 import { registerStandardComposer } from './shared/registerStandardComposer.ts'
 
-// Translate the permission levels of the practice agent, which is part of this app. Those of other agents
-// keep their original names.
+// Translate the permission levels of the practice agent, which is part of this app. Those of other
+// `acp-generic` agents keep their original names.
 registerStandardComposer('acp-generic:practice', (context) => {
   const labels = { ask: t('Ask first'), bypass: t('Full access') }
   return buildDefaultComposerControls({

@@ -61,8 +61,8 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
     const own = (pending = { id: crypto.randomUUID(), model, language })
     const start = async () => {
       const job = await callJob({ action: 'begin', ...own })
-      // If `pending` has changed, the job was cancelled while the host was starting it. Cancel it on the host
-      // too.
+      // If `pending` has changed, the job was cancelled while the host was starting it. Cancel it again,
+      // because the host may not have known it yet.
       if (pending === own) return job
       cancelJob(own.id)
       throw new HexVoiceError('cancelled')

@@ -116,7 +116,7 @@ type FieldProps = {
 
 /**
  * A text field for a helper agent. Shows the typed text until the field loses the focus, because the stored
- * value may differ: it is trimmed, and agents that are already running don't get invalid text.
+ * value may differ: it is trimmed, and invalid text is only stored with `keepsFaults`.
  */
 function RoleField({ label, value, maxLength, faultOf, keepsFaults, onChange }: FieldProps) {
   const [typed, setTyped] = useState<string>()

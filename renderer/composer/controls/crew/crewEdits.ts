@@ -8,8 +8,10 @@ import type {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { type CrewPreset, type CrewRoleTemplate, crewRoleTone } from './crewTemplates.ts'
 
-/* Functions that build and edit a crew: a lead agent and its helpers. An edit that changes nothing returns
- * the same object. */
+/*
+ * Functions that build and edit a crew: a lead agent and its helpers. If a role can't be added or removed,
+ * they return the same binding.
+ */
 
 export const MAX_CREW_ROLES = 6
 export const MAX_CREW_ROLE_FALLBACKS = 3
@@ -61,7 +63,7 @@ export function crewRolesFromPreset(
 
 /**
  * Adds a helper with the first role, such as reviewer, that the crew doesn't have yet. Never adds a second
- * role that writes code. If no role is left, adds "Helper", "Helper 2" and so on.
+ * role with the tone `builder`. If no role is left, adds "Helper", "Helper 2" and so on.
  */
 export function addCrewRole(
   binding: CrewBinding,

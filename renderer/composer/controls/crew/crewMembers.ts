@@ -16,8 +16,8 @@ import type { AgentSelection } from '../../../contracts/records/threads/threadCo
 import { compactAgentSelection } from './crewEdits.ts'
 
 /*
- * Applies changes to the model, effort, speed and context size of one agent in a crew (a saved team of
- * agents), and lists the options for them.
+ * Applies changes to the model, effort, speed and context size of one agent in a crew (a lead agent and its
+ * helpers), and lists the options for them.
  */
 
 export type SelectionIntent = 'family' | 'exact'
@@ -44,8 +44,8 @@ export function resolveComposerModelSelection(
 }
 
 /**
- * Applies the selected model to a member of a crew. Returns undefined if that isn't possible, and the same
- * selection if nothing changes.
+ * Applies a selected model, effort or speed to a member of a crew. Returns undefined if that isn't possible,
+ * and the same selection if nothing changes.
  */
 export function applyCrewMemberPick(
   capabilities: ProviderCapabilities,

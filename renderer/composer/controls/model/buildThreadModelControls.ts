@@ -46,8 +46,8 @@ export type ThreadModelControlsInput = {
 }
 
 /**
- * Builds all controls of a thread's composer. Empty in terminal mode, because the agent has its own controls
- * there.
+ * Builds the controls of a thread's composer, except for the crew's. Empty in terminal mode, because the
+ * agent has its own controls there.
  */
 export function buildThreadModelControls(input: ThreadModelControlsInput): ComposerControl[] {
   const { thread, agentStatus } = input
