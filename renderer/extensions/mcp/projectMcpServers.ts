@@ -5,8 +5,8 @@ import { useAppStore } from '../../state/app/store.ts'
 import { getProject } from '../../state/selectors/records.ts'
 
 /*
- * The servers of a project may contain secrets, so hosts return them only on request, not in their list of
- * projects.
+ * Loads and saves the MCP servers of a project. This window's copy of a paired host's list may be missing or
+ * old, so the host is asked for it.
  */
 
 export async function loadProjectMcpServers(projectId: string): Promise<McpServerConfig[]> {

@@ -27,9 +27,9 @@ const useHostLists = create<Readonly<Record<string, { lists: McpServerLists; rea
 )
 
 /**
- * Returns the MCP servers on a project's host. Paired hosts return them only on request, and so does the host
- * of a client that runs in a browser. So they are reloaded when the project opens, and after the user closes
- * the settings, where they are edited.
+ * Returns the MCP servers on a project's host. Those of a paired host are loaded when the project opens, and
+ * again after a reconnect and after the user closes the settings, where they are edited. For a client that
+ * runs in a browser, its own host is a paired one, too.
  */
 export function useMcpServerLists(project: Project | undefined): McpServerLists {
   const { id = '', remoteServerId: hostId } = project ?? {}

@@ -33,10 +33,7 @@ export function useMcpProjects(remoteServerId: string | undefined): Project[] {
   )
 }
 
-/**
- * The parsed lists of MCP servers, by the stored ones. Cached, because every server in a new list is checked
- * again.
- */
+/** The parsed lists of MCP servers, by the stored ones. Cached, because views read them in each render. */
 const parsed = new WeakMap<object, McpServerConfig[]>()
 
 export function readServers({ mcpServers }: Project): readonly McpServerConfig[] {

@@ -16,8 +16,8 @@ type PluginsState = {
   pluginsByScope: Readonly<Record<string, PluginEntry[] | undefined>>
   userPluginsDir: string
   /**
-   * The scopes (the user or a project) whose plugins were loaded. Includes those that failed, because there
-   * is no automatic retry.
+   * The scopes (the user or a project) whose plugins were loaded. Includes those that failed, so that not
+   * every new view tries to load them again.
    */
   loadedScopes: Readonly<Record<string, boolean | undefined>>
   loading: Readonly<Record<string, boolean | undefined>>

@@ -16,7 +16,9 @@ import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 
 type Props = {
   state: AuxiliaryPanelState
-  /** The header's element into which the tab with connected devices renders its title or its actions. */
+  /**
+   * Receives the header's element into which the tab with connected devices renders its title or its actions.
+   */
   deviceSlot: RefCallback<Element>
 }
 

@@ -6,10 +6,7 @@ export type PanelFacts = {
   dockedTabs: readonly RightPanelTab[]
   /** Whether each tab has content. */
   isOpen: Record<RightPanelTab, boolean>
-  /**
-   * Whether the panel may switch to the thread's overview by itself. It doesn't if there are only pictures
-   * and files to show, but the user can still select the tab.
-   */
+  /** Whether the user has opened the thread's overview. Only then may the panel switch to it by itself. */
   docksHaveContent: boolean
 }
 

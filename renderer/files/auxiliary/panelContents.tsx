@@ -23,7 +23,10 @@ const SideChatBody = createDeferredComponent(
   async () => (await import('../../thread-pane/side-chat/SideChatBody.tsx')).SideChatBody,
 )
 
-/** Returns the content of each open tab. Closed tabs and those in the bottom panel are left out. */
+/**
+ * Returns the content of each open tab, except those in the bottom panel. A side chat stays mounted while its
+ * tab is closed, and the devices while they are in a separate window.
+ */
 export function panelContents(
   state: AuxiliaryPanelState,
   visible: boolean,

@@ -12,7 +12,10 @@ import { openProjectTerminal } from '../../threads/actions/terminals/projectTerm
 import type { AuxiliaryPanelState } from './useAuxiliaryPanelState.ts'
 import { useShellTabStore } from '../../terminal/shell/useShellTabStore.ts'
 
-/** Shows a tab in the side panel. A closed tab opens with the panel's folder. */
+/**
+ * Shows a tab in the side panel. A closed tab opens with the panel's folder, or with that of the focused
+ * thread.
+ */
 export function selectPanelTab(tab: RightPanelTab, state: AuxiliaryPanelState): void {
   const panels = usePanelStore.getState()
   prepareRightPanelTab(tab)

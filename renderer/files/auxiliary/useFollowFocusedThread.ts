@@ -25,8 +25,8 @@ export function useFollowFocusedThread(
     devices: deviceThread?.id,
   }
   const choice = choices[activeTab]
-  // The git status says whether the thread's worktree exists. Until it is known for a new worktree, the tab
-  // keeps showing the previous folder.
+  // The git status says whether the thread's worktree exists, but doesn't contain a new one at first. Once it
+  // does, an empty tab shows the worktree. A tab that already shows a folder stays as it is.
   const canFill = useGitStatusStore(
     (state) => !choice && thread !== undefined && isFolderThere(thread, state),
   )

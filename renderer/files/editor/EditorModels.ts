@@ -76,7 +76,7 @@ export class EditorModels {
   }
 
   /**
-   * Uses Unix line endings for a text without a line break, unless the host runs Windows. The editor would
+   * Uses Unix line endings for a text without a line break, unless the file is on Windows. The editor would
    * use those of the user's device, which could break scripts on the host.
    */
   #chooseLineEnds(model: editor.ITextModel, text: string): void {

@@ -14,7 +14,7 @@ export type RegisterProviders = (
 
 type Attempt = {
   projectId: string
-  /** The host's answer to the start request. Undefined if there was none yet. */
+  /** The host's answer to the start request. Undefined until that request is sent. */
   started?: Promise<{ isRunning: boolean; heldPrograms?: string[] | undefined } | undefined>
   resources: IDisposable[]
   docSync?: LspDocumentSync
@@ -34,8 +34,8 @@ export class LspSessionManager {
   readonly #registerProviders: RegisterProviders
   readonly #attempts = new Map<string, Attempt>()
   /**
-   * The stop requests that the host hasn't answered, by session. A new start waits for them. Otherwise, a
-   * late stop request could end the new server.
+   * The last stop request of each session. A new start waits for the host's answer to it. Otherwise, a late
+   * stop request could end the new server.
    */
   readonly #stops = new Map<string, Promise<unknown>>()
   readonly #owners = new Set<{ projectId: string }>()

@@ -14,7 +14,7 @@ export function formatArguments(args: readonly string[]): string {
 
 export function parseArguments(text: string): string[] {
   const args: string[] = []
-  // A word consists of plain and quoted parts. A quote that isn't closed extends to the end.
+  // A word consists of plain and quoted parts. A double quote that isn't closed extends to the end.
   for (const [word] of text.matchAll(/(?:"(?:\\.|[^"\\])*(?:"|\\?$)|(?<=^|[\s=])'[^']*'|[^\s"])+/gs))
     args.push(
       word.replace(

@@ -71,7 +71,10 @@ export function mcpServerToForm({ transport, ...server }: McpServerConfig): McpS
       }
 }
 
-/** Converts a valid form to a server. Settings for which the form has no field are taken from `edited`. */
+/**
+ * Converts a valid form to a server. The form has no field for the working directory, so it is taken from
+ * `edited`.
+ */
 export function mcpServerFormToConfig(form: McpServerForm, edited?: McpServerConfig): McpServerConfig {
   const { id, enabled, transportType: type } = form
   const cwd = edited?.transport.type === 'stdio' ? edited.transport.cwd : undefined

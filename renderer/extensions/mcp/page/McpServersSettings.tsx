@@ -52,7 +52,7 @@ type Editor = {
   destinationId: string
 }
 
-/** Lists the MCP servers of a host and of the current project. */
+/** Lists the MCP servers that a host uses for all projects, and those of one project if `sources` has one. */
 export function McpServersSettings({
   connectionKey,
   sources,

@@ -24,7 +24,7 @@ export async function importServersFile(
   if (!document?.ok) throw new Error(whyRefused(document))
   if (document.servers.some(({ transport }) => JSON.stringify(transport).includes(MCP_SECRET_MASK)))
     throw new Error(t('This file was exported with its secrets hidden. Fill them in, then import it again.'))
-  // Add the servers one after another, because the host refuses simultaneous changes.
+  // Add the servers one after another, so that the import stops if the host refuses one.
   const { free, taken } = splitByName(document.servers, await loadMcpServers(source))
   for (const server of free) await remoteActions.upsert(source.project?.id, { ...server, enabled: false })
   tellTaken(taken)

@@ -11,7 +11,7 @@ import { usePairedMcpServers } from './usePairedMcpServers.ts'
 
 type Props = {
   connectionKey: string
-  /** The current project, if it is on this paired host. */
+  /** The project whose settings are open. Undefined on the page for the whole host. */
   workspace?: Project | undefined
   projects: readonly Project[]
 }

@@ -27,7 +27,7 @@ import { type UnfinishedSignIn, unfinishedSignIn, readUnfinishedSignIn } from '.
 
 type Options = {
   connectionKey: string
-  /** The current project. */
+  /** The project whose settings are open, if any. */
   workspace: Project | undefined
   projects: readonly Project[]
 }
@@ -131,7 +131,7 @@ export function usePairedMcpServers({ connectionKey, workspace, projects }: Opti
 
   function scopeOfProject(projectId: string | undefined): McpServerScope {
     if (projectId === undefined) return USER
-    // The list omits disabled projects, so add the current project, which may be disabled.
+    // The list omits disabled projects, so add the project whose settings are open, which may be disabled.
     const project = [...projects, workspace].find((one) => one?.id === projectId)
     if (!project) throw new Error(t('This project no longer exists.'))
     return scopeOf(project)

@@ -35,7 +35,10 @@ import { memoryFormPlace, type NewMemory, typedMemory } from './typedMemory.ts'
 
 type Props = {
   connectionKey: string | undefined
-  /** Shows only the memories for this project. The id is the one that the host uses. */
+  /**
+   * Shows only the memories that agents receive in this project, including those for all projects. The id is
+   * the one that the host uses.
+   */
   projectId: string | undefined
   onChanged: () => Promise<unknown>
   onClose: () => void

@@ -17,7 +17,7 @@ export type MemorySyncResult = {
   /** Whether this machine received new memories. */
   changed: boolean
   onlineHosts: number
-  /** Hosts on which the user has turned off syncing. */
+  /** Hosts on which the user has turned off the memory or its syncing. */
   skippedDisabledHosts: string[]
   failedHosts: { label: string; message: string }[]
   failure?: { error: unknown }
@@ -40,7 +40,7 @@ export async function syncMemoryAcrossEnvironments(): Promise<
   return { syncedHosts, changed }
 }
 
-/** Syncs at the user's request. Rejects if no host could be synced. */
+/** Syncs at the user's request. Rejects if a host failed and no other could be synced. */
 export async function syncMemoryWithDetails(): Promise<Omit<MemorySyncResult, 'failure'>> {
   const { failure, ...result } = await runMemorySync()
   if (!failure || result.syncedHosts > 0) return result
@@ -118,7 +118,10 @@ function onlineHosts(): { key: string; label: string }[] {
     .filter(({ key }) => runtime[key]?.status === 'online')
 }
 
-/** Returns the keys by which other hosts recognize this machine's projects. */
+/**
+ * Returns the keys by which hosts recognize the same project on another host, by project id. Includes the
+ * projects of paired hosts, which this window's host ignores.
+ */
 export function collectProjectRepoKeys(): Record<string, string> {
   const { statuses } = useGitStatusStore.getState()
   const keys = getProjectGroups().groups.flatMap(({ members, syncKeys }) =>

@@ -35,7 +35,7 @@ type Input = {
   plugins: readonly LocalizedPlugin[]
   installed: InstalledPlugins
   result: PluginCatalogResult
-  /** The id of the catalog whose plugins are shown, or one of the fixed filters of the page. */
+  /** The id of the catalog whose plugins are shown, or `ALL_CATALOGS`. */
   filter: string
   installedOnly: boolean
   query: string
@@ -51,7 +51,7 @@ export function findInstallation(
     : undefined
 }
 
-/** Returns the host's plugins, followed by the entries of its catalogs that aren't installed. */
+/** Returns the host's plugins, followed by the packages from its catalogs that aren't among them. */
 export function listPluginRows(input: Input): (PluginRow | CatalogEntryRow)[] {
   const { plugins, installed, result, filter, installedOnly } = input
   const { catalogs, installations } = result

@@ -30,8 +30,8 @@ export function listImportCandidates(
     .filter((skill) => skill.scope === source.target.scope && isImportable(skill))
     .map((skill) => {
       if (!taken.has(skill.folderName.toLowerCase())) return { skill, state: 'available' }
-      // The host has compared the skill's files only with those in the same scope. For a destination in
-      // another scope, it is unknown whether they are identical, so offer to replace them.
+      // The host has compared the skill only with the shared one in the same scope. For any other
+      // destination, it is unknown whether they are identical, so offer to replace it.
       const isSame = isSamePlace && skill.importState === 'already-imported'
       return { skill, state: isSame ? 'already-imported' : 'conflict' }
     })

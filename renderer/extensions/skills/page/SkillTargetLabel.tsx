@@ -3,7 +3,10 @@ import type { SkillTarget } from './skillTarget.ts'
 
 type Props = { target: SkillTarget; globalLabel: string; purpose: string }
 
-/** The label of a button that selects whose skills are shown. Screen readers also read its `purpose`. */
+/**
+ * The label of a button that selects whose skills are shown, or where to import skills. Screen readers also
+ * read its `purpose`.
+ */
 export function SkillTargetLabel({ target, globalLabel, purpose }: Props) {
   return (
     <>

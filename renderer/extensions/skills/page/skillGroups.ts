@@ -47,7 +47,10 @@ export function filterSkills(
   })
 }
 
-/** Groups the skills: first those shared by all agents, then those of single agents and plugins. */
+/**
+ * Groups the skills: first those shared by all agents, then those of single agents and plugins. Only groups
+ * with a negative order come before the shared ones.
+ */
 export function groupSkills(skills: readonly ListedSkill[], sharedTitle: string): SkillGroup[] {
   const shared = skills.filter(({ skill }) => isShared(skill))
   const byProvider = groupBy(

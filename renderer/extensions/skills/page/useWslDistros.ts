@@ -2,7 +2,10 @@ import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatu
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { useListedWslDistros } from '../../../projects/machines/useListedWslDistros.ts'
 
-/** Returns the WSL distributions of a Windows machine that contain projects or agents. */
+/**
+ * Returns the WSL distributions of a Windows machine. Those of a paired host are only known if they contain
+ * projects or agents.
+ */
 export function useWslDistros(
   projects: readonly Project[],
   connectionKey: string | undefined,
