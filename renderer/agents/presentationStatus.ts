@@ -67,7 +67,7 @@ export function selectRuntimeVariant(
 }
 
 /**
- * Returns an agent's capabilities in chat or terminal mode. If the agent declares its models separately for
+ * Returns an agent's capabilities in chat or terminal mode. If the agent declares anything separately for
  * that mode, the general information about models isn't used, even to fill gaps.
  */
 export function resolvePresentationCapabilities(

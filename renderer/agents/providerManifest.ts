@@ -141,7 +141,7 @@ function geminiUsageLabel({ id, displayName, config }: AgentProfile): string | u
   return readGeminiProfileSettings(config).homeDir && t('Gemini · {profile}', { profile: displayName || id })
 }
 
-/** Replaces the effort "ultracode" by what it stands for: the highest effort with workflows. */
+/** Replaces the effort "ultracode" by what it stands for: extra high effort with workflows. */
 function foldUltracode<Config extends ModelConfig>(config: Config): Config {
   if (config.effort !== 'ultracode') return config
   return { ...config, effort: 'xHigh', workflows: config.workflows ?? true }

@@ -18,7 +18,9 @@ export type FamilyTranslation =
 
 const refused: FamilyTranslation = { kind: 'refused' }
 
-/** Converts a selection within a model family to the matching family of another agent. */
+/**
+ * Converts a selection within a model family to the matching family of another presentation mode or agent.
+ */
 export function translateFamilySelection(
   source: ProviderCapabilities,
   target: ProviderCapabilities,

@@ -71,7 +71,7 @@ type Menu = ModelMenuRowsInput & { query: string; sources: Source[]; starred: Re
 
 /**
  * Builds the menu: favourites, recent models, then the models of each provider. A search only filters the
- * rows, and keeps their order.
+ * rows, and doesn't rank them. It also removes the grouping by sub-provider.
  */
 export function buildModelMenuRows(input: ModelMenuRowsInput): ModelMenuItem[] {
   const { providers, favorites = [], recents = [], recentsLimit = RECENTS_LIMIT } = input
@@ -258,8 +258,8 @@ function groupBySubProvider(menu: Menu, source: Source, rows: readonly ModelPick
 }
 
 /**
- * Builds the row of a model. Set `standsAlone` for a row outside of its provider's section, which therefore
- * has to name the provider.
+ * Builds the row of a model. Set `standsAlone` for favourites, recent models and search results. They lack
+ * some of the usual headers, so the row itself has to name the provider.
  */
 function modelItem(menu: Menu, source: Source, row: ModelPickRow, standsAlone: boolean): ModelItem {
   const { entry, fields } = source

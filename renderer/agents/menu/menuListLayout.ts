@@ -6,7 +6,7 @@ export type MenuRow = {
   item: ModelMenuItem
   top: number
   height: number
-  /** The header of the row's section. For a header, this is the header itself. */
+  /** The header of the row's section. For a section's header, this is the header itself. */
   header?: MenuHeaderItem
   subHeader?: MenuHeaderItem
   /** The position among the selectable rows, or -1 for a header. */

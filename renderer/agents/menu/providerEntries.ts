@@ -12,8 +12,8 @@ export type ModelPickerProvider = {
   modelPickerKey?: string
   hiddenModelsKey?: string
   /**
-   * What the agent can do, without its hidden models. Pass the same object until something changes, because
-   * the menu uses it as the key for its cached rows.
+   * What the agent can do. Leave out hidden models, except where the user selects which models are visible.
+   * Pass the same object until something changes, because the menu uses it as the key for its cached rows.
    */
   capabilities: ProviderCapabilities
 }

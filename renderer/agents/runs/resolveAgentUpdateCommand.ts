@@ -16,8 +16,8 @@ const NODE =
   /\/(node_modules|\.npm-global|appdata\/roaming\/(npm|fnm)|appdata\/local\/fnm_multishells|n\/versions|\.nvm\/versions\/node|\.volta|\.fnm|asdf\/installs\/nodejs)\//
 
 /**
- * Returns the command that updates an agent in the same way as it was installed. Detects that from the path
- * of its program.
+ * Returns the command that updates an agent. This is usually the agent's own update command, otherwise that
+ * of the package manager by which it was installed, which is detected from the path of its program.
  */
 export function resolveAgentUpdateCommand(installation: Installation): AgentUpdateCommand | undefined {
   const { update, envKind } = installation

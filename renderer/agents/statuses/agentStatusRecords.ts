@@ -30,7 +30,10 @@ const AGENT_STATUS_MINIMUM_VERSIONS = new Map([
   ['qoder', 70],
 ])
 
-/** Returns the valid entries. An invalid account or setting is removed, but the agent is kept. */
+/**
+ * Returns the valid entries. Removes an invalid account, and all settings if one of them is invalid, but
+ * keeps the agent.
+ */
 export function parseAgentStatusList(list: unknown): AgentStatus[] {
   if (!Array.isArray(list)) return []
   return list.filter(isRecord).flatMap(({ providerMetadata, capabilities, ...rest }) => {

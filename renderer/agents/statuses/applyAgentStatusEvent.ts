@@ -8,8 +8,8 @@ export type AgentStatusEvent = {
 }
 
 /**
- * Delays the end of the search for agents, so that the discovery screen still shows the last agent that was
- * found.
+ * How long the discovery screen still shows the search as running after it has ended, so that the user sees
+ * the last agent appear first.
  */
 const BULK_DELAY_MS = 1000
 

@@ -14,8 +14,8 @@ import { getHostAgentStatusLists } from './hostAgentStatuses.ts'
 import { useAgentDiscoveryStore as store } from './useAgentDiscoveryStore.ts'
 
 /**
- * How long the discovery screen stays open after the search, so that the user still sees the last agent that
- * was found.
+ * How long the discovery screen still shows the search as running after it has ended, so that the user sees
+ * the last agent appear first.
  */
 const SETTLE_MS = 1000
 

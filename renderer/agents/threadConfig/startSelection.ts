@@ -11,10 +11,13 @@ import type {
 import { withFields } from '../../state/app/recordKeys.ts'
 import { isFastAvailable } from './threadConfigFields.ts'
 
-/* Determines the settings of a new thread: the last ones in the project, otherwise the agent's defaults. */
+/*
+ * Determines the settings of a new thread: the last ones in the project, otherwise the user's last ones for
+ * the agent.
+ */
 
 type StartConfig = Partial<DraftSelection>
-/** The default settings by agent kind. */
+/** The user's last settings for each agent, keyed by agent kind. */
 type ProviderConfigs = Partial<Record<string, StartConfig>>
 /** The last used settings, keyed by agent kind and model. */
 type ModelPreferences = Partial<Record<string, Partial<Record<string, ModelPreference>>>>

@@ -26,8 +26,8 @@ const KEPT_MS = 3_600_000
 const kept = new Map<string, { askedAt: number; version: string | undefined }>()
 
 /**
- * Returns the latest version of a runtime. Cached for an hour, because each call of
- * `fetchLatestRuntimeVersion` starts an npm process on the host.
+ * Returns the latest version of a runtime. Cached for an hour, because `fetchLatestRuntimeVersion` usually
+ * starts an npm process on the host.
  */
 export async function fetchLatestVersionNowAndThen(
   status: AgentStatus,

@@ -19,8 +19,8 @@ export function closeExperimentNotices(experimentId: string): void {
 /** Shows an error. Pass a `title` that says what failed if the error's message doesn't make that clear. */
 export function showExperimentFailure(experimentId: string, error: unknown, title: string | undefined): void {
   if (wasDeclined(error)) return
-  // The message about a lost connection disappears when the host can be reached again, so it isn't tracked
-  // here.
+  // `showFailure` itself closes the message about a lost connection, for example once the same call succeeds,
+  // so it isn't tracked here.
   if (isHostConnectionError(error)) return showFailure(error, { ...(title && { title }) })
   const reason = translateErrorMessage(error)
   trackExperimentNotice(

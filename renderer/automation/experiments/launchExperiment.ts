@@ -64,8 +64,8 @@ export type ExperimentLaunchRequest = {
 const MAX_PROMPT_LENGTH = 100_000
 
 /**
- * Starts an experiment. Returns its id, or null if nothing was started. Rejects only if a function that the
- * caller has passed throws.
+ * Starts an experiment. Returns its id, even if its agents couldn't be started, or null if creating it
+ * failed. Rejects only if a function that the caller has passed throws.
  */
 export async function launchExperiment(request: ExperimentLaunchRequest): Promise<string | null> {
   const project = getProject(request.projectId)

@@ -16,7 +16,10 @@ export class ExperimentResponseTooLargeError extends Error {
   }
 }
 
-/** Returns all messages in the thread of an experiment's agent. */
+/**
+ * Returns the messages in the thread of an experiment's agent. If they are very long, the oldest ones are
+ * left out.
+ */
 export async function readCandidateResponse(threadId: string): Promise<string> {
   const items: RuntimeItem[] = []
   let beforePosition: number | undefined

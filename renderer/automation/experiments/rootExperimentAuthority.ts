@@ -123,7 +123,10 @@ export async function commitManagedExperimentRemoval(
   )
 }
 
-/** Calls `commit` again, with the host's latest experiments, as long as another window's changes conflict. */
+/**
+ * Calls `commit` again, with the host's latest experiments, if another window's change conflicts. Throws
+ * after the third conflict.
+ */
 async function untilNoConflict<Result>(commit: (link: AuthorityLink) => Promise<Result>): Promise<Result> {
   const link = await openLink()
   for (let attempt = 1; ; attempt += 1) {

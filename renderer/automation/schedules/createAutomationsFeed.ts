@@ -37,7 +37,7 @@ const EMPTY_AUTOMATIONS_SNAPSHOT: AutomationsSnapshot = { schedules: [], runs: [
 
 /**
  * Keeps one host's schedules and the loaded pages of its inbox up to date. If two loads overlap, only the
- * later result is used.
+ * result of the one that started later is used.
  */
 export function createAutomationsFeed(loaders: AutomationsLoaders) {
   const store = createStore<AutomationsState>(() => ({

@@ -42,7 +42,10 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
     }
   }
 
-  /** Adds the schedule to the list, or replaces it if a poll has already added it. */
+  /**
+   * Replaces the schedule in the list, or adds it if it isn't there yet. A poll may already have added a new
+   * one.
+   */
   function list(schedule: Schedule): Schedule {
     feed.setTasks((all) =>
       all.some(({ id }) => id === schedule.id)
