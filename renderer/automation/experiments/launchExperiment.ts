@@ -74,8 +74,8 @@ export async function launchExperiment(request: ExperimentLaunchRequest): Promis
   const segments = (await request.prepareSegments?.()) ?? request.segments
   const experiment = describeExperiment(project, { ...request, segments }, baseCommit)
 
-  // The user can't discard the experiment until its worktrees exist, because a discard would miss those that
-  // are still being created.
+  // A discard of the experiment waits until this has finished. Otherwise, it would miss worktrees that are
+  // still being created.
   const startedCount = await inTurn(experiment.id, async () => {
     if (!(await register(experiment, project, request.candidates))) return undefined
     useAppStore.getState().openExperiment(experiment.id, project.id)

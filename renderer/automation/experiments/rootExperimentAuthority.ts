@@ -26,7 +26,7 @@ import {
 
 /*
  * Keeps this window's copy of the experiments that the host stores. All changes to them must go through this
- * module. It is loaded first in the desktop app, so it must not import actions or views.
+ * module. Desktop windows load it at their start, so it must not import actions or views.
  */
 
 type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>

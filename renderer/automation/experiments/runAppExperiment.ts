@@ -19,8 +19,8 @@ export type AppExperimentActionInput = Launch | Action
 
 /**
  * Runs an action on an experiment for a caller outside the user interface, such as an agent. Calls `admit`
- * first, which may ask the user for permission. Fails if the experiments have changed since the caller read
- * them, even if that happened during `admit`.
+ * first, which may ask the user for permission. Except for a launch, fails if the experiments have changed
+ * since the caller read them, even if that happened during `admit`.
  */
 export async function runAppExperiment(
   { input, experimentId }: { input: AppExperimentActionInput; experimentId: string },

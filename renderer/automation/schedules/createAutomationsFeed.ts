@@ -14,7 +14,7 @@ import { isScheduleLive, LIVE_POLL_MS } from './liveness.ts'
 export type InboxQuery = Pick<ScheduleRunQuery, 'filter' | 'search'>
 
 export type AutomationsState = AutomationsSnapshot & {
-  /** True until the schedules and their runs have been loaded, or loading has failed. */
+  /** True until the requested schedules and pages of runs have been loaded, or loading has failed. */
   loading: boolean
   loadError: string
   hasMore: boolean
