@@ -28,7 +28,7 @@ export const KeybindingsFileSchema = lazy(() =>
 export type KeybindingsFile = z.infer<typeof KeybindingsFileSchema>
 
 export const QUICK_COMPOSER_TOGGLE_COMMAND = 'quick-composer.toggle'
-/** Part of the host's error message if the system rejects the quick composer's global shortcut. */
+/** Part of the desktop shell's error message if the system rejects the quick composer's global shortcut. */
 export const QUICK_COMPOSER_SHORTCUT_UNAVAILABLE = 'quick-composer-shortcut-unavailable'
 export const TOGGLE_MARKDOWN_PREVIEW_COMMAND = 'editor.toggle-markdown-preview'
 

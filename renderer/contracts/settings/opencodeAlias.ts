@@ -25,8 +25,8 @@ export function migrateOpencodeAlias(settings: SharedSettings): SharedSettings {
 
   const moveOrder = (order: readonly string[]) =>
     renameInList(order.includes(ALIAS) ? order.filter((kind) => kind !== KIND) : order, ALIAS, KIND)
-  // The user may have disabled the older OpenCode agent because they used the newer one, which now has its
-  // id. So the agent only stays disabled if the newer one was disabled, too.
+  // Users of the newer OpenCode agent may have disabled the older one, whose id it now has. For these users,
+  // the agent only stays disabled if the newer one was disabled, too.
   const moveSwitchedOff = (kinds: readonly string[]) =>
     renameInList(
       hasSecondAgent && !kinds.includes(ALIAS) ? kinds.filter((kind) => kind !== KIND) : kinds,

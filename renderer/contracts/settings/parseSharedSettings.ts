@@ -32,7 +32,8 @@ export function parseSharedSettingsWithFlags(storedValue: unknown): MigratedSett
   return migrateSharedSettings(
     {
       ...settings,
-      // Users write these entries by hand, so an invalid one must not discard the others.
+      // Users have created these entries, and would have to create them again. So an invalid one must not
+      // discard the others.
       agentInstances: validEntries(AgentProfileSchema, stored.agentInstances),
       mcpServers: validItems(McpServerConfigSchema, stored.mcpServers),
       workspaces: validItems(WorkspaceSchema, stored.workspaces),

@@ -15,8 +15,8 @@ export function successorModelId(agentKind: string, modelId: string): string | u
 const currentId = (agentKind: string, modelId: string) => successorModelId(agentKind, modelId) ?? modelId
 
 /**
- * Moves the user's choices from old model ids to the current ones. Usage counts under old ids are deleted,
- * because the same uses would otherwise be counted twice.
+ * Moves the user's choices from old model ids to the current ones. Recently used models and usage counts
+ * under old ids are deleted, because the same model could otherwise be listed twice.
  */
 export function migrateRenamedModelIds(settings: SharedSettings): SharedSettings {
   const migrated = { ...settings }

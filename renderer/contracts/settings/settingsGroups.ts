@@ -3,8 +3,8 @@ import { count, flag, nonEmpty, text } from '../kit.ts'
 import { listUsageProviders } from '../records/usage/usage.ts'
 
 /*
- * The settings that are stored as groups. Every member has a default, so a stored group may lack any of them,
- * and parsing `{}` returns the default group.
+ * The settings that are stored as groups. Except in `NotificationStatusesSchema`, every member has a default,
+ * so a stored group may lack any of them.
  */
 
 export const BrowserSettingsSchema = z.object({

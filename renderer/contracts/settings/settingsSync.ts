@@ -140,8 +140,7 @@ export class SettingsSync {
   }
 
   /**
-   * Throws if there is no host. If this returned an empty document instead, the defaults would overwrite the
-   * settings of a host that becomes available later.
+   * Throws if there is no host, so that the defaults aren't mistaken for the settings that a host has stored.
    */
   #requireHost(): SettingsHost {
     const host = this.#host()

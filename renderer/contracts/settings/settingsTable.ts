@@ -129,7 +129,9 @@ export const SETTINGS = {
   acpRegistryInstalledAgents: setting(z.record(text, InstalledAcpAgentSchema), {}),
   acpRegistryAutoInstallOptOuts: setting(idList, []),
   agentInstances: setting(z.record(text, AgentProfileSchema), {}),
-  /** The configuration of the last launch of each agent kind. */
+  /**
+   * The last configuration of each agent kind, stored when the user selects another agent for a new thread.
+   */
   providerConfigs: setting(z.record(text, ThreadConfigSchema), {}),
   providerModelPreferences: setting(z.record(text, z.record(text, ModelPreferenceSchema)), {}),
   lastPresentationModeByAgent: setting(z.record(text, PresentationModeSchema), {}),
@@ -187,8 +189,8 @@ export const SETTINGS = {
   terminalPanelFontSize: setting(fontSize, 12, { anchor: 'terminal.terminalPanelFontSize' }),
   windowsShellPath: setting(text, 'auto', { anchor: 'terminal.windowsShell' }),
   /**
-   * The shell in which a host on Windows runs its own commands, unlike those that the user types in a
-   * terminal.
+   * The shell in which a host on Windows runs commands without a terminal, such as the setup script of a
+   * worktree.
    */
   windowsInternalShellPath: setting(text, 'auto', { anchor: 'terminal.windowsInternalShell' }),
   windowsShellArguments: setting(textUnits(0, 8192), '', { anchor: 'terminal.windowsShellArguments' }),

@@ -37,8 +37,8 @@ export function rebaseWrite<Settings extends Partial<SharedSettings>>(
   for (const key of SHARED_SETTINGS_KEYS) {
     if (!changedFrom?.[key] || change[key] === undefined) continue
     const rebased = rebaseChange(change[key], changedFrom[key], stored[key])
-    // Leave out a merged value that is invalid, for example because two writers each added the last entry
-    // that fits.
+    // If the merged value is invalid, keep the client's own value. For example, two writers may each have
+    // added the last entry that fits.
     if (SETTINGS[key].schema.safeParse(rebased).success) change[key] = rebased
   }
   return change as Partial<SharedSettings>

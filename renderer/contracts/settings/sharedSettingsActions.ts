@@ -14,8 +14,8 @@ import type { SettingsSync } from './settingsSync.ts'
 import { SHARED_SETTINGS_KEYS, type SharedSettings, type SharedSettingsKey } from './sharedSettings.ts'
 
 /**
- * A setter for each setting, such as `setThemeMode(mode)`. If `changes` has a function with the same name and
- * more parameters, that function is used instead.
+ * A setter for each setting, such as `setThemeMode(mode)`. If `changes` has a function with the same name,
+ * that function is used instead.
  */
 type PlainSetters = {
   [Key in SharedSettingsKey as `set${Capitalize<Key>}`]: (value: SharedSettings[Key]) => void

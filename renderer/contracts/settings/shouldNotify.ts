@@ -15,7 +15,7 @@ export function shouldNotify(
 ): boolean {
   if (!settings.notificationsEnabled || !wantsOutcome(settings, outcome)) return false
   if (isTerminal && !settings.notifyL2Cli) return false
-  // The user needs no notification about a thread that is on the screen.
+  // The user needs no notification about a thread that is shown in the focused window.
   return !isWindowFocused || (settings.notificationFilter === 'all' && !isThreadShown)
 }
 

@@ -34,7 +34,10 @@ export type SideChatBinding = SideChatDraft & { id?: string; threadId?: string; 
 
 /** The state of all side chats, which the shell sends to every window. */
 export type WindowPanelStateMessage = {
-  /** Text to insert into the message field (composer) with this id. Windows without this field ignore it. */
+  /**
+   * Text to insert into the message field (composer) with this id. Only sent to the window that shows this
+   * field.
+   */
   composerInput?: { composerId: string; text: string }
   threadIds: string[]
   hiddenThreadIds: string[]

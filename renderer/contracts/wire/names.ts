@@ -20,8 +20,8 @@ export const HEADERS = {
   commandId: 'x-quorvane-command-id',
   boundedResult: 'x-quorvane-bounded-result',
   /**
-   * Set if the client listens for events. The host can then answer a long request early, and announce its
-   * result by an event.
+   * An id that the client chooses for the request. If the work takes long, the host answers early and
+   * announces the end by an event, and the client then requests the result with this id.
    */
   answersLater: 'x-quorvane-answers-later',
   /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
@@ -37,8 +37,8 @@ export const HEADERS = {
    */
   throughParent: 'x-quorvane-through-parent',
   /**
-   * Sent with `throughParent`: the client's scopes on the parent host, which are also its scopes on the host
-   * that gets the request.
+   * Sent with `throughParent`: the client's scopes on the parent host. The host that gets the request grants
+   * the client no others.
    */
   parentScopes: 'x-quorvane-parent-scopes',
   /**

@@ -84,9 +84,9 @@ export function buildMcpAppCsp({
 
 /**
  * Returns the `Connection-Allowlist` header, a second policy for browsers that support it. The content
- * security policy alone isn't enough: it lets a page connect to any site, whose name could contain data that
- * an agent has read, and it ignores queries. But it is still needed, because this allowlist doesn't check
- * redirects.
+ * security policy alone isn't enough: with `preconnect`, a page can still contact any site, whose name could
+ * contain data that an agent has read, and the policy ignores queries. But it is still needed, because this
+ * allowlist doesn't check redirects.
  */
 export function buildMcpAppAllowlist({
   connectDomains = [],

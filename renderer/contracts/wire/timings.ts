@@ -6,7 +6,7 @@ export const REMOTE_CONNECTION_TIMINGS = {
   reconnectMaxMs: 20_000,
   /**
    * Delay before reconnecting to a host that has refused access for another reason than an expired session,
-   * or after many failed attempts.
+   * or several times in a row.
    */
   unauthorizedReconnectMs: 60_000,
   healthPingIntervalMs: 25_000,
@@ -21,8 +21,8 @@ export const REMOTE_CONNECTION_TIMINGS = {
    */
   connectTimeoutMs: 15_000,
   /**
-   * After a lost answer, the client asks the host whether it has executed the request. This is the minimum
-   * time between two such questions.
+   * After a lost answer, the client asks the host whether it has executed the request. This is meant as the
+   * minimum time between two such questions, but nothing uses it.
    */
   evidenceRetryMinIntervalMs: 5000,
 } as const

@@ -21,7 +21,10 @@ import type { NewsLineVisit } from './newsVisits.ts'
 import { buildPromotionItems } from './promotionItems.tsx'
 import { useNewsLineStore } from './useNewsLineStore.ts'
 
-/** Returns all items that can be shown now. Items that are hidden, used or outdated disappear immediately. */
+/**
+ * Returns all items that can be shown now. An item disappears immediately if the user hides it or uses its
+ * feature, but doesn't expire while the line of news is shown.
+ */
 export function useNewsSources(visit: NewsLineVisit): {
   sources: NewsSources
   highlights: readonly ChangelogHighlight[]

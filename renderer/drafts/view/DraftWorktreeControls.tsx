@@ -98,7 +98,8 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
         className="quorvane-composer-menu gap-1.5 px-2 font-normal"
         onPress={({ pointerType }) => {
           onChange(mode === 'none' ? 'new' : 'none')
-          // Return the focus to the prompt, except for keyboard users, who expect to stay in the toolbar.
+          // After a mouse click, return the focus to the prompt. Keyboard users expect to stay in the
+          // toolbar.
           if (pointerType === 'mouse') returnFocus()
         }}
       >

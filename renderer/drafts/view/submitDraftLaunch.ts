@@ -74,8 +74,8 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   } catch (error) {
     noteFailedCall(error, call)
     reportCommandFailure(error)
-    // The thread may have started, so don't restore the draft. Its stored copy stays, and the next start of
-    // the app completes the launch.
+    // The thread may have started, so don't restore the draft. Its stored copy stays. The next start of the
+    // app deletes it if the host has accepted the launch.
     if (isRetirementFailure(error)) return false
   }
   await draft.restore(submission)

@@ -17,7 +17,7 @@ export type OwnedSelection = {
   agentKind: string
   agentInstanceId?: string | undefined
   config: ThreadConfig
-  /** If omitted, the mode of the last new thread is used. */
+  /** If omitted, the mode that the user last selected for this agent is used. */
   presentationMode?: PresentationMode | undefined
 }
 

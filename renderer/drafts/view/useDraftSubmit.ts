@@ -138,8 +138,8 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       isOffRecord: props.isolatedDraft !== undefined || message.threadId !== undefined,
       onStart(request) {
         startedId.current = request.threadId
-        // Forget the agent and model of a voice conversation, so that they aren't preselected for the next
-        // thread. For other launches, this happens when the sent draft is removed.
+        // Forget the worktree and tools that were chosen for a voice conversation, so that they don't apply
+        // to the next thread. For other launches, this happens when the sent draft is removed.
         if (message.threadId) forgetDraftChoices(project.id)
         return onStart(request)
       },

@@ -50,9 +50,9 @@ export function useDraftWorktree(
     setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
   // If the draft has no text, reset its worktree and tools, because the user had selected them for an earlier
-  // text. Otherwise they would also apply to the next thread, which could even move the user's uncommitted
-  // changes into an old worktree. Also reset the agent if it only replaced one that doesn't support the
-  // selected mode.
+  // text. Otherwise, the next thread could work in an old worktree, or take the user's uncommitted changes
+  // along into a new one. Also reset the agent if it only replaced one that doesn't support the selected
+  // mode.
   useLayoutEffect(() => {
     if (isolatedDraft) return
     // Read the draft again before checking whether it is empty, because another tab may have changed its

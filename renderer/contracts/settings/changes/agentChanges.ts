@@ -53,8 +53,8 @@ export const agentChanges = {
   },
 
   /**
-   * Stores the host's list of installed registry agents. With `changedIds`, only updates the entries of these
-   * agents. The host's answers may arrive out of order, so the list may be outdated for all others.
+   * Stores the host's list of installed registry agents. With `changedIds`, keeps the stored entries of all
+   * other agents: the host's answers may arrive out of order, so the list may be outdated for them.
    */
   syncAcpRegistryInstalledAgents(
     settings: SharedSettings,

@@ -39,8 +39,8 @@ export const windowChanges = {
     dismissedHookInstallProposals: { ...settings.dismissedHookInstallProposals, [proposal]: true },
   }),
   /**
-   * Hides an announcement for good. The list of hidden announcements has a maximum length, so the oldest ones
-   * are dropped from it.
+   * Hides a promotion (a request to the user, such as starring the repository) for good. The list of hidden
+   * promotions has a maximum length, so the oldest ones are dropped from it.
    */
   dismissPromotion: (settings: SharedSettings, id: string): Change => ({
     dismissedPromotions: withMembership(settings.dismissedPromotions, id, true).slice(

@@ -22,8 +22,8 @@ const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean
 ]
 
 /**
- * The context in which the user reads a tip: above a new thread's composer. There, Ctrl+P opens the
- * permissions instead of the files.
+ * The context in which the user reads a tip: above a new thread's composer. There, Ctrl+P changes the
+ * permissions instead of showing the files.
  */
 const WHILE_WRITING = { hasProject: true, draftView: true, composerFocus: true, inputFocus: true }
 

@@ -89,8 +89,8 @@ export function parseNewsFeed(document: unknown): NewsFeed | undefined {
 }
 
 /**
- * Whether a link in the news is allowed: only to the product's website, its profile, and its account on the
- * code forge.
+ * Whether a link in the news is allowed: only to the product's website, to the site that has its profile, and
+ * to its account on the code forge.
  */
 export function isNewsLinkAllowed(link: string): boolean {
   const url = parseUrl(link)
