@@ -10,8 +10,8 @@ export function quoteForAgent(heading: string, text: string, limit: number): str
 }
 
 /**
- * Returns only what the user has written. Removes the quotations of `quoteForAgent`, and others that have the
- * same kind of fence.
+ * Removes the quotations of `quoteForAgent`, except for their headings, and others that have the same kind of
+ * fence. What remains is mostly the user's own text.
  */
 export const withoutQuotations = (text: string): string => text.replace(/^(`{3,})text\n[^]*?\n\1$/gm, '')
 

@@ -237,7 +237,8 @@ const ATTACHMENT_DIR_PATTERN = /(?:^|\/)\.quorvane(?:[-.][a-z0-9._-]+)?\/attachm
 
 /**
  * Whether the call only read files that the user had attached. The timeline already shows these.
- * `userAttachments` has the normalized paths of attachments that aren't in the app's attachments folder.
+ * `userAttachments` has the normalized paths of the attached images, because these can also be outside the
+ * app's attachments folder.
  */
 export function isAttachmentOnlyToolOutput(call: unknown, userAttachments?: ReadonlySet<string>): boolean {
   if (!isReadImageToolCall(call)) return false

@@ -6,7 +6,10 @@ import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
  * all of them at start would take longer than showing the first screen.
  */
 
-/** `main-local`: the desktop shell's own process. `supervisor`: the host process that runs agents and git. */
+/**
+ * Where a procedure belongs if the desktop shell and the host are separate processes: `main-local` in the
+ * shell, `supervisor` in the host. Here, both are one process, so this has no effect.
+ */
 export type ProcedureTransport = 'main-local' | 'supervisor'
 
 export interface ProcedureDescriptor<
@@ -50,10 +53,11 @@ export type ProcedureRow = {
    */
   args?: (...args: never[]) => unknown
   result?: Deferred | Unchecked<unknown>
-  /** Only needed if the procedure runs in another process than the rest of its group. */
+  /** Only needed if it differs from that of the group. */
   transport?: ProcedureTransport
   /**
-   * How to call the procedure on another desktop. Without this or `adapter`, it only runs on the local host.
+   * How to call the procedure on another desktop. Most procedures without this or `adapter` only run on the
+   * local host.
    */
   remote?: RemoteRouteEntry
   /**

@@ -4,8 +4,8 @@ import { hostFunctions } from './groups/hostFunctions.ts'
 import type { RemoteAdapterOwner, RemoteRouteEntry } from './remoteRoute.ts'
 
 /*
- * The procedures that may run on another desktop, which are those with `remote` or `adapter` in their
- * definition. All others always run on the local host.
+ * The procedures with `remote` or `adapter` in their definition, which may run on another desktop. So may the
+ * few that `runtime/routing/entries.ts` adds. All others always run on the local host.
  */
 
 type Callable = typeof ProcedureCatalogue & typeof hostFunctions

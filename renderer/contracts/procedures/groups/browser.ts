@@ -25,7 +25,7 @@ const onCredential = lazy(() => z.object({ id: nonEmpty }))
 
 type Outcome = { ok: boolean; error?: string }
 
-/** The embedded browser runs in the desktop shell, which reports every change as an event. */
+/** The embedded browser belongs to the host, which reports every change as an event. */
 export const browserProcedures = defineProcedureGroup('main-local', {
   browserGetState: { result: unchecked<BrowserState>() },
   browserExtractToWindow: {},

@@ -42,7 +42,10 @@ const TokenUsageReportSchema = () => {
   })
 }
 
-/** The desktop shell's own database. A window without a local back end doesn't have one. */
+/**
+ * The database of a desktop window's own host. A browser page has no such host, and only uses the procedures
+ * with an `adapter`.
+ */
 export const clientDatabaseProcedures = defineProcedureGroup('main-local', {
   dbGetProjects: { result: unchecked<Project[]>() },
   dbGetThreads: { result: unchecked<Thread[]>() },

@@ -14,8 +14,8 @@ import { operates, reads } from '../remoteRoute.ts'
 import { commitSha, prPayloads, prResults } from './pullRequests.ts'
 
 /**
- * The repository and account with which the client found the pull request. If they are absent, the host
- * derives them from the project's remote.
+ * The repository and account with which the client found the pull request. If they are absent, the host takes
+ * the repository from the project's remotes, and the account from the project's settings or `gh`.
  */
 const onForge = () => ({
   forgeRepository: nonEmpty.optional(),

@@ -143,9 +143,9 @@ export const forgeCommandLineProcedures = defineProcedureGroup('supervisor', {
   ghDeleteWorkflowRun: { payload: onRun, result: VOID_RESULT, remote: operates('projectLocation') },
 
   /*
-   * These procedures list the repositories that the user can clone. They need the permission to manage
-   * projects, because they return everything that an account can see. `runtime` names the machine whose forge
-   * accounts and tools are used.
+   * These procedures are for cloning a repository. They need the permission to manage projects, because they
+   * show everything that an account can see. `runtime` names the machine whose forge accounts and tools are
+   * used.
    */
   ghListAccounts: {
     payload: () => z.object({ runtime: ProjectLocationSchema }),

@@ -307,7 +307,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         branch: nonEmpty,
         createBranch: flag,
         startPoint: nonEmpty.optional(),
-        /** The parent folder of new worktrees, if they aren't created beside the repository. */
+        /** The parent folder of new worktrees. By default, the host's settings determine it. */
         worktreeRoot: nonEmpty.optional(),
         worktreeOmitRepoDir: flag.optional(),
         /** Ignored files to copy into the worktree, such as local settings. */
@@ -348,8 +348,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         /** The worktree's commit when the user decided to merge. The call fails if there is a newer one. */
         expectedWorktreeCommit: nonEmpty.optional(),
         /**
-         * Set if the worktree stays after the merge. Otherwise the host removes it, and the call fails if
-         * this would lose work that the merge doesn't include.
+         * Set if the worktree stays after the merge. Otherwise the client removes it afterwards, so the call
+         * fails if this would lose work that the merge doesn't include.
          */
         keepsWorktree: flag.optional(),
       }),

@@ -11,7 +11,10 @@ const ActionPayloadSchema = lazy(() => z.record(text, z.unknown()))
  * hosts serve them like procedures, so they are validated in the same way.
  */
 export const hostFunctions = defineProcedureGroup('supervisor', {
-  /** Returns the cached usage. `refreshProviderUsage` reads it again. */
+  /**
+   * Returns the usage that the host already has, while `refreshProviderUsage` makes it read the usage again.
+   * This host records the usage itself, so both return the same.
+   */
   getProviderUsage: {
     payload: ProviderUsageRequestSchema,
     result: ProviderUsageAnswerSchema,

@@ -21,7 +21,7 @@ const authorized = () => z.object({ status: z.literal('authorized') })
 const failed = () => z.object({ status: z.literal('error'), message: textUnits(1, 200) })
 
 const onAgent = () => z.object({ agentKind: nonEmpty, env: AgentEnvironmentSchema })
-/** The MCP servers in the agent's own configuration, and which of the app's servers can be added to it. */
+/** Which of the app's MCP servers are in the agent's own configuration, and which can be added to it. */
 const nativeSetup = () =>
   z.object({
     supported: flag,

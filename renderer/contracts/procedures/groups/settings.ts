@@ -34,7 +34,7 @@ export const settingsProcedures = defineProcedureGroup('main-local', {
   settingsTransactionSnapshot: { result: SettingsSnapshotSchema },
   /** The user's MCP servers with their secrets, to show or export them. The settings only have masks. */
   getMcpServersWithSecrets: { result: unchecked<McpServerConfig[]>() },
-  /** The only way to store a secret. An empty text clears it. */
+  /** Stores a secret setting of an agent, such as an API key. An empty text clears it. */
   setAgentSecretSetting: {
     payload: () =>
       z.object({

@@ -308,8 +308,8 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
   writeTerminal: { payload: () => onThread.extend(terminalData), adapter: 'terminal' },
   resizeTerminal: { payload: () => onThread.extend(terminalSize()), adapter: 'terminal' },
   /**
-   * Returns the name of the program that runs in a shell. Null if the shell waits for a command, empty if the
-   * program has no name.
+   * Returns the name of the program that runs in a shell. Null if the shell waits for a command, and always
+   * on Windows. Empty if the name is unknown.
    */
   readTerminalProgram: { payload: onThread, result: unchecked<string | null>(), adapter: 'terminal' },
   startShell: {
@@ -417,7 +417,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
         transcriptDir: nonEmpty.optional(),
         includeAgentChats: z.literal(true).optional(),
       }),
-    /** Null if the workflow hasn't written its manifest, the file that describes its run, yet. */
+    /** Null if none of the workflow's agents has begun yet. */
     result: () => z.object({ run: WorkflowRunSchema.nullable() }),
     remote: reads('location'),
   },

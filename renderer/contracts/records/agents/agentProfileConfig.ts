@@ -39,8 +39,8 @@ export function parseClaudeProfileConfig(config: unknown): ClaudeProfileConfig {
 }
 
 /**
- * A Codex profile needs a separate home folder, a local model, or both. Otherwise it wouldn't differ from the
- * normal agent.
+ * A Codex profile needs a separate home folder, a local model, or both. Otherwise it would use the normal
+ * agent's settings and sign-in.
  */
 const CodexProfileConfigSchema = lazy(() =>
   z

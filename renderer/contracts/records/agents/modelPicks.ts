@@ -35,8 +35,8 @@ export type SelectionUsage = z.infer<typeof SelectionUsageSchema>
 export const TaskTagSchema = lazy(() => textUnits(1, 32))
 
 /**
- * What the app remembers about a task for which the user chose a model: the task's tags, and which parts of
- * the choice the user made explicitly.
+ * What the app remembers about a task that one agent delegated to another: the task's tags, and which parts
+ * of the selection the delegating agent named itself. The host chose the others.
  */
 const learnedFrom = () => ({
   tags: z.array(TaskTagSchema).max(5).optional(),

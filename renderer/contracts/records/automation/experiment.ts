@@ -36,8 +36,8 @@ export const ExperimentCrownSchema = lazy(() =>
     comparisonMode: z.enum(['changes', 'responses']).optional(),
     modelLabel: text.optional(),
     /**
-     * Hash of the changes that the comparing agent has judged. The host refuses to merge if they have changed
-     * since.
+     * Hash of the changes that the comparing agent has judged. The client refuses to merge if they have
+     * changed since.
      */
     snapshotHash: text.optional(),
   }),

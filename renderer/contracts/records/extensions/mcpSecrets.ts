@@ -85,8 +85,8 @@ function mapSecretParameters(url: string, change: Change): string {
 }
 
 /**
- * Changes the secrets in a program's arguments. They are recognized by the names of the arguments, never by
- * their values.
+ * Changes the secrets in a program's arguments. They are recognized by the names of the arguments, except for
+ * passwords in URLs.
  */
 function mapSecretArguments(args: readonly string[], change: Change): string[] {
   const countOf = countNames()

@@ -36,8 +36,8 @@ export const SkillSuggestionSchema = lazy(() =>
 export type SkillSuggestion = z.infer<typeof SkillSuggestionSchema>
 
 /**
- * The state of what agents on a host remember across threads, and whether one thread uses it. Older hosts
- * leave out some members.
+ * The state of what agents on a host remember across threads, and whether the host learns from one thread.
+ * Older hosts leave out some members.
  */
 export const MemoryStatusSchema = lazy(() =>
   z
@@ -71,7 +71,7 @@ export const MemoryCommandSchema = lazy(() => {
     z.object({ action: z.literal('entries'), projectId }),
     z.object({ action: z.literal('save'), entry: z.object({ id: nonEmpty.optional(), ...noteMembers() }) }),
     z.object({ action: z.literal('delete'), id: nonEmpty, projectId }),
-    /** Reviews the collected notes and keeps those that proved useful. */
+    /** Learns notes from the user's messages, merges duplicate notes and drops outdated ones. */
     z.object({ action: z.literal('dream') }),
     /** Reverts the last `dream`, which has reorganized the collected notes. */
     z.object({ action: z.literal('undo') }),

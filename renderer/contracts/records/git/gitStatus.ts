@@ -65,8 +65,8 @@ export const GitStatusEntrySchema = lazy(() =>
     ahead: count,
     behind: count,
     /**
-     * Whether commits were pushed to another branch than the tracked one, for example to a branch of the
-     * user's fork.
+     * Whether commits were pushed to a branch that the local branch doesn't track, for example in the user's
+     * fork.
      */
     isPushedElsewhere: flag.optional(),
     totalInsertions: count,

@@ -74,14 +74,17 @@ export const PrAccountSchema = lazy(() => z.object({ forge: text, host: text, lo
 export type PrAccount = z.infer<typeof PrAccountSchema>
 
 /**
- * The repository of a pull request. For a pull request without this record, the host uses the forge's
- * command-line tool.
+ * The repository of a pull request, and what its forge supports. For a pull request without this record,
+ * clients call the `gh…` procedures instead of the `forge…` ones.
  */
 export const PrSourceSchema = lazy(() =>
   z.object({
     account: PrAccountSchema.optional(),
     repository: text,
-    /** The local git remote for the repository, if it isn't `origin`. */
+    /**
+     * The git remote to which the user's branches are pushed, if it isn't `origin`. It can be a fork of
+     * `repository`.
+     */
     remote: text.optional(),
     capabilities: PrCapabilitiesSchema,
   }),

@@ -38,7 +38,7 @@ export const ThreadRuntimeUpdateSchema = lazy(() =>
     interruptedTurn: InterruptedTurnSchema.nullable().optional(),
     errorMessage: text.optional(),
     updatedAt: text.optional(),
-    /** The id of the turn. Only sent when a new turn starts. */
+    /** The id of the running turn. Events only contain it when a new turn starts. */
     turnId: nonEmpty.optional(),
     /**
      * How long the turn has waited for the user so far. This is the total: it replaces the time in the

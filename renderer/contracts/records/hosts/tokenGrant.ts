@@ -7,7 +7,7 @@ export const TokenGrantSchema = z.object({
   expiresAt: nonEmpty,
   refreshToken: nonEmpty.optional(),
   refreshTokenExpiresAt: nonEmpty.optional(),
-  /** Hosts send these only when pairing. Some may be unknown to this client. */
+  /** Hosts send these at least when pairing. Some may be unknown to this client. */
   scopes: z.array(z.string()).optional(),
 })
 export type TokenGrant = z.infer<typeof TokenGrantSchema>

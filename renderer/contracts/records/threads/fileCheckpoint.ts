@@ -1,7 +1,7 @@
 import * as z from 'zod'
 import { lazy, nonEmpty, text } from '../../kit.ts'
 
-/** A snapshot of a project's files at one message of a thread, stored as a commit that is on no branch. */
+/** A snapshot of a project's files at one message of a thread. `commit` is the id of its git tree. */
 export const FileCheckpointSchema = lazy(() =>
   z.object({
     checkpointItemId: nonEmpty,

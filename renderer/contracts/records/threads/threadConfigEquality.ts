@@ -1,7 +1,10 @@
 import { canonicalJson } from '../../helpers/canonicalJson.ts'
 import type { CrewMember, OverrideMap, SelectionBinding, ThreadConfig } from './threadConfig.ts'
 
-/** Compares all settings. `importedFrom` isn't a setting, so it is ignored. */
+/**
+ * Compares all settings that the user chooses. `importedFrom` and `freeEdits` aren't among them, so they are
+ * ignored.
+ */
 export function threadConfigsEqual(a?: ThreadConfig, b?: ThreadConfig): boolean {
   if (a === b) return true
   if (!a || !b) return false

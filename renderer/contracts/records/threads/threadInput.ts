@@ -91,7 +91,7 @@ export const ThreadInputSchema = lazy(() =>
     /**
      * Makes the host start the agent if it isn't running. Without this, the host would return an error and
      * the client would have to start the agent, but the user may have closed the client by then. Older hosts
-     * reject a message with this member.
+     * ignore it.
      */
     startsAgent: z.literal(true).optional(),
   }),

@@ -37,7 +37,10 @@ export const WorkflowRunAgentSchema = lazy(() =>
 )
 export type WorkflowRunAgent = z.infer<typeof WorkflowRunAgentSchema>
 
-/** One run of a workflow, a script that starts agents in phases. Read from the run's manifest. */
+/**
+ * One run of a workflow, a script that starts agents in phases. Read from the records of the agent that runs
+ * it.
+ */
 export const WorkflowRunSchema = lazy(() =>
   z.object({
     runId: nonEmpty,
