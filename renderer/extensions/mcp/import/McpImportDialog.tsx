@@ -184,10 +184,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
             <CandidateGroup
               key={`${group.providerId} ${group.sourcePath}`}
               group={group}
-              candidates={candidates.filter(
-                ({ providerId, server }) =>
-                  providerId === group.providerId && group.servers.some(({ id }) => id === server.id),
-              )}
+              candidates={candidates.filter(({ server }) => group.servers.includes(server))}
               selected={selected}
               onSelect={choose}
             />
