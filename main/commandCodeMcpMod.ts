@@ -9,7 +9,7 @@ import {
 } from './mcp/agentTools.ts'
 import { takeAgentConfig } from './mcp/takeAgentConfig.ts'
 
-/* The Command Code agent loads this module, which gives it the tools of the user's MCP servers. */
+/* A module for the Command Code agent, which gives it the tools of the user's MCP servers. */
 
 type ToolRun = { input: unknown; signal?: AbortSignal }
 type CommandCode = {

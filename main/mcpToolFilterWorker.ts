@@ -55,8 +55,8 @@ function startSchemaOnly({ server, ...config }: McpToolFilterConfig, onEnd: () =
 }
 
 /**
- * Returns the environment for the MCP server: that of this process, where the agent has already set the
- * server's variables, but without our own launch configurations.
+ * Returns the environment for the MCP server: that of this process, which already has the server's variables,
+ * but without our own launch configurations.
  */
 function withoutLaunchConfigs(serverEnv: Readonly<Record<string, string>>): NodeJS.ProcessEnv {
   const env = { ...process.env }

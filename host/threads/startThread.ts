@@ -36,8 +36,8 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
     ...(sessionRef && !isHandoff && { sessionRef }),
   }
   host.catalog.saveThread(thread)
-  // Windows ignore events from any agent but the thread's current one, so announce the new agent before it
-  // starts.
+  // Windows ignore status reports from any agent but the thread's current one, so announce the new agent
+  // before it starts.
   if (isHandoff) {
     publishThreadsChanged()
     // Queued messages still have the settings of the former agent, whose models and permissions the new one

@@ -29,8 +29,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (!project) return
-      // Merely opening a new project must not run any program from its folder. There, only the
-      // first message starts an agent.
+      // Merely opening a new project must not run any program from its folder. If an agent might do that
+      // there, only the first message starts one.
       const isNew = host.catalog.threadsOf(project.id).length === 0
       if (!isNew || !(await mayStartPrograms(path))) await threads.prewarm(project, agentKind, servers)
     }),

@@ -777,8 +777,8 @@ export class ThreadSession {
   }
 
   /**
-   * Warns if the user has changed the agent's permission mode, but the agent pursues a new goal with the
-   * former one. Setting a goal doesn't apply new permissions, and the agent may work towards it all night.
+   * Warns if the user has changed the agent's permission mode, but the agent pursues its goal with the former
+   * one. Only an ordinary message applies new permissions, and the agent may work towards the goal all night.
    */
   #warnOfEarlierMode(): void {
     const isLate = this.#agent && modeOf(this.#agent) !== this.#modeInForce
@@ -882,8 +882,8 @@ export class ThreadSession {
   }
 
   /**
-   * The only place where a turn ends. It must stay synchronous, because
-   * another turn could begin during an await.
+   * Ends a turn. Only a turn whose work continues in the next one ends elsewhere, in `#begin`. This must stay
+   * synchronous, because another turn could begin during an await.
    */
   #finish(turn: Turn, told: Outcome, goesOn = false): void {
     const outcome = turn.end(told)

@@ -462,8 +462,9 @@ export function createThreadSupervisor(
     unload,
     launch(thread, asked) {
       refuseOverlongMessage(asked)
-      // Ignore launches without a message while the thread is being reverted or moved. Windows send them when
-      // they open a thread, to start its agent early, but the next message will start it, too.
+      // Ignore launches without a message while the thread is being reverted or its worktree is being
+      // deleted. Windows send them when they open a thread, to start its agent early, but the next message
+      // will start it, too.
       const isAway = reverting.has(thread.id) || isLeaving(thread)
       if (isAway && toMessageContent(asked).length === 0) return
       refuseWhileAway(thread.id)

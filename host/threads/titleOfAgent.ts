@@ -8,8 +8,8 @@ import { messageText } from '../history/messageText.ts'
 import { toldComment } from './promptInput.ts'
 
 /**
- * The first words of each text that the host adds to the user's message. If an agent's title for the
- * conversation contains such a text, it is removed.
+ * The first words of each text that the host or the client adds to the user's message. If an agent's title
+ * for the conversation contains such a text, it is removed.
  */
 const TOLD_BESIDE = [
   'The user wants you to remember this',

@@ -34,8 +34,9 @@ type Commit = Extract<ThreadTransferStep, { kind: 'commit' }>
 type Piece = { offset: number; total: number; sha256: string }
 
 /**
- * Describes what the host will create for a transferred thread: a folder for its attachments, and a worktree.
- * If the transfer fails, the host uses this to find and remove them.
+ * Describes what the host will create for a transferred thread: a folder for its attachments, found by
+ * `threadId`, and a worktree (`checkout`) of the repository in `folder`. If the transfer fails, the host uses
+ * this to find and remove them.
  */
 const PlanSchema = z.object({
   threadId: z.string(),

@@ -6,7 +6,10 @@ import { expandHomeBelowRoot } from '../files/hostPath.ts'
 import { mediaType } from '../files/mediaTypes.ts'
 import { HostError } from '../http/hostError.ts'
 
-/* Reads files of this machine for the windows of the desktop app, which identify them by `file:` URLs. */
+/*
+ * Reads files of this machine for the windows of the desktop app, which identify them by `quorvane-local:`
+ * URLs.
+ */
 
 const MAX_BYTES = 100 * 1024 * 1024
 

@@ -31,8 +31,8 @@ export class FramedStdioTransport implements Transport {
   #isClosed = false
 
   /**
-   * `isLenient` ignores everything that isn't a valid message. Many MCP servers print greetings or JSON logs
-   * to the same stream, and some answer notifications, which expect no answer.
+   * `isLenient` ignores invalid messages, except answers to requests, which become errors. Many MCP servers
+   * print greetings or JSON logs to the same stream, and some answer notifications, which expect no answer.
    */
   constructor(input: Readable, output: Writable, writeFraming?: () => McpFraming, isLenient = false) {
     this.#input = input

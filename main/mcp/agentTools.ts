@@ -93,8 +93,8 @@ export async function registerAgentMcpTools(
 }
 
 /**
- * Returns the name of a tool for Command Code, which allows only 64 plain characters. The hash distinguishes
- * tools whose names would become equal.
+ * Returns the name under which Pi and Command Code get a tool. Agents allow only 64 plain characters. The
+ * hash distinguishes tools whose names would become equal.
  */
 export function commandCodeMcpToolName(serverName: string, toolName: string): string {
   const readable = `mcp__${serverName}__${toolName}`.replace(/[^\w-]/gu, '_')

@@ -13,7 +13,7 @@ import type {
 
 type AuthScheme = NonNullable<NonNullable<McpProbeResult['error']>['authScheme']>
 
-/** How the server asked for a login, at the last request. */
+/** How the server last asked for a login, if it did. */
 export type AuthRecord = { status?: number; authScheme?: AuthScheme }
 
 type Circumstances = {

@@ -28,7 +28,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
   let unread = ''
   let sessionId: string | undefined
   let protocolVersion: string | undefined
-  /** Resolves when the MCP server has answered `initialize`. Other messages wait for this. */
+  /** Resolves when the MCP server has answered `initialize`. Later messages wait for this. */
   let initialized: Promise<unknown> = Promise.resolve()
   let closing: Promise<void> | undefined
 

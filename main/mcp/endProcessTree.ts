@@ -48,9 +48,9 @@ for delay in 0 1 3; do
 done`
 
 /**
- * Returns a guard that stops a program when this process ends. That even works if this process is killed,
- * because the guard's input then closes. Start the guard before the program. Otherwise, a kill in between
- * would leave the program running.
+ * Returns a guard that stops a program when this process ends. Except on Windows, that even works if this
+ * process is killed, because the guard's input then closes. Start the guard before the program. Otherwise, a
+ * kill in between would leave the program running.
  */
 export function startProcessGuard(): ProcessGuard {
   if (process.platform === 'win32') {

@@ -11,8 +11,8 @@ import {
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 
 /*
- * Reads the configuration of the MCP workers, the processes that connect agents to MCP servers. Throws if any
- * part of it is invalid.
+ * Reads the configuration of the MCP workers, the processes that connect agents to MCP servers. Throws if it
+ * is missing or not supported.
  */
 
 type Environment = Readonly<Record<string, string | undefined>>

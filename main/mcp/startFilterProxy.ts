@@ -17,8 +17,8 @@ type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _me
 
 /**
  * Offers an MCP server's tools to an agent, except those that are disabled or not meant for the model. Throws
- * if the server can't be reached, unless `isolateConnectionFailures` is set. `onEnd` is called when either
- * side has closed.
+ * if the server can't be reached, and ends with the server, unless `isolateConnectionFailures` is set.
+ * `onEnd` is called when the proxy has ended.
  */
 export async function startFilterProxy(
   config: McpToolFilterConfig,

@@ -17,8 +17,8 @@ type Options = {
 }
 
 /**
- * Messages that are passed on at once. All others wait until the MCP server has received
- * `notifications/initialized`.
+ * Messages that are passed on at once. All others wait until the MCP server has received an earlier
+ * `notifications/initialized`, if there was one.
  */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
 
@@ -39,7 +39,7 @@ export async function startMcpSchemaProxy(options: Options): Promise<{ close: ()
   const started = createGate()
   const closed = createGate()
   /**
-   * Resolves when the agent's `notifications/initialized` has been sent to the MCP server. Other messages
+   * Resolves when the agent's `notifications/initialized` has been sent to the MCP server. Later messages
    * wait for this.
    */
   let initialized = Promise.resolve()

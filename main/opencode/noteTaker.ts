@@ -24,8 +24,8 @@ export const TOLD_BY_OPENCODE = [
 ]
 
 /**
- * Records the state of the session that the user has opened. Sub-agents have separate sessions, whose events
- * are ignored, except for their questions to the user.
+ * Records which session the user has opened, and what OpenCode is doing in any session. Sub-agents have
+ * separate sessions, whose events are ignored, except for their questions to the user.
  */
 export function createNoteTaker(write: (note: InterfaceNote) => void) {
   const ofSubAgents = new Set<string>()

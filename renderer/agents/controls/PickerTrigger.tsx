@@ -28,7 +28,7 @@ type Props = {
   className?: string
   collapse?: CollapsibleLabelProps
   isDisabled?: boolean
-  /** Called on small screens, where the picker is a sheet. On others, its popover opens by itself. */
+  /** Called where the picker is a sheet, for instance on phones. Elsewhere, its popover opens by itself. */
   onOpen: () => void
 }
 
