@@ -61,8 +61,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
 
   /**
    * The user's own configs of threads in which a heartbeat (a schedule in an existing thread) is running,
-   * keyed by thread. The run changes the thread's config, which is restored afterwards, so that the run's
-   * permissions end with it.
+   * keyed by thread. The run changes the thread's model and effort, which are restored afterwards, so that
+   * the user's own messages don't use those of the schedule.
    */
   const usualConfigs = () => readHostValue<Record<string, ThreadConfig>>(host.store, USUAL_CONFIGS) ?? {}
 

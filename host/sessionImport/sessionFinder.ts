@@ -16,9 +16,7 @@ import { listAgentSessions } from './listAgentSessions.ts'
 /** Finds the sessions that this machine's agents had outside of Quorvane. */
 export type SessionFinder = {
   list(filter: ProcedurePayload<'listImportableSessions'>): Promise<ProcedureResult<'listImportableSessions'>>
-  /**
-   * Finds only sessions that an agent itself lists, so that clients can't make the host read any other path.
-   */
+  /** Finds only sessions that an agent itself lists, so that clients can't import made-up ones. */
   find(path: string): Promise<ImportableSession | undefined>
   close(): void
 }

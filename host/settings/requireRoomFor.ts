@@ -14,7 +14,8 @@ const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> =
 
 /**
  * Throws if as many agents, terminals or writing helpers are running as the user's settings allow. Writing
- * helpers are agents that write titles and commit messages. A limit of zero means no limit.
+ * helpers are agents that write texts for the user, such as titles and commit messages. A limit of zero means
+ * no limit.
  */
 export function requireRoomFor(
   { settings }: Pick<HostContext, 'settings'>,

@@ -2,8 +2,8 @@ import type { SharedSettings } from '../../renderer/contracts/settings/sharedSet
 import type { HostContext } from '../hostContext.ts'
 
 /**
- * Saves the settings and notifies all windows. A window that wasn't notified would restore the old settings
- * with its next change.
+ * Saves the settings and notifies all windows. A window that wasn't notified would keep showing the old
+ * settings.
  */
 export function saveSettings(
   { settings, signals, events }: Pick<HostContext, 'settings' | 'signals' | 'events'>,

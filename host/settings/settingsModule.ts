@@ -32,7 +32,7 @@ import { saveSettings, settingsSecretScope } from './saveSettings.ts'
 
 /**
  * Settings that only the host itself writes, because they describe its state, such as whether remote access
- * is enabled. Windows may send old values, which are ignored.
+ * is enabled. Values that windows send for them are ignored.
  */
 const isOwnSetting = (key: string) => key.startsWith('remoteAccess') || key === 'hostSecretsPlace'
 

@@ -10,7 +10,8 @@ export type SettingsStore = {
 }
 
 export function createSettingsStore(store: Store): SettingsStore {
-  // Cache the result: parsing checks a hundred properties, and every call to git reads the settings.
+  // Cache the result: parsing checks a hundred properties, and the host reads the settings often, for
+  // instance whenever it looks up an agent.
   let current: SharedSettings | undefined
   return {
     read: () => (current ??= parseSharedSettings(readHostValue(store, 'settings'))),

@@ -15,8 +15,8 @@ import {
 
 const MAX_FILE_BYTES = 512 * 1024
 /**
- * The maximum length of a skill's header. That is plenty, because agents only accept descriptions of a
- * thousand characters.
+ * The maximum length of a field in a skill's header. That is plenty, because agents only accept descriptions
+ * of a thousand characters.
  */
 const MAX_HEAD_LENGTH = 8 * 1024
 
@@ -36,7 +36,7 @@ export async function scanSkills({
   const folders = roots.flatMap((root) =>
     [root.path, ...foldersOfDisabled(root.path)].map((path) => ({ root, path })),
   )
-  // All profiles of an agent use the same folders, so ignore the name of the profile.
+  // An agent's skills are also offered to all of its profiles, so ignore the name of the profile.
   const [driver] = (agentKind ?? '').split(':')
   const places = await eachPlaceOnce(folders, driver)
   const found = (await Promise.all(places.map((place) => readRoot(place, issues)))).flat()
@@ -154,8 +154,8 @@ function readHead(text: string, folderName: string): SkillFacts {
 }
 
 /**
- * Reads a field as plain text, because users write "Use when: it rains" or "[Beta] Bakes", which YAML reads
- * differently. Empty if it is too long.
+ * Reads a field of the header. If YAML doesn't read it as text, returns it as it is written, because users
+ * write "Use when: it rains" or "[Beta] Bakes". Undefined if it is too long.
  */
 function readField(head: string, field: 'name' | 'description'): string | undefined {
   const read = readYamlEntries(head, [field], MAX_HEAD_LENGTH)

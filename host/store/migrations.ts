@@ -193,8 +193,8 @@ export const migrations: readonly string[] = [
     PRIMARY KEY (project_id, pr_number)
   );
   `,
-  // The search index, filled when the user first searches. A new message may get the row key of a deleted
-  // one, so deleting a message must also delete its words from the index.
+  // The search index, to which each search first adds the new messages. A new message may get the row key of
+  // a deleted one, so deleting a message must also delete its words from the index.
   `
   CREATE VIRTUAL TABLE message_words USING fts5(
     text, content = '', contentless_delete = 1, tokenize = 'unicode61 remove_diacritics 2'

@@ -8,8 +8,8 @@ import type {
 export type ChunkedRequest = Extract<TerminalWatchRequest, { version: 2 }>
 
 /**
- * Prevents a window from requesting chunks so small that a terminal's initial output takes thousands of
- * frames.
+ * Prevents a window from requesting chunks so small that a terminal's initial output takes more than a few
+ * thousand frames.
  */
 const MIN_CHUNK_BYTES = 256
 

@@ -18,8 +18,8 @@ export type TerminalRun = {
 }
 
 /**
- * How long the output of an ended program is kept. Its tab stays open, and users may only read the next
- * morning why an agent has ended.
+ * How long the output of an ended program is kept. The tabs of agents and of a project's own commands stay
+ * open, and users may only read the next morning why an agent has ended.
  */
 const KEPT_AFTER_EXIT_MS = 24 * 60 * 60_000
 

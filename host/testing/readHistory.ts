@@ -2,7 +2,7 @@ import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/r
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import type { TestClient } from './testClient.ts'
 
-/** Returns a conversation with one line for each item: `user: Hello`, `agent: Hi`, `command: ls`. */
+/** Returns a line for each item of a conversation, such as `user: Hi` or `command success: pwd > /home`. */
 export async function readConversation(client: TestClient, threadId: string): Promise<string[]> {
   const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
   return runtimeItems.map(toLine)

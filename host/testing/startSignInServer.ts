@@ -21,7 +21,7 @@ type Tokens = {
   scope?: string
 }
 
-/** Logs in every user without asking. Each refresh token works only once, and a second use ends the login. */
+/** Logs in every user without asking. Each refresh token works only once, and is refused the second time. */
 class SignInProvider extends DemoInMemoryAuthProvider {
   readonly refreshTokens = new Map<string, string>()
   lifetimeMs = 3_600_000
@@ -60,7 +60,7 @@ class SignInProvider extends DemoInMemoryAuthProvider {
     return (this as unknown as { tokens: Map<string, Record<string, unknown>> }).tokens
   }
 
-  /** Makes all tokens expire. */
+  /** Makes all access tokens expire. The refresh tokens stay valid. */
   expire(): void {
     for (const data of this.#tokens().values()) data.expiresAt = 1
   }

@@ -33,7 +33,10 @@ export type TestHost = {
   stop(): Promise<void>
 }
 
-/** Starts a whole host in this process, by default on a free port. Its data is removed when it stops. */
+/**
+ * Starts a whole host in this process, by default on a free port. Its data is removed when it stops, unless
+ * `dataDir` was given.
+ */
 export async function startTestHost(
   options: { dataDir?: string; port?: number; agentPath?: string; keyStore?: KeyStore } = {},
 ): Promise<TestHost> {

@@ -14,9 +14,9 @@ export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
 }
 
 /**
- * Tells all clients when a thread has finished, failed or asks something. Each client decides
- * whether to notify the user, by its own settings and by what it shows. The returned function must
- * be called with each change of a thread's row.
+ * Tells all clients when a thread has finished, failed or asks something. Each client decides whether to
+ * notify the user, by its own settings and by what it shows. Call the returned function when a thread's
+ * status changes, but not when the user has stopped the agent.
  */
 export function announceOutcomes(host: HostContext): (before: Thread, after: Thread) => void {
   const { catalog } = host

@@ -158,7 +158,7 @@ export function withFirstMessages(
   function leaveLostWorktree(threadId: string): boolean {
     const thread = catalog.thread(threadId)
     if (!thread || !isThreadAtRest(thread) || !hasLostWorktree(thread)) return false
-    // Don't end an agent that runs in a terminal. Only the user does that.
+    // Don't end an agent that runs in a terminal, because the user can see it there, and end it.
     if (thread.presentationMode === 'terminal' && threads.isLive(threadId)) return false
     // Don't use `close()`, which would give up the message that is about to restore the worktree.
     threads.unload(threadId)
@@ -199,7 +199,8 @@ export function withFirstMessages(
     },
     launch(thread, input) {
       if (queue({ ...input, threadId: thread.id })) return
-      // A launch without a message only opens the thread, and doesn't have to wait for its worktree.
+      // When the user opens a thread, its window launches it without a message, to start the agent early.
+      // Don't create a worktree just for that.
       const isEmpty = !input.prompt && !input.segments?.length && !input.userMessageItemId
       if (!isEmpty && leaveLostWorktree(thread.id))
         states.write(thread.id, { newPlace: { createBranch: false, transferUncommitted: false } })

@@ -108,7 +108,7 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
 
   /**
    * Pauses the queue and sorts it. First come the messages that an earlier pause has put back, then those
-   * that the user sent directly, and last those that the user only queued.
+   * that were meant for the running turn or sent past a paused queue, and last all others.
    */
   function pause(threadId: string, pending: readonly WaitingInput[] = []): void {
     const queue = read(threadId)

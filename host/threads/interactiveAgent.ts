@@ -215,8 +215,8 @@ export class InteractiveAgent {
   #nextState = () => new Promise<State>((resolve) => this.#awaiting.push(resolve))
 
   /**
-   * Messages that the program can't have read, for instance because it ended without a sign-in. They aren't
-   * stored anywhere else.
+   * Messages that the program can't have read, for instance because it ended without a sign-in. No history
+   * contains them.
    */
   get unread(): string {
     const isSilent =

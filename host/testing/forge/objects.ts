@@ -219,7 +219,7 @@ export function pullRequestObject(
   }
 }
 
-/** Returns the object with this id, whatever its type. */
+/** Returns the pull request or comment with this id. */
 export function nodeObject(
   repositories: readonly ForgeRepository[],
   people: readonly ForgePerson[],

@@ -27,8 +27,8 @@ export const hasGh = Boolean(findProgram('gh'))
 let schema: GraphQLSchema | undefined
 
 /**
- * Starts a simulated code forge on this machine, with the real `gh` in its folder `bin` logged in as
- * `viewer`. Queries are checked against the forge's published schema.
+ * Starts a simulated code forge on this machine. `signIn` adds the real `gh` to the folder `bin`, logged in
+ * as `viewer`. Queries are checked against the forge's published schema.
  */
 export async function startForge({
   folder,

@@ -12,8 +12,8 @@ import { startTestHost } from '../startTestHost.ts'
 import { startForge } from './startForge.ts'
 
 /**
- * Starts a host whose only project is on a forge as `team/shop`, with a paired client that validates all
- * answers.
+ * Starts a host, and a forge that serves a project's repository as `team/shop`. Doesn't add the project to
+ * the host. `call` calls a procedure for the project, and validates the answer.
  */
 export async function startHostWithForge(files: Record<string, string> = { 'a.txt': 'a\n' }) {
   const [place, project] = [testFolder(), testRepository(files)]
