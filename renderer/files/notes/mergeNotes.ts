@@ -8,7 +8,7 @@ type Notes = Pick<ProjectNotes, 'doc' | 'todos'>
 
 /**
  * Merges two edits of the same notes. If both have rewritten the same text, keeps both versions, because only
- * the user can decide. Returns undefined for documents that don't consist of blocks.
+ * the user can decide. Returns undefined if both have changed a document that doesn't consist of blocks.
  */
 export function mergeNotes(base: Notes, mine: Notes, theirs: Notes): Notes | undefined {
   const doc = mergeValue(base.doc, mine.doc, theirs.doc) ?? mergeDocs(base.doc, mine.doc, theirs.doc)

@@ -44,7 +44,7 @@ export const readUnsavedNotes = (projectId: string): z.output<typeof UnsavedNote
 
 /**
  * Returns the version to start from when merging the unsaved notes with the host's. This is the last save
- * that this window sent, if the host has received it, and otherwise the version that the user has edited.
+ * that was sent, if the host has received it, and otherwise the version on which the edits are based.
  */
 export function baseOfUnsaved(
   { base, sent }: { base: Notes; sent?: SentNotes | undefined },

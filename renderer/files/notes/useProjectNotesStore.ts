@@ -95,12 +95,17 @@ type SyncState = {
   savesAgain: boolean
   /** The save that the host hasn't answered. */
   sent?: { writer: NotesWriter; notes: ProjectNotesEntry } | undefined
-  /** The notes that the host refused to save. They aren't sent again until the user changes them. */
+  /**
+   * The notes that the host refused to save. `catchUp` doesn't send them again until the user changes them.
+   */
   refused?: ProjectNotesEntry
   /** Whether the user has been told that the host is offline. */
   isHostAway?: boolean
 }
-/** Identifies this window when it saves notes, so that the host recognizes a save that is sent again. */
+/**
+ * Identifies this window when it saves notes. The host stores the id with the notes, so that a client can
+ * tell whether a save has arrived.
+ */
 const WRITER_ID = crypto.randomUUID()
 let saves = 0
 
@@ -144,8 +149,8 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   const entry = entryOf(projectId)
   clearTimeout(state.timer)
   if (entry?.status !== 'ready' || entry === state.confirmed) return
-  // If the host hasn't answered the last save, send the same save again instead of a new one. The host
-  // recognizes it by its number if it has already received it.
+  // If the host hasn't answered the last save, send the same save again instead of a new one. If it had
+  // already arrived, the host's notes contain its number, so the edits aren't merged twice.
   if (!state.isSaving && !entry.conflict)
     state.sent ??= { writer: { id: WRITER_ID, save: ++saves }, notes: entry }
   keepUnsavedNotes(projectId, state.confirmed ?? NO_NOTES, entry, state.sent)
@@ -180,7 +185,7 @@ async function saveProjectNotes(projectId: string): Promise<void> {
   if (state.savesAgain || hasNewer) await saveProjectNotes(projectId)
 }
 
-/** Merges the local edits with those that another window has saved, and saves the result. */
+/** Merges the local edits with those that another client has saved. The caller saves the result. */
 function takeOver(projectId: string, notes: ProjectNotes | null): void {
   const state = syncStateOf(projectId)
   const mine = entryOf(projectId)!
@@ -228,8 +233,8 @@ async function loadProjectNotes(projectId: string, force: boolean): Promise<void
     else await saveProjectNotes(projectId)
   } catch (error) {
     showFailure(error)
-    // The host's notes couldn't be loaded, so continue with the last known ones. They have no revision
-    // number, so the host refuses to save them over newer notes.
+    // The host's notes couldn't be loaded, so continue with the last known ones. The host compares revisions,
+    // so it doesn't save them over newer notes.
     state.confirmed ??= unsaved ? { status: 'ready', ...unsaved.base } : NO_NOTES
     put(projectId, before ?? (unsaved ? { status: 'ready', ...unsaved.mine } : NO_NOTES))
   }
@@ -247,8 +252,8 @@ async function catchUpWithHost(projectId: string): Promise<void> {
   if (entry?.status !== 'ready' || entry.conflict) return
   if ((notes?.revision ?? null) === revision)
     return entry === state.refused ? undefined : saveProjectNotes(projectId)
-  // Ignore these notes if a save has started or finished since they were requested, because its answer may be
-  // newer.
+  // Ignore these notes if a save is running, or has finished since they were requested, because its answer
+  // may be newer.
   if (state.isSaving || state.revision !== revision) return
   takeOver(projectId, notes)
   if (entryOf(projectId) !== state.confirmed) await saveProjectNotes(projectId)

@@ -60,7 +60,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
     onSelectFile(path)
   }
 
-  /** Opens a file with the keyboard, and moves the focus to its text. */
+  /** Opens a file, and moves the focus to its text. */
   async function enterFile(path: string) {
     await selectFile(path)
     if (editor()?.activePath === path) editor()?.focusFile(path)
@@ -90,7 +90,7 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   }
 
   async function moveEntry(path: string, nextParentPath: string) {
-    // Do nothing if the entry was dropped into the folder that already contains it.
+    // Do nothing if the entry was dropped onto itself, or into the folder that already contains it.
     if (nextParentPath === path || nextParentPath === parentPathOf(path)) return
     const moved = childPathOf(nextParentPath, pathBasename(path))
     await moveTo(path, moved)

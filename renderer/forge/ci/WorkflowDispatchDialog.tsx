@@ -24,7 +24,7 @@ type Props = {
   isOpen: boolean
   onOpenChange: (isOpen: boolean) => void
   isDefinitionLoading: boolean
-  /** Why the workflow's inputs can't be read from the selected branch. Another branch may work. */
+  /** Why the workflow can't be started on the selected branch. Another branch may work. */
   failure: { ref: string; error: string } | undefined
   isPending: boolean
   /** The button that opens the dialog. Null if the page opens it in another way. */
@@ -60,8 +60,8 @@ export function WorkflowDispatchDialog(props: Props) {
     return startForm(definition, typed?.workflowId === workflow.id ? typed : undefined)
   }
   const [kept, setKept] = useState(start)
-  // A workflow can have different inputs on each branch, so start with an empty form after a change of the
-  // branch. Keep the form if a reload returns the same inputs.
+  // A workflow can have different inputs on each branch, so start a new form after a change of the branch.
+  // Keep the form if a reload returns the same inputs.
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)

@@ -2,8 +2,8 @@ import { useState } from 'react'
 import type { PrMergeStateSummary } from './mergeState.ts'
 
 /**
- * Stores whether the user has chosen to merge although something blocks it. The choice only applies to the
- * rule that blocked the merge at that time, not to others that may block it later.
+ * Stores whether the user has chosen to merge although something blocks it. A choice to ignore optional
+ * checks doesn't apply to rules that block the merge later.
  */
 export function useMergeBypass({
   bypassLabel,

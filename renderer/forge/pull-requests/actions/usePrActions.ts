@@ -129,8 +129,8 @@ export function usePrActions(options: Options) {
         const api = pullRequestApi(pr.source)
         await api.merge({ ...on, method, admin }, (seenHead ?? pr.headSha) || undefined)
         if (!isSamePr(pr)) return
-        // The forge may have put the pull request into a merge queue, so read its state again. That isn't
-        // possible if its repository is unknown. In that case, assume that it was merged.
+        // The forge may have put the pull request into a merge queue, so read its state again. If its source
+        // is unknown, assume that it was merged.
         const read = pr.source && (await api.details(on).catch(() => undefined))
         if (!isSamePr(pr)) return
         const merged = read?.pr ?? (pr.source ? pr : { ...pr, state: 'merged' })
@@ -153,7 +153,7 @@ export function usePrActions(options: Options) {
     const identify: FailureOptions['identify'] = ([payload]) =>
       isRecord(payload) && [payload.projectLocation, payload.prNumber]
     if (error instanceof RemoteRequestError && error.code === 'forge_head_changed') {
-      // Show the new commits, because the forge refuses to merge until the page has them. The error only asks
+      // Show the new commits, because the host refuses to merge until the page has them. The error only asks
       // the user to reload, so it can close soon.
       onRefresh()
       return showFailure(error, { identify, timeout: RELOADED_TIMEOUT_MS })
@@ -306,7 +306,5 @@ export function usePrActions(options: Options) {
   }
 }
 
-/**
- * Matches a forge's errors when only the branch's rules block the merge, which an administrator can bypass.
- */
+/** Matches the errors of merges that only the branch's rules block, which an administrator can bypass. */
 const ADMIN_MERGE_RETRY_PATTERN = /--admin|base branch policy|not mergeable/i

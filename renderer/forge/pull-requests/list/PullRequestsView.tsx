@@ -4,7 +4,7 @@ import { usePullRequestListController } from './usePullRequestListController.ts'
 
 type Props = { desktopId?: string; onDesktopChange?: (desktopId: string) => void }
 
-/** The pull requests of one machine, as a full page on a phone. */
+/** The list of pull requests as a full page. On a phone, `desktopId` limits it to one machine. */
 export function PullRequestsView({ desktopId, onDesktopChange }: Props) {
   const controller = usePullRequestListController(desktopId)
   return (

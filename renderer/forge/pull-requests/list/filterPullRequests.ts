@@ -46,8 +46,8 @@ export const filterBadgeCount = (state: PrListState, filters: PrListFilters): nu
   countActiveFilters(filters) + (state === 'open' ? 0 : 1)
 
 /**
- * Returns the key of a row in the list. If two projects have the same repository, its pull requests have the
- * same key in both. Falls back to the project if the repository is unknown.
+ * Returns the key of a row in the list. If two projects use the same repository and account, its pull
+ * requests have the same key in both. Falls back to the project if the source is unknown.
  */
 export const prListKey = (source: PrSource | undefined, projectId: string, prNumber: number): string =>
   `${prSourceKey(source) ?? `project:${projectId}`}#${prNumber}`
@@ -92,7 +92,10 @@ export function filterAndSortPullRequests(
 
 const isDraft = (pr: PrSummary) => pullRequestDisplayState(pr) === 'draft'
 
-/** Parses a search: a URL, `label:`, `author:` and `is:draft`. All other words must appear in the row. */
+/**
+ * Parses a search: a URL, `label:`, `author:` and `is:draft`. All other words must appear in the title,
+ * number, branches, repository, project, author or labels.
+ */
 export function parsePullRequestQuery(query: string): (entry: PrListEntry) => boolean {
   const address = normalizePullRequestUrl(query.trim())
   if (address) return ({ summary }) => normalizePullRequestUrl(summary.pr.url) === address

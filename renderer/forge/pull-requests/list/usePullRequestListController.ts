@@ -70,7 +70,10 @@ export function usePullRequestListController(remoteDesktopId?: string): PrListCo
   }
 }
 
-/** Returns a readable label for an account's key. Older keys contain only the login name. */
+/**
+ * Returns a readable label for an account's key. If the host hasn't reported the account, the key is only the
+ * login name.
+ */
 function accountLabel(key: string): string {
   if (!key.startsWith('[')) return key
   const [, host, login] = JSON.parse(key) as [string, string, string]

@@ -81,7 +81,7 @@ function toEntry(file: PrFile, patch: string | undefined): ChangedFileEntry {
     file,
     patch,
     kind: patch === undefined ? 'modified' : changeKind(patch),
-    // Computed on demand: it is expensive for hundreds of files, and only needed for viewed ones.
+    // Computed on demand: it is expensive for hundreds of files, and usually only needed for a few of them.
     get fingerprint() {
       return (fingerprint ??= changeFingerprint(file, patch))
     },

@@ -11,7 +11,10 @@ export type WhitespaceRewrite = {
   whitespaceOnly: boolean
 }
 
-/** Limits the table for the line matching: a larger one would take seconds and hundreds of megabytes. */
+/**
+ * The most cells in the table for the line matching. Without a limit, it could take seconds and hundreds of
+ * megabytes.
+ */
 const MAX_CELLS = 1_000_000
 const HUNK_HEADER = /^@@ -(\d+)(?:,(\d+))? \+(\d+)(?:,(\d+))? @@(?: (.*))?$/
 

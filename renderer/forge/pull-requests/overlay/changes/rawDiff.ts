@@ -9,7 +9,9 @@ const SPLITS_KEPT = 3
 
 const splits = new Map<string, PatchMap>()
 
-/** Splits a diff by file. The same text always returns the same map, so that callers can cache by it. */
+/**
+ * Splits a diff by file. Returns the same map again for the last few texts, so that callers can cache by it.
+ */
 export function splitRawDiffByFile(rawDiff: string): PatchMap {
   const patches = splits.get(rawDiff) ?? split(rawDiff)
   splits.delete(rawDiff)

@@ -78,7 +78,10 @@ export function useChangesNavigation({ resetKey, entries, viewStates, focusedFil
     [show],
   )
 
-  /** Scrolls to a file. In a long list, its section may not be rendered yet. Then `reach` does it later. */
+  /**
+   * Scrolls to a file. In a long list, its section may not be rendered yet. Then `registerElement` calls this
+   * again.
+   */
   const seek = useCallback(
     (target: FocusedFile) => {
       wanted.current = { ...target, since: Date.now() }

@@ -9,7 +9,10 @@ import { usePrOverlayNavigation } from '../PrOverlayNavigation.tsx'
 import { PrReviewSubmitControl } from '../review/PrReviewSubmitControl.tsx'
 import { PrReviewGuidePanel } from './PrReviewGuidePanel.tsx'
 
-/** A guided tour through the pull request. Each head commit has its own guide. */
+/**
+ * A guided tour through the pull request, written by an agent. The host keeps one per pull request, which is
+ * outdated once there are new commits.
+ */
 export function PrReviewGuideTab() {
   const scope = usePrScope()
   const { scoped, location, prNumber, prKey, cacheKey, headSha, contentReady, readOnly } = scope

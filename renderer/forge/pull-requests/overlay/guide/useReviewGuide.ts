@@ -10,8 +10,8 @@ export type GuideWriter = Omit<ProcedurePayload<'forgeWritePrReviewGuide'>, keyo
 const POLL_MS = 5000
 
 /**
- * Reads the review guide that is stored on the host, and polls, because an agent may be writing it for
- * another client.
+ * Reads the review guide that is stored on the host. Polls while an agent is writing it, for this client or
+ * another one.
  */
 export function useReviewGuide(
   input: PrReviewGuideInput,

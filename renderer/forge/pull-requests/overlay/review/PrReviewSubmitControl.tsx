@@ -42,7 +42,10 @@ type Props = {
   prNumber: number
   prKey: string
   cacheKey: string
-  /** Whether the user is the author. Authors can only send comments on lines. */
+  /**
+   * Whether the user is the author. Authors can't approve or request changes, so they only get this form if
+   * they have comments on lines.
+   */
   isOwn: boolean
   triggerPresentation?: 'compact' | 'touch' | 'circle'
   triggerLabel?: string
@@ -184,7 +187,7 @@ export function PrReviewSubmitControl(props: Props) {
         text,
         isOfOldHead ? { timeout: RELOADED_TIMEOUT_MS } : undefined,
       )
-      // Show the new commits, because the forge would refuse every retry until then.
+      // Show the new commits, because the host would refuse every retry until then.
       if (isOfOldHead) reload()
     } finally {
       setSending(draftKey, false)

@@ -55,7 +55,7 @@ async function readReviewsAgain({ on, source }: Review): Promise<readonly PrRevi
 
 async function send({ on, source, decision, body, drafts, headSha }: Review): Promise<void> {
   // If the review approves the code or has comments on lines, send the commit that the user has seen with it.
-  // The forge then refuses the review if there are newer commits. A plain comment doesn't need this.
+  // The host then refuses the review if there are newer commits. Other reviews don't need this.
   const isOfHead = drafts.length > 0 || (decision === 'approve' && source?.capabilities.reviewDrafts)
   if (!isOfHead || !source || !headSha) {
     await pullRequestApi(source).review({ ...on, decision, body })

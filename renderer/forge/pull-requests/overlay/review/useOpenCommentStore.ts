@@ -74,8 +74,8 @@ export const useOpenComments = (draftKey: string): readonly OpenComment[] =>
   useOpenCommentStore((state) => state.open[draftKey] ?? NONE)
 
 /**
- * Closes the forms of comments that were sent. Keeps those that were edited while the review was being sent,
- * because the forge has the earlier text.
+ * Closes the forms of comments that were sent. Keeps those with an edited text, because the forge has the
+ * earlier one.
  */
 export function closeUneditedComments(draftKey: string, sent: readonly PrDraftComment[]): void {
   const { texts, end } = useOpenCommentStore.getState()

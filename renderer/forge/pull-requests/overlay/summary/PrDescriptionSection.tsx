@@ -21,13 +21,16 @@ export function PrDescriptionSection() {
   const details = usePrDetails(cacheKey)
   const reactions = usePrReactions(undefined, details?.reactions)
   const [edited, setEdited] = useKeptEdit(`${draftKey}:description`)
-  /** Whether the phone's sheet is open. Closing it keeps the typed text for the next time. */
+  /**
+   * Set when the user starts editing, and reset when a phone's sheet is closed. The typed text is kept for
+   * the next time.
+   */
   const [isOpen, setOpen] = useState(false)
   const [isSaving, setSaving] = useState(false)
 
   const isWriting = isOpen && edited !== undefined
-  // Don't switch between the layouts for phones and wide windows while the user writes. The typed text isn't
-  // visible in the other one at first, and would seem lost.
+  // Don't switch between the layouts for phones and wide windows while the user writes. The phone's sheet
+  // would be closed at first, and the typed text would seem lost.
   useEffect(() => (isWriting ? holdLayout() : undefined), [isWriting])
 
   const body = details?.body
