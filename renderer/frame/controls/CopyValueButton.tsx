@@ -9,9 +9,9 @@ import { Tooltip } from './Tooltip.tsx'
 
 export interface CopyValueButtonProps {
   value: string
-  /** Says what is copied, for screen readers. */
+  /** What is copied. By default, the button's name and tooltip are "Copy" and this label. */
   label: string
-  /** The button's accessible name, if the label alone isn't enough. */
+  /** The button's name and tooltip, if "Copy" and the label aren't right. */
   copyLabel?: string
   failureMessage: string
 }

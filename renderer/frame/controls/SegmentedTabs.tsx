@@ -158,8 +158,8 @@ function SegmentedTabsHighlight({ active, radius }: { active: string; radius: st
     return () => observer.disconnect()
   }, [active])
 
-  // The first highlight after the tabs were hidden has no earlier position to move from, so it isn't
-  // animated.
+  // While no tab is active, the highlight is hidden. When it appears again, it has no earlier position to
+  // move from, so it isn't animated.
   return (
     <span
       ref={highlight}

@@ -8,7 +8,7 @@ const FINE_POINTER_QUERY = '(min-width: 768px) and (hover: hover) and (pointer: 
 export interface ResponsiveMenuMode {
   /** Whether menus open as bottom sheets. */
   mobile: boolean
-  /** Whether submenus replace their menu instead of opening beside it. */
+  /** Whether popovers must fit into a narrow window: the side panel of the browser extension. */
   stackSubmenus: boolean
 }
 

@@ -3,8 +3,8 @@ import { readBridge } from '../../runtime/bridge.ts'
 import { resolveProductAnalyticsConfig } from './analyticsConfig.ts'
 
 /**
- * Whether telemetry is off regardless of the user's choice. The host can forbid it, and most builds have no
- * service to send it to.
+ * Whether telemetry is off regardless of the user's choice. The environment variable `DO_NOT_TRACK` turns it
+ * off, and most builds have no service to send it to.
  */
 export function isTelemetryHardDisabled(): boolean {
   try {

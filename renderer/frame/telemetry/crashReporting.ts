@@ -16,10 +16,16 @@ export interface CrashFeatureContext {
 
 const UNWANTED_INTEGRATIONS = ['Breadcrumbs', 'CaptureConsole', 'Console', 'HttpContext', 'ReportingObserver']
 
-/** The crash reporting client. It is loaded only for hosts that want reports, which most don't. */
+/**
+ * The crash reporting client. It is loaded only if the desktop shell has an address for the reports, which is
+ * rare.
+ */
 let reporting: Promise<typeof ReportingClient> | undefined
 
-/** Starts crash reporting if the host asks for it. Consent is checked for every single report. */
+/**
+ * Starts crash reporting if the desktop shell has an address for the reports. Consent is checked for every
+ * single report.
+ */
 export function initCrashReporting(): boolean {
   const bridge = readBridge()
   if (bridge?.sentryEnabled !== true) return false

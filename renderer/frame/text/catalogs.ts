@@ -4,7 +4,8 @@ import { MESSAGE_CATALOG_IDS, type MessageKey } from './messageCatalogIds.ts'
 
 /*
  * The English texts that the app looks up by a key. All other English texts are compiled into the code that
- * shows them. Without a bundler, as in benchmarks, this file can't be loaded, and the ids are shown instead.
+ * shows them. Without a bundler, as in benchmarks, `keys.json` can't be loaded, and the ids are shown
+ * instead.
  */
 const keyFiles: Record<string, Messages> = import.meta.env
   ? import.meta.glob<Messages>('../../../locales/en/keys.json', { eager: true, import: 'default' })

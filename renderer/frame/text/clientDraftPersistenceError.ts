@@ -1,6 +1,6 @@
 import { t } from './t.ts'
 
-/** Thrown if a file is too large for the browser's database. */
+/** Thrown if an attachment exceeds the size limit for drafts in this browser. */
 export class DraftFileTooLargeError extends Error {
   override name = 'DraftFileTooLargeError'
   readonly code = 'file_too_large'

@@ -40,7 +40,10 @@ export function describeError(error: unknown): DescribedError {
   return { summary: translateKnownMessage(summary), details }
 }
 
-/** Describes an agent's own failure message. The patterns for git and host messages don't apply to it. */
+/**
+ * Describes an agent's own failure message. Doesn't use `ERROR_MESSAGE_PATTERNS`, because an agent may mean
+ * something else by the same words.
+ */
 export function describeAgentFailure(message: string): DescribedError {
   const { summary, details } = splitDetails(message)
   return { summary: translateKnownMessage(summary), details }

@@ -3,8 +3,8 @@ let wasLastKeyTab = false
 let wasReachedByTab = false
 
 /**
- * Whether the user last moved by Tab, and hasn't used a mouse or touch since, as is typical for users of
- * screen readers. Browsers don't reveal whether there is a screen reader.
+ * Whether the user hasn't used a mouse or touch since the page was loaded, or since they last pressed Tab.
+ * This is typical for users of screen readers. Browsers don't reveal whether there is a screen reader.
  */
 export const isNavigatingByKeyboard = (): boolean => isKeyboardOnly
 

@@ -17,7 +17,10 @@ type Options<Value> = {
   delayMs?: number | undefined
   /** Reads again this long after each answer or failure, while the page is visible. */
   pollMs?: number | ((value: Value | undefined, error: unknown) => number | undefined) | undefined
-  /** Keeps the last answer or error when other data is requested, until that has loaded or failed. */
+  /**
+   * When other data is requested, keeps the last answer until that has loaded, and the last error until it
+   * has loaded or failed.
+   */
   keepsFormer?: boolean
   shared?: SharedAnswers<Value> | undefined
   /**
@@ -35,7 +38,10 @@ export type Loaded<Value> = {
   isLoading: boolean
   /** Reads again, in all views that share the answer. Resolves once that has succeeded or failed. */
   reload: () => Promise<void>
-  /** Updates or replaces the value after an action. Does nothing if the view shows other data by then. */
+  /**
+   * Updates or replaces the value after an action. If the view shows other data by then, only the answer in
+   * `shared` changes.
+   */
   change: (next: Value | ((value: Value) => Value)) => void
 }
 
@@ -72,8 +78,8 @@ export function useLoaded<Value>(
   const revision = useSyncExternalStore(shared?.subscribe ?? neverChanges, revisionNow, revisionNow)
   const attempt = JSON.stringify([version, reload, revision])
   const [settled, setSettled] = useState<Settled<Value>>()
-  // While `subject` is empty, keep the answer but mark it as stale. When the same subject returns, the answer
-  // shows again while a new one is read.
+  // While `subject` is empty, keep the answer but mark it as stale, so that it shows again when the same
+  // subject returns. With `keepsFormer`, drop it, because it would also show for any other subject.
   if (key === undefined && settled?.attempt !== undefined)
     setSettled(keepsFormer ? undefined : { ...settled, attempt: undefined })
   const isLoading = key !== undefined && (settled?.key !== key || settled.attempt !== attempt)

@@ -18,7 +18,10 @@ import { useResponsiveMenuMode } from '../../../frame/controls/useResponsiveMenu
 export type ActionMenuItem = {
   id: string
   label: string
-  /** Shown instead of the label, which screen readers still get. */
+  /**
+   * Shown and read by screen readers instead of the label. Users who type in the menu still find the item by
+   * its label.
+   */
   labelContent?: ReactNode
   icon?: ReactNode
   /** Set for options that can be selected. */

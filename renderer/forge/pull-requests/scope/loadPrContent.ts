@@ -31,8 +31,8 @@ export type PrContentOutcome =
 const store = useGitStatusStore.getState
 
 /**
- * Loads a pull request into the git status store. Returns undefined without writing anything if the store
- * contains another pull request, repository or commit under this key once the answer arrives.
+ * Loads a pull request into the git status store. As soon as the store contains another pull request,
+ * repository or commit under this key, writes nothing more and returns undefined.
  */
 export async function loadPrContent(
   request: PrContentRequest,
@@ -91,8 +91,8 @@ export async function readPrDetails(request: PrContentRequest, isWanted: () => b
 }
 
 /**
- * Adds the review threads. Leaves out threads that have only one comment and belong to no file, because
- * forges also list that comment among the normal ones.
+ * Adds the review threads. Leaves out unresolved threads that have only one comment and belong to no file,
+ * because forges also list that comment among the normal ones.
  */
 function withThreads(details: PrDetails, threads: readonly PrReviewThread[]): PrDetails {
   const reviewThreads = threads.filter(

@@ -5,7 +5,7 @@ import { AUTOMATION_LEVEL_NAMES, AUTOMATION_LEVELS, type PrAutomationLevel } fro
 
 type Props = {
   value: PrAutomationLevel
-  /** Return false to move the thumb back. */
+  /** Until this promise has resolved, the thumb stays at the new level. Then it shows `value` again. */
   onChange: (level: PrAutomationLevel) => Promise<boolean>
   isDisabled: boolean
   autoMergeAvailable?: boolean | undefined

@@ -17,7 +17,7 @@ import { withClient } from '../../../remote/clients/withClient.ts'
 
 export type PrFixAgent = Pick<PrWatch, 'agentKind' | 'config'>
 
-/** Chooses the agent that fixes pull requests: the one that the user has selected for resolving conflicts. */
+/** Chooses the agent that fixes pull requests: the same one that resolves conflicts. */
 export function choosePrFixAgent(
   { location }: Pick<Project, 'location'>,
   native: readonly AgentStatus[],

@@ -1,6 +1,6 @@
 import { withhold } from '../guardDoubleClicks.ts'
 
-/** Marks the element that covers the window behind a menu. Presses on it count as presses in the menu. */
+/** Marks the element that covers the window behind a menu. A press on it closes the menu. */
 export const MENU_BACKDROP_ATTRIBUTE = 'data-quorvane-menu-backdrop'
 
 const INSIDE_OVERLAYS = [

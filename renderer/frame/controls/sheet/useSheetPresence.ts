@@ -1,6 +1,8 @@
 import { useEffect, useEffectEvent, useState } from 'react'
 
-/** How long the closing animation runs. Must match the style sheet. */
+/**
+ * How long a closing sheet stays on the page. The closing animation in the style sheet must not take longer.
+ */
 const CLOSE_MS = 200
 
 interface SheetPresenceOptions {
