@@ -93,7 +93,7 @@ export function withdrawMergeFailure(): void {
   mergeFailure = undefined
 }
 
-/** Shows the error of a merge that changed nothing. */
+/** Shows why a merge failed, and which files have conflicts. */
 export function showMergeFailure({
   error,
   conflictFiles = [],

@@ -66,8 +66,8 @@ export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry
 }
 
 /**
- * If there are more changes than this, their paths aren't sent to the host. They wouldn't fit in one call,
- * and the user can't have reviewed them all anyway.
+ * If there are more changes than this, their paths aren't sent to the host. The user can't have reviewed them
+ * all anyway, and hundreds of thousands wouldn't fit in one call.
  */
 const MAX_NAMED_CHANGES = 10_000
 

@@ -62,8 +62,9 @@ export type GitReviewPanelState = {
   /** The branch to merge the pull request into. Null for the default one. */
   prTargetBranch: string | null
   /**
-   * What the user has chosen for the new pull request: whether an agent fixes its problems, and whether the
-   * host merges it. Only kept until the component that shows the pull request has read it.
+   * How the new pull request is automated, according to the user's defaults: whether an agent fixes its
+   * problems, and whether the host merges it. Only kept until the component that shows the pull request has
+   * read it.
    */
   createdPrWatch: { prNumber: number; watch: PrWatch | null } | null
   /**

@@ -203,7 +203,7 @@ async function commitTypedMessage(
     })
     .catch((error: unknown) => settleRefusal(review, error, former))
 
-  // The merge is committed now. Close its errors, because most of them ask the user to commit first.
+  // Close the error of the last merge, because most of these errors ask the user to commit something.
   withdrawMergeFailure()
   // The user's changes may have been stashed for this merge, and the commit has now reapplied them. Report
   // whether that worked, even if the merge began before this window was opened.

@@ -23,8 +23,8 @@ export function mergeIntoSource(
   next: {
     onMerged?: (() => void) | undefined
     /**
-     * Whether the worktree is removed after the merge. In that case, work that exists only in the worktree
-     * blocks the merge.
+     * Whether the worktree is removed after the merge. In that case, all work that exists only in the
+     * worktree blocks the merge, not just uncommitted changes.
      */
     removesWorktree?: boolean
   } = {},

@@ -6,8 +6,8 @@ import { showRestoreCommands } from './showRestoreCommands.tsx'
 
 /** Shows a host's git events as toasts, and ignores all other events. */
 export function noteGitEvent(event: { type: string }): void {
-  // When an agent or a terminal ends a merge, the host reapplies the changes that were stashed for it. This
-  // event reports that some are still in the stash.
+  // The host reapplies stashed changes by itself if an agent or a terminal has ended the merge, or if a crash
+  // has interrupted a pull. This event reports that some are still in the stash.
   if (event.type === 'stash-kept') {
     const { folder, ...outcome } = event as HostEventOf<'stash-kept'>
     showStashOutcome({ ...outcome, stashPreserved: true }, folder)

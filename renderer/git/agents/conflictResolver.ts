@@ -17,8 +17,8 @@ export type ConflictResolverSettings = {
   provider: string
   selection: ModelSelection
   /**
-   * `canonical` if the user's settings contain a complete selection of agent and model. `legacy` if it was
-   * put together from the older settings for model, effort and speed.
+   * `canonical` if the user's settings contain `selection` as a whole. `legacy` if it was put together from
+   * the older settings for model, effort and speed.
    */
   selectionSource: 'legacy' | 'canonical'
   presentationMode: PresentationMode

@@ -10,8 +10,8 @@ export type DiffCommentBoxProps = {
   /** The current line number, if the file has changed since the comment was started. */
   lineNumberNow?: number
   /**
-   * Whether the diff no longer has the line. The box then quotes the line's text to show what the comment is
-   * about.
+   * Whether the diff doesn't show the line, because it is gone or folded. The box then quotes the line's text
+   * to show what the comment is about.
    */
   isLineGone?: boolean
   storeKey: string

@@ -58,8 +58,8 @@ function CreateDialog({ onClose }: { onClose: () => void }) {
   return (
     <Modal
       isOpen
-      // Don't let the user close the dialog while the project is being created, because nothing else would
-      // report a failure.
+      // Don't let the user close the dialog while the project is being created. After a failure, the user
+      // needs it to correct the input and try again.
       isLocked={submission.isBusy}
       onOpenChange={onClose}
       title={t('New project')}

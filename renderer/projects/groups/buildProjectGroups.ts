@@ -8,8 +8,8 @@ export type ProjectGroup = {
   anchor: Project
   members: Project[]
   /**
-   * Maps project ids to keys. Projects with the same key belong to the same repository, and share their
-   * settings.
+   * Maps project ids to keys. Projects with the same key share their settings, because they belong to the
+   * same repository or the user has grouped them.
    */
   syncKeys: Record<string, string | null>
 }
@@ -26,13 +26,15 @@ type GroupRecord = Pick<ProjectGroup, 'anchor' | 'members' | 'syncKeys'> & {
   environments: Set<string>
   names: Set<string>
   repoKey: string | null
-  /** Whether the group was created manually, so that no project joins it automatically. */
+  /** Whether no project may join the group automatically, for example because the user created it. */
   manual: boolean
 }
 
 const HOME_GROUP = 'home'
 
-/** Groups projects across machines. The groups are in the order of their first project. */
+/**
+ * Groups projects across machines. Each group takes the place of the earliest of its projects in `projects`.
+ */
 export function buildProjectGroups(
   projects: readonly Project[],
   repoKeyOf: (project: Project) => string | null,

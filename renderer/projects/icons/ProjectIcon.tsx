@@ -66,6 +66,9 @@ export function RemoteServerChip({
   )
 }
 
-/** A machine that isn't paired with this client has no status. Show it as offline. */
+/**
+ * Returns the status to show. Undefined for a machine that isn't paired with this client, because its status
+ * is unknown.
+ */
 const shownStatus = ({ serverName, status }: ProjectRemoteInfo) =>
   serverName ? (status ?? 'offline') : undefined

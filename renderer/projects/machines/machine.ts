@@ -68,8 +68,8 @@ export function projectRemoteInfo(
 }
 
 /**
- * Whether to show the host's name. If there is only one host, the name is shown only when it can't be
- * reached.
+ * Whether to show the host's name. If there is only one host, its name is shown only if it is offline or has
+ * the status `error`.
  */
 export const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemoteInfo): boolean =>
   isRemote && (!isOnlyHost || status === 'offline' || status === 'error')

@@ -15,7 +15,7 @@ interface GateProps {
   children: ReactNode
   /** Set while the caller is still loading the list of hosts. */
   checkingConnection?: boolean
-  /** Shows the children even without a host. */
+  /** Shows the children as soon as a host is paired, even if its access token is missing. */
   allowOffline?: boolean
   /** Shown while no host is available, instead of the built-in prompt to pair with one. */
   fallback?: ReactNode
