@@ -6,7 +6,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import type { HostRuntimeItem } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import { isTurnActiveStatus, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
-import { permissionsOf, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import { withPermissions, type ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { errorItem, isRetryNotice } from '../agents/updateMapper.ts'
 import { isFolderDeleted, isInHome } from '../git/isFolderDeleted.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -124,7 +124,7 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     // In an existing thread, keep the permissions that the user has chosen there, because nobody is there
     // during a scheduled run to approve more.
     const config = runConfig(
-      target ? { ...schedule, config: { ...schedule.config, ...permissionsOf(target.config) } } : schedule,
+      target ? { ...schedule, config: withPermissions(schedule.config, target.config) } : schedule,
       agents,
     )
     const thread = target ?? ownThread(host, schedule, threadId, config, place)
