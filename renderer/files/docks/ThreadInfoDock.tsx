@@ -54,7 +54,7 @@ function ThreadInfoRow({ label, value, isName, isPath }: RowProps) {
         </span>
         {!isName && (
           <span className="w-0 shrink-0 opacity-0 group-hover:w-auto group-hover:opacity-100 focus-within:w-auto focus-within:opacity-100 pointer-coarse:w-auto pointer-coarse:opacity-100">
-            <CopyValueButton value={value} label={t('Copy')} failureMessage={t("It couldn't be copied.")} />
+            <CopyValueButton value={value} label={label} failureMessage={t("It couldn't be copied.")} />
           </span>
         )}
       </dd>
