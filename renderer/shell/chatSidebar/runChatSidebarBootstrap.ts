@@ -11,8 +11,8 @@ import { remoteServers } from '../../remote/servers/state.ts'
 const RETRY_MS = 4000
 
 /**
- * Receives the result of an attempt to connect to the host: null after a success, one of the known issues, or
- * any other error.
+ * Receives the result of an attempt to connect to the host: null after a success or if the browser extension
+ * gave no usable answer, one of the known issues, or any other error.
  */
 export type ReportBootstrap = (outcome: ChatSidebarIssue['issue'] | Error | null) => void
 

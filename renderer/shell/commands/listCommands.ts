@@ -89,7 +89,7 @@ async function sendSlashCommand(thread: Thread, prompt: string): Promise<void> {
     keepsPermissions: keepsPermissions(thread),
     // The host stores the files' state under this id, so that the command's changes can be reverted.
     userMessageItemId: newUserMessageId(),
-    // Idle agents exit by themselves, but their thread still offers their commands. So start the agent again.
+    // The host ends idle agents, but their thread still offers their commands. So start the agent again.
     startsAgent: canResumeAgent(thread) || undefined,
   }
   try {

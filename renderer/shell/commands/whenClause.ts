@@ -4,7 +4,7 @@ type Token = { type: 'operator' | 'paren' | 'string' | 'identifier'; value: stri
 
 /**
  * Evaluates the condition of a key binding. Without a condition, returns true. Users write conditions by
- * hand, and an invalid one is always false.
+ * hand: one that can't be parsed is false, and a missing value counts as false.
  */
 export function evaluateWhenClause(clause: string | undefined, context: WhenValues): boolean {
   if (!clause?.trim()) return true

@@ -6,7 +6,7 @@ export type BottomDockPlan = Record<BottomDockSlot, 'sized' | 'flexible' | null>
   hasRightDivider: boolean
   /**
    * Whether the terminal and two docked tabs are open, although there is room for only two of the three. The
-   * left tab must then return to the side panel.
+   * left tab must then be closed.
    */
   isOverfull: boolean
 }

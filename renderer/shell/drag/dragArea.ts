@@ -16,8 +16,8 @@ type Enter = (toolkit: DragToolkit) => () => void
 export type HeldPress = { press: PointerEvent; move?: PointerEvent }
 
 /**
- * The draggable elements and drop targets of a window. They are collected here, because the drag library
- * loads only after the first paint.
+ * The draggable elements and drop targets of a window, or of a single list in it. They are collected here,
+ * because the drag library loads only after the first paint.
  */
 export class DragArea {
   held?: HeldPress

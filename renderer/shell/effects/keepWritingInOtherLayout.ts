@@ -12,8 +12,8 @@ const TRY_AGAIN_MS = 50
 /**
  * Keeps the focus in a composer or terminal when the layout changes, for example because a tablet is turned.
  * Otherwise, the user's next input would be lost, and an on-screen keyboard would close. A narrow window
- * shows no terminals, so a terminal gets the focus back when the window is wide again, unless the user has
- * pressed something meanwhile. Returns a function that stops this.
+ * hides the terminal panel, so a terminal there gets the focus back when the window is wide again, unless the
+ * user has pressed something meanwhile. Returns a function that stops this.
  */
 export function keepWritingInOtherLayout(): () => void {
   let timer: ReturnType<typeof setTimeout> | undefined

@@ -198,7 +198,8 @@ it('writes on in the message after a press elsewhere than at the terminals, whic
   await clickAndType(page.getByRole('button', { name: 'Commit' }), 'Mend')
   await expect.element(message).toHaveValue('Mend')
   await terminal.click()
-  // The focus also returns to the message of a new thread, whose page is neither a pane nor a panel.
+  // Pressing a button outside all panes and panels, as on the page of a new thread, also returns the focus
+  // from the terminal to the message.
   await clickAndType(pin, ' it')
   await expect.element(message).toHaveValue('Mend it')
   await expect.element(terminal).toHaveValue('ls src')

@@ -186,7 +186,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
 }
 
 /**
- * Says how much text is missing. Shown in the field's last line, which is still empty then, so that nothing
+ * Says how much text is needed. Shown in the field's last line, which is still empty then, so that nothing
  * has to move.
  */
 function LengthHint({ typed, least }: { typed: string; least: number }) {

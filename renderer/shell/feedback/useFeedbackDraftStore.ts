@@ -7,7 +7,10 @@ export type FeedbackDraft = Omit<FeedbackReport, 'diagnostics'> & { delivery: Fe
 
 const EMPTY: FeedbackDraft = { kind: 'bug', title: '', details: '', files: [], delivery: null }
 
-/** The user's feedback report. Kept outside the dialog, so that an unfinished report can be resumed. */
+/**
+ * The user's feedback report. Kept outside the dialog, so that a report that was only partly sent can be
+ * resumed.
+ */
 export const useFeedbackDraftStore = create<
   FeedbackDraft & { patch: (change: Partial<FeedbackDraft>) => void; reset: () => void }
 >()((set) => ({

@@ -23,8 +23,8 @@ import { WelcomeHero } from './WelcomeHero.tsx'
 import { HOME_LABEL } from '../../projects/projectLabel.ts'
 
 /**
- * The first page of a new desktop window. The search for agents and all polling wait until the user leaves
- * it.
+ * The page that a desktop window shows at the first start. The window loads the list of agents only after the
+ * user has left this page.
  */
 export function WelcomePage() {
   const [isSeen, setSeen] = useState(() => isBrowserHost() || readStoredFlag(WELCOME_SEEN_KEY, false))

@@ -23,7 +23,10 @@ export function discoveredAgentRows(found: readonly AgentStatus[]): DiscoveredAg
 export const isPracticeOnly = (rows: readonly DiscoveredAgentRow[]) =>
   rows.length > 0 && rows.every(({ kind }) => kind === PRACTICE_AGENT_KIND)
 
-/** Whether the user must still install, set up or sign in to an agent before one can work. */
+/**
+ * Whether the user still has something to do: an agent that was found needs its adapter, or none is ready to
+ * work.
+ */
 export const needsDecision = (rows: readonly DiscoveredAgentRow[]) => {
   const statuses = rows.flatMap((row) => row.statuses).filter(({ kind }) => kind !== PRACTICE_AGENT_KIND)
   return (

@@ -3,7 +3,7 @@ import { readStoredFlag } from '../../contracts/settings/storedValues.ts'
 
 export const WELCOME_SEEN_KEY = 'quorvane-welcome-seen-v16'
 
-/** Whether background work may run, such as polling. It waits until the user has left the welcome page. */
+/** Whether the window may load the list of agents. It waits until the user has left the welcome page. */
 export const useBackgroundWorkStore = create<{
   backgroundWorkReleased: boolean
   releaseBackgroundWork: () => void

@@ -12,8 +12,8 @@ export function useNativeMaterialFlag(): boolean {
 }
 
 /**
- * Marks the page's root element while a translucent sidebar floats over the content. The styles then hide the
- * workspace, which would otherwise be visible through the sidebar.
+ * Marks the page's root element while an overlay with a translucent sidebar is visible, such as the settings.
+ * The styles then hide the workspace, which would otherwise be visible through the sidebar.
  */
 export function useGlassOverlayTracking(sidebarRef: RefObject<HTMLElement | null>): void {
   useEffect(() => {

@@ -2,7 +2,9 @@ import { type RefObject, useLayoutEffect } from 'react'
 import { useSidebarOverlayStore } from '../../state/panels/useSidebarOverlayStore.ts'
 import { MIN_MAIN_WIDTH } from './shellSizes.ts'
 
-/** Collapses the sidebar when the window becomes too narrow for it, and expands it when there is room. */
+/**
+ * Collapses the sidebar when the window becomes too narrow for it, and undoes that when there is room again.
+ */
 export function useShellWidthWatch(
   shellRef: RefObject<HTMLElement | null>,
   sidebarWidth: number,

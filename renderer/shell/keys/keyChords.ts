@@ -24,8 +24,8 @@ const NAMES = new Map([
 ])
 
 /**
- * Converts a written key combination to the form in which it is compared. Returns undefined if it has no
- * usable key.
+ * Converts a written key combination to the form in which it is compared. Returns undefined if it names no
+ * key, not even a modifier.
  */
 export function normalizeKeybinding(chord: string, platform: string): string | undefined {
   const parts = chord.split('+').map((part) => normalizePart(part.trim(), platform))

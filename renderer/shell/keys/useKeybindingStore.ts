@@ -27,7 +27,8 @@ export const useKeybindingStore = create<KeybindingState>()((set, get) => ({
     set({ path, keybindings: file.keybindings, loaded: true })
   },
   async save(keybindings) {
-    // Load the file first. Otherwise, saving would replace the user's bindings by the defaults.
+    // This throws if the user's file can't be read. Otherwise, saving would replace the user's bindings by
+    // the defaults.
     if (!get().loaded) await get().load()
     const before = get().keybindings
     set({ keybindings })

@@ -17,7 +17,8 @@ export function useStartupAgentStatuses(isHydrated: boolean): void {
   const distros = useAppStore(() => listProjectWslDistros().join('\n'))
   const isFirstStart = useRef(!isReleased)
   useEffect(() => {
-    // A browser gets the agents with the host's connection, so don't load them here.
+    // Only a window with its own back end loads the agents here. Others, such as a browser, get them with the
+    // host's connection.
     if (!isHydrated || !isReleased || isRemoteHttpWebsocketTransport()) return
     // After the welcome page, search for agents again, although the host has already done so. A new user
     // should see them being found.

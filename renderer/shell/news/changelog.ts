@@ -8,7 +8,10 @@ const ChangelogSchema = lazy(() => {
     kind: z.enum(CHANGE_KIND_ORDER),
     label: text.optional(),
     text,
-    /** `headline` and `feature` are shown in the one-line announcement of news. */
+    /**
+     * `headline` is shown in the one-line announcement of news. `feature` is the id of the feature to which
+     * the announcement's details link.
+     */
     headline: text.optional(),
     feature: text.optional(),
   })

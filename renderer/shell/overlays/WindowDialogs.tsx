@@ -20,7 +20,10 @@ import { useThreadForkStore } from '../../threads/actions/useThreadForkStore.ts'
 import { useThreadTransferStore } from '../../threads/actions/useThreadTransferStore.ts'
 import { useLoginTerminalStore } from '../../terminal/sign-in/useLoginTerminalStore.ts'
 
-/** The dialogs that can open over any screen. Each is loaded on first use. */
+/**
+ * The dialogs that can open over any screen. The larger ones are mounted only on first use, because their
+ * code is loaded separately.
+ */
 export function WindowDialogs() {
   const { sourceThreadId: forkedId, throughItemId } = useThreadForkStore()
   const movedId = useThreadTransferStore((state) => state.sourceThreadId)

@@ -27,8 +27,8 @@ const FILE_SCORE = 1000
 const PHONE_HIDDEN_PALETTE_COMMANDS = new Set([
   'sidebar.toggle',
   'thread.new.panel',
-  // Phones don't offer this command, because threads are renamed in the list of threads, which is a separate
-  // page.
+  // Phones don't offer this command, because it renames the thread in the list of threads, which is a
+  // separate page there.
   'thread.rename',
   'thread.next',
   'thread.previous',

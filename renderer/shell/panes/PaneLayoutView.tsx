@@ -55,8 +55,8 @@ const EDGES: Record<PaneEdge, string> = {
 /** Arranges the panes as in the layout tree. Panes that aren't in the tree stay mounted, but hidden. */
 export function PaneLayoutView({ layout, panes }: { layout: PaneLayout; panes: readonly PlacedPane[] }) {
   const containerRef = useRef<HTMLDivElement>(null)
-  // The pane sizes after the user has moved a divider. They only apply to this layout object, because the
-  // next one that the store creates already contains them.
+  // The pane sizes after the user has moved a divider. They only apply to this layout object. For the next
+  // one, the sizes are read from the browser's storage.
   const [resized, setResized] = useState<{ layout: PaneLayout; sizes: Record<string, number[]> }>()
   const ownSizes = resized?.layout === layout ? resized.sizes : {}
   const [width, setWidth] = useState<number>()
