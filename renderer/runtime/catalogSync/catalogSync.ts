@@ -44,10 +44,7 @@ export function applyCatalogSnapshot(key: string, snapshot: BoundedShellSnapshot
   state.passesStarted = true
 }
 
-/**
- * Call this with the type of every event from the host. Reads the host's lists again if projects or threads
- * have changed.
- */
+/** Reads the host's lists again if an event of this type reports changed projects or threads. */
 export function noteRemoteCatalogChange(key: string, eventType: string): void {
   // Deleting a project also deletes its threads, so read both lists again.
   if (eventType === 'remote-projects-changed') readAgain(key, ['projects', 'threads'])
@@ -61,7 +58,8 @@ export function noteRemoteCatalogChange(key: string, eventType: string): void {
 export function applyChangedThreadRows(key: string, rows: readonly Thread[], sequence: number): boolean {
   const state = catalogSyncStates.get(key)
   const deps = state && depsOfState(state)
-  // Ignore the event if the lists were read after it, since they may contain newer threads.
+  // Don't apply the threads if the lists were read after the event, since the lists may contain newer
+  // versions of them.
   if (!deps || !state.passesStarted || deps.connectionSeq(key) >= sequence) return false
   const known = new Set(idsOf(deps.runtimeThreads(key)))
   return rows.every(({ id }) => known.has(id)) && commitCatalogThreadRows(deps, key, rows, sequence)

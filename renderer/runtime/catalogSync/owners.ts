@@ -56,8 +56,8 @@ export interface CatalogSyncDeps {
   manualOrderConvergence?: {
     generation(connectionKey: string, kind: CatalogKind): number
     /**
-     * Applies the order in which a host lists its projects or threads. Returns `stale` if the user has
-     * changed the order since `generation`, and `deferred` if local changes to it are still being sent to the
+     * Applies the order in which a host lists its projects or threads. Returns `stale` if this window has
+     * changed any of them since `generation`, and `deferred` if such a change is still being sent to the
      * host.
      */
     apply(

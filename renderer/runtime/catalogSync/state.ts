@@ -43,8 +43,8 @@ export interface CatalogPaintRecord {
   cursor: string | null
   proof: BoundedReadProof | undefined
   /**
-   * The generation of the user's order when reading began. If it differs at the end, the user has changed the
-   * order in this window, so the list has to be read again.
+   * The generation of the list when reading began. If it differs at the end, this window has changed projects
+   * or threads in the meantime, so the list has to be read again.
    */
   generation: number
   orderedIds: readonly string[]

@@ -20,7 +20,8 @@ export type BoundedReadErrorCode =
   | 'invalid_request'
 
 /**
- * Thrown if a host exceeds the requested size limits, sends an invalid page, or doesn't support such limits.
+ * Thrown if a host doesn't support or confirm the requested size limits, rejects the position in a list, or
+ * sends an invalid page.
  */
 export class BoundedReadError extends Error {
   override name = 'BoundedReadError'
@@ -36,7 +37,7 @@ export function isBoundedReadError(error: unknown): error is BoundedReadError {
   return error instanceof BoundedReadError
 }
 
-/** Whether the host sent an invalid or too large page. False if this client refused to send the request. */
+/** Whether the host caused the error. False if this client refused to send the request. */
 export function isBoundedReadProtocolError(error: unknown): error is BoundedReadError {
   return isBoundedReadError(error) && error.code !== 'invalid_request'
 }

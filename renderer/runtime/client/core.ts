@@ -114,7 +114,10 @@ const defaultScheduler = new RemoteRequestScheduler(
   hasDesktopPreload() ? { maxTotal: 24, maxBulk: 20, maxBackground: 4 } : {},
 )
 
-/** Sends requests to one host. Every operation ends in `requestJson`, which subclasses extend. */
+/**
+ * Sends requests to one host. Every operation except the download of images ends in `requestJson`, which
+ * subclasses extend.
+ */
 export class HostRequests extends CertPinnedEndpoint {
   accessToken: string | undefined
   tokenLifecycle: TokenLifecycle | undefined

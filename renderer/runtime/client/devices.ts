@@ -73,7 +73,7 @@ export class HostDevices extends HostEnvironments {
     })
   }
 
-  /** Takes over the simulator session that the thread's agent has opened, if there is one. */
+  /** Takes over the device session that the thread's agent has opened, if there is one. */
   async adoptDeviceSession(threadId: string): Promise<DeviceSession | undefined> {
     const path = apiPath`/api/threads/${threadId}/devices/adopt`
     const request = { method: 'POST', path, mutation: true } as const

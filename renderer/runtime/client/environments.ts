@@ -232,7 +232,7 @@ export class HostEnvironments extends HostAutomations {
 
 const changingSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['commit', 'abort', 'release'])
 /**
- * Steps of transferring a thread that can take long, because Git packs the commits that the destination
- * lacks, or unpacks them.
+ * Steps of transferring a thread that can take long, because Git searches a large repository, or packs or
+ * unpacks its commits.
  */
 const longSteps: ReadonlySet<ThreadTransferStep['kind']> = new Set(['describe', 'plan', 'export', 'commit'])

@@ -40,8 +40,8 @@ export class HostNotes extends HostFiles {
   }
 
   /**
-   * Saves a project's notes. Returns undefined if they were sent in the old format, which hosts don't
-   * confirm.
+   * Saves a project's notes. Returns undefined if `save` has the old format, without `replacement`, which
+   * hosts don't confirm.
    */
   async setProjectNotes(save: ProjectNotesSave): Promise<ProjectNotesSaveResult | undefined> {
     const { projectId, ...body } = save

@@ -105,8 +105,8 @@ export class HostProcedureCalls extends HostThreads {
 }
 
 /**
- * Whether the procedure starts a thread. Such a request contains an id, by which the host recognizes a
- * repeated one and returns its earlier answer.
+ * Whether the procedure starts a thread's agent. Such a request can safely be repeated: the host recognizes a
+ * repeated `startThread` by its id, and ignores `ensureThreadRunning` while the agent is running.
  */
 const isStart = (name: RoutedProcedureName) => name === 'startThread' || name === 'ensureThreadRunning'
 

@@ -5,8 +5,8 @@
 export type RequestLane = 'control' | 'interactive' | 'background'
 
 /**
- * Procedures that the window calls periodically. They may be delayed, because the user isn't waiting for
- * them.
+ * Procedures that the window calls by itself, such as periodically, or for links and images that it shows.
+ * They may be delayed, because the user isn't waiting for them.
  */
 const backgroundProcedures: ReadonlySet<unknown> = new Set([
   'getProviderUsage',

@@ -178,8 +178,8 @@ export class RemoteRequestScheduler {
   }
 
   /**
-   * After an overload, raises the lowered limits step by step: once background requests are no longer paused,
-   * and then after every few completed requests.
+   * After an overload, raises the lowered limits again, one step after every few completed requests. Starts
+   * once background requests are no longer paused.
    */
   #recover(bucket: Bucket): void {
     const lowered =

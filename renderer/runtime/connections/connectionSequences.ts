@@ -34,7 +34,10 @@ export function connectionSequence(connectionKey: string): number {
   return connections.get(connectionKey)?.sequence ?? 0
 }
 
-/** Changes when the host's event numbering restarts. A read that began under an older generation is stale. */
+/**
+ * Changes when the host can't deliver all missed events, or has restarted their numbering. A read that began
+ * under an older generation is stale.
+ */
 export function connectionSequenceGeneration(connectionKey: string): number {
   return sequencesOf(connectionKey).generation
 }
@@ -48,8 +51,8 @@ export function bumpConnectionSequence(connectionKey: string, sequence: number):
 /**
  * Sets the event after which the first event socket starts: the last one that the host's list of projects and
  * threads (the snapshot) includes. Later lists don't change that position. They contain no conversations, so
- * messages would be lost if events were skipped. Returns false if the host has restarted its event numbering
- * since the list was requested.
+ * messages would be lost if events were skipped. Returns false if events were lost since the list was
+ * requested, or if the host has restarted their numbering.
  */
 export function adoptSnapshotSequence(
   connectionKey: string,

@@ -18,8 +18,9 @@ interface Projection {
 }
 
 /**
- * Calculates the size of a value's JSON text, at two bytes per character, without building it. Rejects values
- * that copying to a worker or JSON itself would change.
+ * Calculates the size of a value's JSON text, at two bytes per character, without building it. Rejects
+ * functions, and objects that would lose content when they are copied to a worker or written as JSON, such as
+ * maps.
  */
 export function projectJsonSize(value: unknown, byteBudget: number): JsonSizeProjection {
   const projection: Projection = { bytes: 0, budget: byteBudget, path: new Set() }

@@ -60,8 +60,8 @@ export function beginRuntimeHistoryScan(threadId: string, authority: string): Ru
 
 /**
  * Records that this window has applied a thread's events up to `sequence`. Without that number, it is unknown
- * whether a later read includes them, so the whole history then has to be read again. The same applies to a
- * large change (`containsBulk`) if earlier events may be missing.
+ * whether a later read includes them, so the whole history then has to be read again. The same applies to
+ * events that add to the conversation (`containsBulk`) if earlier events may be missing.
  */
 export function noteRuntimeHistoryControl(
   threadId: string,

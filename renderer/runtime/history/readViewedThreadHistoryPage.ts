@@ -5,7 +5,7 @@ import { recordThreadRuntimeNotice } from './runtimeNotices.ts'
 import { viewedThread, viewedThreadOnHost, type ViewedThread } from './viewedThreads.ts'
 
 export interface HistoryPageRequest {
-  /** The thread's id on its host. */
+  /** The thread's id on its host. Only `readRuntimeHistoryPage` expects the id in this window. */
   threadId: string
   /**
    * The position in the history before which the page ends. Omitted for the newest page, which is read
@@ -20,9 +20,8 @@ export interface HistoryPageRequest {
 export type RuntimeItemsPage = Pick<HistoryItemsPage, 'items' | 'nextCursor'>
 
 /**
- * Reads older items of a visible thread, if its host can limit the size of pages. Returns undefined if the
- * host exceeds the limits or the thread was reloaded during the read. The caller then has to request a page
- * without limits.
+ * Reads a page of older items, of limited size. Returns undefined for the newest page, or if the thread was
+ * reloaded during the read. The caller then has to request a page without limits.
  */
 export async function readViewedThreadHistoryPage(
   client: RemoteHostClient,
@@ -52,8 +51,8 @@ export async function readViewedThreadHistoryPage(
 }
 
 /**
- * Reads older items of a visible thread, for callers that only have the connection key of its host. The key
- * is undefined for threads of the window's own back end.
+ * Reads a page of older items, of limited size, for callers that only have the connection key of the thread's
+ * host. The key is undefined for threads of the window's own back end.
  */
 export async function readBoundedHistoryItemsPage(
   client: RemoteHostClient,

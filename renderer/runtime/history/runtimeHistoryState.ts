@@ -10,7 +10,7 @@ export interface OlderHistoryScan {
   findingBoundary: boolean
 }
 
-/** A goal that belongs before the oldest loaded item of the timeline. */
+/** A goal whose position in the history isn't known yet. It belongs somewhere before `beforeItemId`. */
 export interface UnlocatedControl {
   id: string
   beforeItemId: string
@@ -25,7 +25,10 @@ export interface RuntimeHistoryState {
   generation: HistoryGeneration
   /** Where the next older page starts; null when there is none. */
   cursor: number | null | undefined
-  /** The ids of goals that are shown although the history around them isn't loaded. */
+  /**
+   * The ids of items that are shown although the history around them isn't loaded, such as the agent's
+   * current goal or plan.
+   */
   sparseControlIds: Set<string>
   needsRebase: boolean
   scan: OlderHistoryScan | null

@@ -63,8 +63,8 @@ export function isThreadPromptIndexStale(threadId: string, owner: string): boole
 }
 
 /**
- * Makes the next caller load the list of the thread's prompts again. A load that is still running stores
- * nothing, because its result may be outdated, too.
+ * Makes the next caller load the thread's cached list of prompts again. If that is already being loaded
+ * again, the result isn't stored, because it may be outdated, too. Doesn't affect the first load.
  */
 export function markThreadPromptIndexStale(threadId: string): void {
   const entry = entries.get(threadId)

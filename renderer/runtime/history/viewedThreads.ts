@@ -15,7 +15,7 @@ export interface HistorySession {
   withClient<Result>(work: (client: RemoteHostClient) => Promise<Result>): Promise<Result>
 }
 
-/** A visible thread whose host can limit the size of history pages. */
+/** A thread whose newest page was read from a host that can limit the size of history pages. */
 export interface ViewedThread {
   readonly viewThreadId: string
   readonly session: HistorySession
@@ -36,14 +36,14 @@ export interface RemoteTurnsPage {
 const viewed = new Map<string, ViewedThread>()
 const turnPages = new Map<string, RemoteTurnsPage>()
 /**
- * The visible threads of each host. They are removed together with the host: once it is paired again, their
- * stored cursors for older pages are invalid.
+ * The ids of each paired host's threads in `viewed`. They are removed together with the host: once it is
+ * paired again, their stored cursors for older pages are invalid.
  */
 const viewedOfHost = new PerHost<Set<string>>((threadIds) => threadIds.forEach(forgetViewedThread))
 
 /**
- * Remembers a visible thread, so that its older pages can be loaded. Call after reading its newest page from
- * a host that can limit the size of pages.
+ * Remembers a thread, so that its older pages can be loaded. Call after reading its newest page from a host
+ * that can limit the size of pages.
  */
 export function rememberViewedThread(thread: ViewedThread, completedTurnsCursor: string | null): void {
   viewed.set(thread.viewThreadId, thread)
@@ -58,7 +58,7 @@ export function forgetViewedThread(viewThreadId: string): void {
 }
 
 /**
- * Forgets the visible threads of a host, and where their next pages start. Call when the host restarts into
+ * Forgets what `rememberViewedThread` stored about the threads of a host. Call when the host restarts into
  * another version.
  */
 export function forgetViewedThreadsOfHost(connectionKey: string): void {
@@ -70,8 +70,8 @@ export function viewedThread(viewThreadId: string): ViewedThread | undefined {
 }
 
 /**
- * Finds an open thread by its id on the host. Without a connection key, the host is the window's own back
- * end, whose thread ids are used unchanged.
+ * Finds a thread whose newest page was read, by its id on the host. Without a connection key, the host is the
+ * window's own back end, whose thread ids are used unchanged.
  */
 export function viewedThreadOnHost(
   connectionKey: string | undefined,

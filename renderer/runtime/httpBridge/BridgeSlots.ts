@@ -6,8 +6,8 @@ interface Waiter {
 }
 
 /**
- * Limits the number of concurrent requests. Some slots are reserved for control requests, which renew tokens
- * and open sockets.
+ * Limits the number of concurrent requests. Some slots are reserved for control requests, which are for
+ * tokens, tickets and messages to agents.
  */
 export class BridgeSlots {
   readonly #max: number
