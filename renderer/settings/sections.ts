@@ -112,7 +112,7 @@ export const HOST_LEVEL_SECTIONS = sections(
 
 /**
  * The sections that show a host selector in a remote session. Selecting a host there switches the whole
- * window to it.
+ * window to it, except on pages with a selector of their own (`isHostScopedSection`).
  */
 export const MACHINE_SELECTOR_SECTIONS = sections(
   'profile',

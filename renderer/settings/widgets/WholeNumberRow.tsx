@@ -10,8 +10,8 @@ type Props = {
   step?: number
   max?: number
   /**
-   * Whether to ignore negative numbers, fractions and numbers above `max`. By default, the nearest valid
-   * number is saved.
+   * Whether to ignore negative numbers, fractions and numbers above `max`. By default, a fraction is rounded
+   * down, and a number outside the range becomes 0 or `max`.
    */
   isExact?: boolean
   onChange: (value: number) => void

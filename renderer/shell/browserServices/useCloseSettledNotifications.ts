@@ -15,7 +15,7 @@ const REST_MS = 1000
  */
 export function useCloseSettledNotifications(isConnected: boolean): void {
   useEffect(() => {
-    // Undefined without a trusted certificate, because such pages have no service workers.
+    // Undefined in private windows of some browsers, and on pages loaded over HTTP from another machine.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     if (!isConnected || !workers) return
     let timer: ReturnType<typeof setTimeout> | undefined
@@ -43,7 +43,8 @@ async function closeSettled(workers: ServiceWorkerContainer): Promise<void> {
     const { threads, view } = useAppStore.getState()
     const thread = threads.find(({ id, remoteId }) => id === threadId || remoteId === threadId)
     if (!thread || isNews(thread)) continue
-    // An open thread counts as seen even while the user isn't looking at the page.
+    // An open thread is marked as seen even while the user isn't looking at the page, so also check the
+    // focus.
     const isShown = shownPanes(view).includes(thread.id)
     if (isShown ? document.hasFocus() : await isSettledAtHost(thread).catch(() => false)) notification.close()
   }

@@ -70,7 +70,7 @@ export function useThreadDeepLink(): void {
         setLink(asked)
       })
     }
-    // Undefined without a trusted certificate, because such pages have no service workers.
+    // Undefined in private windows of some browsers, and on pages loaded over HTTP from another machine.
     const workers = navigator.serviceWorker as ServiceWorkerContainer | undefined
     workers?.addEventListener('message', takePath, { signal })
     return () => listening.abort()

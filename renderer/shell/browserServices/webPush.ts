@@ -30,7 +30,8 @@ export async function registerWebPush(
   ])
   const hostKey = decodeBase64Url(publicKey)
   let subscription = await registration.pushManager.getSubscription()
-  // Replace a subscription that was made for another host, because this host would refuse it.
+  // Replace a subscription that was made for another host, because the push service would refuse this host's
+  // messages to it.
   if (subscription && !isSameKey(subscription.options.applicationServerKey, hostKey)) {
     await subscription.unsubscribe()
     subscription = null

@@ -47,7 +47,7 @@ export function placeRegistryAgents(agents: readonly AcpRegistryAgent[], query: 
       matchesQuery(query, id, name, description, ...authors),
     )
     .map((agent) => place(agent, machine))
-    // Hide agents that the page already lists as built-in ones, unless the user installed the registry's
+    // Hide agents that a built-in one on this page replaces, unless the user installed the registry's
     // version.
     .filter(
       ({ hasNativeSupport, isFromRegistry, record }) =>

@@ -16,7 +16,10 @@ export const typedSshMachine = createTypedForm(
   ),
 )
 
-/** Unsaved input for a machine that a host should reach over SSH, keyed by host. */
+/**
+ * Unsaved input for a machine that a host should reach over SSH, keyed by host and, for a machine that is
+ * being edited, its id.
+ */
 export const typedEnvironment = createTypedForm(
   'environment',
   lazy(() => z.object({ label: text, target: text, port: text, credentialRef: text })),

@@ -20,7 +20,7 @@ export type RemoteAccess = ReturnType<typeof useRemoteAccess>
 /** The state of remote access to this host, and the actions that change it. */
 export function useRemoteAccess() {
   const { value, error: readError, change } = useLoaded('pairing', () => callHost('getRemoteAccessPairing'))
-  /** Set if turning remote access on or off has failed, and it's unknown whether it is on now. */
+  /** Why the last action failed, if it's unknown whether remote access is on now. */
   const [failure, setFailure] = useState<string>()
   const [isToggling, setToggling] = useState(false)
   const [isRefreshing, setRefreshing] = useState(false)

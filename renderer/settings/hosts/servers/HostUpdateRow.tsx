@@ -12,7 +12,7 @@ import type { RemoteServer } from '../../../remote/servers/types.ts'
 
 const POLL_MS = 1000
 
-/** Shows the version of a host that can update itself, and offers an update. */
+/** Shows the version of a host that can update itself or be updated over SSH, and offers an update. */
 export function HostUpdateRow({ server, isOnline }: { server: RemoteServer; isOnline: boolean }) {
   const key = remoteServerConnectionKey(server)
   const update = useRemoteServersStore(({ hostUpdates }) => hostUpdates[key])

@@ -113,7 +113,7 @@ function useMicrophones(chosenId: string): { microphones: SelectOption[]; refres
   const [devices, setDevices] = useState<MediaDeviceInfo[]>([])
   const [allowances, setAllowances] = useState(0)
   useEffect(() => {
-    // Browsers don't provide this on pages without HTTPS.
+    // Browsers only provide this on secure pages, which are those loaded over HTTPS or from this machine.
     const media = navigator.mediaDevices as MediaDevices | undefined
     const closed = new AbortController()
     const list = () =>

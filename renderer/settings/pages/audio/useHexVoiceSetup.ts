@@ -8,7 +8,7 @@ import type { SetupErrors, SetupStep } from './describeHexVoiceSetup.ts'
 
 const POLL_MS = 2000
 
-/** Polls the host's voice engine and its models, and runs one action on them at a time. */
+/** Polls the state of the host's voice engine, lists its models, and runs one action on them at a time. */
 export function useHexVoiceSetup(session: HexVoiceClient | undefined, language: string) {
   const {
     value: setup,

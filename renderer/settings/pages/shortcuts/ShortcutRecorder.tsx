@@ -9,10 +9,7 @@ import { formatKeybinding, keybindingFromEvent } from '../../../shell/keys/keyCh
 import { setShortcutCaptureActive } from '../../../shell/keys/shortcutCapture.ts'
 
 type Props = {
-  /**
-   * Whether the user may assign a key combination that another command already uses. It then runs only this
-   * command.
-   */
+  /** Whether the recorded keys will run only this command, even if another command already uses them. */
   allowOverride: boolean
   platform: string
   resolveConflict: (chord: string) => string | undefined
@@ -87,8 +84,8 @@ function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()
   useEffect(() => {
-    // Suspends the global shortcuts. Failures are ignored, because they only occur outside the desktop app,
-    // which has no such shortcuts.
+    // Suspends the desktop app's global shortcuts. Failures are ignored, because they only occur in a
+    // browser, where there are no such shortcuts.
     const suspend = (suspended: boolean) =>
       callHost('setGlobalShortcutsSuspended', { suspended }).catch(() => undefined)
     void suspend(true).then(() => setIsReady(true))

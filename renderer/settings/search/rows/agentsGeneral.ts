@@ -17,8 +17,8 @@ export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
   providerOrderLock: {
     title: msg('Same order on all machines'),
     keywords: 'agents providers sync',
-    // Offered only if another host is connected. In a browser, the page's own host is one of the connected
-    // hosts, so don't count it.
+    // Offered only if there is another host that isn't offline. In a browser, the page's own host is one of
+    // these hosts, so don't count it.
     isOffered: () =>
       Object.values(remoteServers.getState().runtime).filter(({ status }) => status !== 'offline').length >
       (isRemoteHttpWebsocketTransport() ? 1 : 0),
