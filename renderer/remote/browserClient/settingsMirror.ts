@@ -181,8 +181,8 @@ async function sendChanges(client: SettingsClient): Promise<void> {
 }
 
 /**
- * Reads the host's settings until that succeeds, to replace a change that this window still shows, but that
- * the host never received. Changes that the user makes until then are sent afterwards.
+ * Reads the host's settings until that succeeds, to replace a change that this window still shows although it
+ * couldn't be saved on the host. Changes that the user makes until then are sent afterwards.
  */
 async function returnToHostSettings(client: SettingsClient): Promise<void> {
   const generation = resetGeneration

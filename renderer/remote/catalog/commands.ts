@@ -20,8 +20,8 @@ const removals: ReadonlySet<ThreadCommand['kind']> = new Set([
 ])
 
 /**
- * Sends a command to a thread's host. Commands that change the list of threads get an id, so that the host
- * runs a repeated one only once.
+ * Sends a command to a thread's host. Most commands get an id, so that the host runs a repeated one only
+ * once.
  */
 export function sendHostThreadCommand(
   client: RemoteHostClient,

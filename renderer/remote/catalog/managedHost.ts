@@ -14,7 +14,7 @@ import { hasHostBridge } from '../../runtime/hostObjects.ts'
  */
 export const MANAGED_ROOT_CATALOG_KEY = 'managed-root'
 
-/** Schedules reading the back end's projects and threads again. */
+/** Schedules reading the back end's threads again. */
 export function refreshManagedRootCatalogSoon(): void {
   noteRemoteCatalogChange(MANAGED_ROOT_CATALOG_KEY, 'remote-threads-changed')
 }

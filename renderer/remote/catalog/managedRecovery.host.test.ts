@@ -49,8 +49,8 @@ it('ends with the rows and the order of a catalog that changes while its pages a
   proxy.requests.length = 0
   await commandElsewhere(threadIds.pop()!, { kind: 'delete' })
   await expect.poll(() => proxy.requests.join()).toMatch(/mode=inventory[^,]*cursor=/)
-  // While the client reads the pages, delete a thread from a page that it has already read, and create one
-  // that belongs to a later page.
+  // While the client reads the pages, delete a thread from a page that it has already read. Then create one,
+  // which none of these pages contains.
   await commandElsewhere(threadIds[0]!, { kind: 'delete' })
   await createElsewhere()
   await expect.poll(client.rows).toEqual(await world.hostRows())

@@ -146,7 +146,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   receive({ title: 'elsewhere' })
   writes[0]!.succeed()
   await renamed
-  // The host may have created this list before the change, so the local title is kept until the next list.
+  // The host may have created this list before the change, so the local title is kept for now.
   expect(receive({ title: 'elsewhere' }).title).toBe('new')
   expect(receive({ title: 'new' }).title).toBe('new')
   expect(useAppStore.getState().pendingByThreadId).toEqual({})

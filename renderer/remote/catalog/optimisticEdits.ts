@@ -6,7 +6,9 @@ import { withPending } from '../../state/threads/pendingThread.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import type { CatalogEdit, CatalogRow, CatalogRowKind } from '../../threads/hostConnectionAdapter.ts'
 
-/** How long after a change the host may still send lists that it read before the change. */
+/**
+ * How long after a change to wait for lists that the host read before it. Most of them have arrived by then.
+ */
 const LAST_WORD_MS = 5000
 
 interface QueuedWrite {
@@ -47,7 +49,7 @@ export function commitOptimisticCatalogEdit<Kind extends CatalogRowKind>(
     replacement: undefined,
     settled: Promise.resolve(),
   }
-  /** Returns the edited thread or project, or undefined if it was removed or replaced. */
+  /** Returns the pending edits that include this one. Undefined once they are settled or discarded. */
   const current = () => {
     const edits = pendingEdits(kind, row.id)
     return edits?.id === begun.id ? edits : undefined

@@ -81,7 +81,10 @@ export async function removeProjectOptimistically(project: Project, write: Write
   useAppStore.getState().deleteProject(project.id, { alreadyHidden: true })
 }
 
-/** Returns to the view from before a project was removed, unless the user has navigated elsewhere. */
+/**
+ * Returns to the view from before threads were archived or a project was removed, unless the user has
+ * navigated elsewhere.
+ */
 function restoreView(left: WorkspaceView, before: WorkspaceView): void {
   useAppStore.setState(({ view }) => (view === left ? { view: before } : {}))
 }

@@ -37,8 +37,8 @@ const clients = new PerHost<CachedClient>()
 const renewals = new PerHost<TokenRenewalTimer>((renewal) => renewal.dispose())
 
 /**
- * Returns the client of a paired host. Throws if the host is reached through another one that isn't
- * connected.
+ * Returns the client of a paired host. Throws if the host is reached through another one that is unknown or
+ * hasn't described itself yet.
  */
 export function clientForServer(server: RemoteServer): RemoteHostClient {
   if (server.transport?.kind === 'environment') {
@@ -132,8 +132,8 @@ export function createTokenLifecycle(
       forgetRefreshToken(subject)
       dropRefusedRefreshToken(subject)
       setSessionExpired(key)
-      // The user can pair a host again only if it is reached directly, and not through another host. So only
-      // mark directly paired hosts as refused.
+      // A machine behind another host is paired again through that host, without a link. So only mark other
+      // hosts as refused.
       if (subject.kind === 'connection') updateServerRecord(key, (server) => ({ ...server, isRefused: true }))
     },
   }

@@ -37,7 +37,8 @@ export function setRemoteServerFailure(key: string, status: 'offline' | 'error',
 
 /*
  * Hosts that count as unreachable until they are reconnected, even if something responds at their address:
- * either the address no longer leads to the host, or the host has an incompatible version.
+ * the address no longer leads to the host, the host has an incompatible version, or its event socket doesn't
+ * open.
  */
 
 const unreachable = new PerHost<true>()
@@ -68,7 +69,10 @@ export function reportRemoteServerError(key: string, error: unknown, fallbackMes
   applyHostFailure(key, failure)
 }
 
-/** Shows a failure in the host's status, unless the host is already being reconnected. */
+/**
+ * Shows a failure in the host's status, except for connection errors while the host is already being
+ * reconnected.
+ */
 export function applyHostFailure(key: string, { kind, message }: HostFailure): void {
   const isOffline = kind === 'network' || kind === 'gone'
   if (isOffline && isReconnectPending(key)) return

@@ -18,7 +18,7 @@ export class FrameDecoder {
   #onFrame: (frame: HostSocketFrame) => void = () => undefined
   #queue: FrameDecodeQueue<HostSocketFrame> | undefined
 
-  /** `onLost` is called when messages were dropped because they arrived faster than they could be decoded. */
+  /** `onLost` is called when messages were dropped, because they arrived too fast or the worker failed. */
   constructor(connectionKey: string, onLost: () => void) {
     this.#lane = clientEngine.createLane({ key: `event-socket:${connectionKey}` })
     this.#lane.addOverflowListener(onLost)

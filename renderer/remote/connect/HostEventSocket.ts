@@ -93,10 +93,7 @@ export class HostEventSocket implements HostSocketEntry {
   readonly #key: string
   readonly #decoder: FrameDecoder
   #capabilities: SocketCapabilities | undefined
-  /**
-   * Whether events were lost that no later socket will deliver, so that watched threads have to be read
-   * again.
-   */
+  /** Whether events may have been lost, so that the watched threads have to be read again. */
   #hasLostEvents: boolean
   #lostAfter: number | undefined
   /**
@@ -237,8 +234,7 @@ export class HostEventSocket implements HostSocketEntry {
       try {
         handleFrame(frame)
       } catch (error) {
-        // Report the error, but count the event as handled. Otherwise the next socket would receive it again
-        // and fail, too.
+        // Report the error here. Otherwise, the decoder's queue would ignore it.
         captureRendererException(error, { featureArea: 'host-events' })
       }
     })
@@ -294,8 +290,8 @@ export class HostEventSocket implements HostSocketEntry {
     // Read the histories that couldn't be read while the socket was still opening.
     recoverWatchedThreads(this.#key, { isFull: false })
     const wasAway = before?.status === 'offline' || before?.status === 'error'
-    // If the host's agents are missing, an earlier attempt to read its lists has failed. Read them now,
-    // because nothing else would retry that.
+    // If the host's agents are unknown, or were still being detected, read them now, because nothing else
+    // would retry that.
     if (wasAway || !before?.agentStatuses || before.agentStatuses.detecting) {
       scheduleServerRefresh(this.#key)
     } else scheduleOwedRefresh(this.#key)

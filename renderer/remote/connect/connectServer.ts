@@ -124,7 +124,10 @@ async function describeHost(
   }
 }
 
-/** Stores the public key of a host that was paired before hosts had keys, or whose stored record lacks it. */
+/**
+ * Stores a host's public key and `hostPlace` if they are missing or have changed, for example because the
+ * host's data was restored without the key.
+ */
 async function pinHostKey(
   key: string,
   client: RemoteHostClient,

@@ -4,8 +4,8 @@ import { remoteServers } from '../servers/state.ts'
 import type { RemoteServerRuntime } from '../servers/types.ts'
 
 /**
- * Stores the projects and threads of a host and marks it as online, since it has responded. The status is
- * kept if the host is known to be a different one or incompatible.
+ * Stores the projects and threads of a host and marks it as online, since it has responded. A failure stays
+ * visible if the host counts as unreachable (see `latchUnreachable`).
  */
 export function setHostRows(
   key: string,

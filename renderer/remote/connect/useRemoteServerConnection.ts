@@ -5,9 +5,15 @@ import { connectAll } from './connections.ts'
 import { keepServersConnected } from './keepServersConnected.ts'
 
 export interface RemoteServerConnection {
-  /** Whether the list of paired hosts has been loaded. */
+  /**
+   * Whether the list of paired hosts has been loaded. Always true in a desktop window, which doesn't wait for
+   * it.
+   */
   checked: boolean
-  /** Whether a connection to each host was attempted once. */
+  /**
+   * Whether a connection to each host was attempted once. Without `autoConnect`, whether the list of hosts
+   * has been loaded.
+   */
   initialConnectSettled: boolean
 }
 

@@ -24,8 +24,8 @@ export function environmentEndpointFor(parentEndpoint: string, environmentId: st
 }
 
 /**
- * Returns the current endpoint of an environment (a machine behind another host), or undefined while that
- * host is unavailable.
+ * Returns the current endpoint of an environment (a machine behind another host). Undefined if that host is
+ * unknown or hasn't described itself yet.
  */
 export function environmentEndpointOf({ transport }: RemoteServer): string | undefined {
   const parent = environmentTransportParent(transport)

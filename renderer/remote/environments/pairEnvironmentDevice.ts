@@ -82,7 +82,7 @@ export function findEnvironmentServer(
   })
 }
 
-/** Adds the server and drops all state of an earlier pairing. */
+/** Adds the server. Drops the state of an earlier pairing, except for its last known projects and threads. */
 async function addServer(server: RemoteServer): Promise<void> {
   const key = remoteServerConnectionKey(server)
   connectionIncarnation.begin(key)

@@ -30,8 +30,8 @@ export function parentUnavailable(): Error {
 }
 
 /**
- * Returns the client of a parent host, through which other machines are reached. Throws if that host isn't
- * available.
+ * Returns the client of a parent host, through which other machines are reached. Throws if that host is
+ * unknown or hasn't described itself yet.
  */
 export function parentClient(parent: EnvironmentParentRef): RemoteHostClient {
   if (parent.kind === 'managed') {

@@ -10,7 +10,8 @@ let stopWatching: (() => void) | undefined
 
 /**
  * Keeps the hosts' projects in the right workspaces while the list of projects changes. If the user moves a
- * host's project, its new workspace is stored. All others follow the local project with the same name.
+ * host's project, its new workspace is stored. Projects without a stored workspace follow the local project
+ * with the same name.
  */
 export function watchRemoteProjectWorkspaces(): () => void {
   stopWatching ??= useAppStore.subscribe(

@@ -91,7 +91,7 @@ export async function runProjectCommand(
   } finally {
     endIntent()
   }
-  // Most commands can create a project, which the caller then expects in the store. So wait until the host's
+  // Some commands create a project, which the caller then expects in the store. So wait until the host's
   // projects have been read again. An update creates none, so it needn't wait.
   if (command.kind === 'update') scheduleServerRefresh(key)
   else await refreshServer(key)

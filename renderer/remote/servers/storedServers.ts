@@ -9,8 +9,7 @@ import type { RemoteServer, StoredServersState } from './types.ts'
 /** The key of the list of paired hosts in web storage. */
 export const REMOTE_SERVERS_STORE = 'quorvane-remote-servers'
 /**
- * The version of the format. 0 means that the stored list is damaged or was created from the former product's
- * data.
+ * The version of the format. A list that was created from the former product's data starts with version 0.
  */
 export const REMOTE_SERVERS_VERSION = 1
 

@@ -72,7 +72,10 @@ export type RemoteServerStatus =
   | 'online'
   /** The host can't be reached. Connecting is retried automatically. */
   | 'offline'
-  /** Retrying won't help, because the session expired or the host has an incompatible version. */
+  /**
+   * Something other than a lost connection, such as an expired session or an incompatible version. Retrying
+   * alone rarely helps.
+   */
   | 'error'
 
 export interface RemoteAgentStatuses {
@@ -125,7 +128,7 @@ export interface StoredServersState {
   lastKnownProjects: ByConnection<readonly Project[]>
 }
 
-/** The open thread of a host. The thread itself may not be loaded yet. */
+/** The open thread of a host. The host's list of threads may not contain it yet. */
 export interface OpenRemoteThread {
   /** The connection key of the host. */
   desktopId: string

@@ -74,8 +74,9 @@ export const useHostSetting = <Key extends keyof DesktopSettings & keyof SharedS
 ): SharedSettings[Key] => useSettingsOfHost(hostId, (settings) => settings[key])
 
 /**
- * Selects from the settings of a paired host, or of this window's own host if `hostId` is undefined. The
- * defaults are used until the settings of a paired host are loaded.
+ * Selects from the settings of a paired host, or of this window's own host if `hostId` is undefined. Until
+ * the settings of a paired host are loaded, the defaults are used, or this window's copy if the page uses
+ * that host.
  */
 export function useSettingsOfHost<Value>(
   hostId: string | undefined,

@@ -17,11 +17,11 @@ export interface FaultyProxy {
   answerDelayMs: number
   /** Delays the opening of sockets. */
   socketDelayMs: number
-  /** How many of the next answers to drop after the host has handled the request. */
+  /** How many answers to the next `POST` requests for threads to drop, after the host has handled them. */
   answersToLose: number
   /** How many of the next event frames to drop. */
   eventsToSkip: number
-  /** Every request that reached the proxy while it was up, as in `POST /api/threads/1/send`. */
+  /** Every request that the proxy has passed on to the host, as in `POST /api/threads/1/send`. */
   readonly requests: string[]
   cutSockets(): void
   /** Makes all access tokens in use expire now. */

@@ -39,8 +39,8 @@ export async function readVaultAccessToken(connectionKey: string): Promise<strin
 }
 
 /**
- * Deletes the access token of a removed host. Failures are ignored, since the token is useless without the
- * host's record.
+ * Deletes the access token of a host that was removed or no longer accepts this device. Failures are ignored,
+ * since the token is useless then.
  */
 export async function deleteVaultAccessToken(connectionKey: string): Promise<void> {
   committed.delete(connectionKey)

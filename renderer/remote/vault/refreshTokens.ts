@@ -33,10 +33,7 @@ export interface RefreshTokensToLoad {
    * tokens are moved to the current keys.
    */
   legacyRemoteEnvironmentSubjects?: readonly ConnectionEnvironment[]
-  /**
-   * Hosts through which no other machine is reached any more. No tokens are moved for the machines that were
-   * behind them.
-   */
+  /** The connection keys of hosts. No tokens are moved for the machines behind them. */
   directConnectionIds?: ReadonlySet<string>
 }
 
