@@ -4,15 +4,19 @@ import { isRemoteEntityId } from './values/remoteIds.ts'
 import { captureRendererException } from '../frame/telemetry/crashReporting.ts'
 
 /*
- * Hosts only send a window the events that it requests. Views register the threads they watch here. The event
- * sockets read that list, send it to their host and report which threads they cover.
+ * Hosts report what agents do in a thread only to windows that request its events. Views register the threads
+ * they watch here. The event sockets read that list, send it to their host and report which threads they
+ * cover.
  */
 
 export type EventInterestKind = 'runtime' | 'terminal'
 
 export interface RendererEventInterestSnapshot {
   readonly terminalThreadIds: readonly string[]
-  /** The watched threads, newest first, since a host with a limit only sends the events of the first ones. */
+  /**
+   * The watched threads, newest first. If there are more than a host accepts, only the events of the first
+   * ones are requested.
+   */
   readonly runtimeThreadIds: readonly string[]
 }
 
@@ -48,7 +52,10 @@ const pendingReleases: Record<EventInterestKind, Map<string, ReturnType<typeof s
   runtime: new Map(),
   terminal: new Map(),
 }
-/** Threads that are no longer watched but likely to be opened again, most recent last. */
+/**
+ * The threads that views have released last, which are likely to be opened again. The most recent one is
+ * last.
+ */
 const recentRuntime = new Set<string>()
 const coverageByWire = new Map<string, ReadonlySet<string>>()
 

@@ -10,7 +10,7 @@ import type { RemoteRouteHost } from './routing/routeHost.ts'
  */
 
 export interface RuntimePorts {
-  /** Finds the paired host that owns a thread or project. Null while no host is paired. */
+  /** Finds the paired host that owns a thread or project. Null until the start-up code has provided it. */
   routeHost: RemoteRouteHost | null
   /** If set, all host clients and event sockets have to be created by this policy. */
   transportPolicy: RemoteTransportPolicy | null

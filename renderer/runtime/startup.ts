@@ -106,8 +106,8 @@ async function invokeAttached(shell: ShellHost, name: string, args: readonly unk
     const decision = routeProcedureCall(name, procedurePayloadFromArgs(name, args))
     if (decision.kind === 'remote') return decision.result
   }
-  // Read the copy of the server's settings in web storage, like a page in a browser does. The shell's own
-  // host doesn't have these settings.
+  // Read the settings from web storage, like a page in a browser does. It contains the page's own settings
+  // and a copy of the server's. The shell's own host has neither.
   if (name === 'getSharedSettings') return readSettingsCopy()
   if (isOfAttachedHost(name)) {
     const { boundHostFunctions } = await import('../remote/browserClient/boundHostFunctions.ts')

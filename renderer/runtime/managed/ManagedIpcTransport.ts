@@ -18,8 +18,8 @@ export interface DesktopShell {
 }
 
 /**
- * Calls the desktop shell's own procedures. Also delivers all events of the window's own back end, whether
- * they arrive through the shell or over the socket.
+ * Calls the desktop shell's own procedures. Also delivers all events of the window's own back end, which
+ * arrive over the socket.
  */
 export class ManagedIpcTransport {
   readonly #shell: DesktopShell
@@ -37,8 +37,8 @@ export class ManagedIpcTransport {
 
   async request(procedure: string, args: readonly unknown[]): Promise<unknown> {
     if (isRoutableProcedure(procedure)) {
-      // These calls are normally sent to the back end over HTTP. They only get here while it restarts, so
-      // report it as unreachable.
+      // These calls are sent to the back end over HTTP. They only get here while the window has no connection
+      // to it, so report it as unreachable.
       throw hostUnreachableError(
         new Error(`IPC data plane removed for ${procedure}; loopback HTTP is required`),
       )
@@ -81,8 +81,8 @@ export class ManagedIpcTransport {
       this.#dispatch({ type: 'thread-scrollback-resync', threadId }, undefined, 'loopback')
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
-      // If events of all threads were missed, the host may be unable to list everything that has changed
-      // since the last read. Forget that read, so that views load the whole history again.
+      // If events of all threads were missed, some may be of a kind that isn't in the host's list of changes,
+      // such as an agent's requests. Forget the last read, so that views load the whole history again.
       if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }

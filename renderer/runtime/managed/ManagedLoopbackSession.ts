@@ -181,8 +181,8 @@ export class ManagedLoopbackSession {
   }
 
   /**
-   * Schedules a reconnect after the page received frames faster than it could decode them. Waits longer than
-   * after a lost connection, because the same could happen again.
+   * Schedules a reconnect after frames were lost because decoding them failed or was too slow. Waits longer
+   * than after a lost connection, because the same could happen again.
    */
   #retryAfterLostFrames(): void {
     const { decodeRetryDelayMs = 5000 } = this.#deps

@@ -12,8 +12,8 @@ export interface ManagedLoopbackHost {
   readonly endpoint: string
   readonly client: RemoteHostClient
   /**
-   * Identifies the session with the back end. What this window knows about loaded histories is only valid
-   * within the same session.
+   * Identifies this connection. What this window knows about loaded histories is only valid for the
+   * connection over which they were read.
    */
   readonly authority: string
 }

@@ -32,8 +32,8 @@ export function isLoopbackDataPlaneCall(procedure: string): boolean {
 }
 
 /**
- * Sends a call to the window's own back end over HTTP. Returns undefined if that isn't possible, and the
- * desktop shell has to handle the call.
+ * Sends a call over HTTP, to the window's own back end or to the paired host that it belongs to. Returns
+ * undefined if it can't be sent that way.
  */
 export function routeLoopbackDataPlaneCall(
   procedure: string,

@@ -22,9 +22,9 @@ interface Ping<Socket> {
 }
 
 /**
- * Checks with pings, one at a time, whether the host behind a socket still answers. A timeout doesn't count
- * if its timer fired late, because the machine slept or the page was busy, or if the host has sent anything
- * else since the ping.
+ * Checks with pings, one at a time, whether the host behind a socket still answers. After a timeout, it waits
+ * longer if the timer fired late, because the machine slept or the page was busy, or if the host has sent
+ * anything else meanwhile. It does so only a few times for each ping.
  */
 export class SocketHealthProbe<Socket> {
   readonly #options: SocketHealthProbeOptions<Socket>

@@ -1,4 +1,7 @@
-/** Tokens are renewed this long before they expire, in case the host is unreachable for some minutes. */
+/**
+ * Long-lived tokens are renewed this long before they expire, in case the host is unreachable for some
+ * minutes.
+ */
 const MAX_LEAD_MS = 5 * 60_000
 const RETRY_MS = 30_000
 /** Timers can't wait longer than 24 days. Checking hourly also notices a corrected system clock sooner. */

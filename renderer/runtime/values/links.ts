@@ -11,7 +11,7 @@ export function openExternalWithToast(url: string): void {
 }
 
 /**
- * Always opens the user's default browser. In the desktop shell, `openExternal` may open a tab of the app
+ * Opens an address in the user's own browser. In the desktop shell, `openExternal` may open a tab of the app
  * instead.
  */
 export async function openSystemBrowserUrl(url: string): Promise<void> {

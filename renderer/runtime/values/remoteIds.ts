@@ -125,8 +125,8 @@ function localFollowUp(desktopId: string, followUp: FollowUp): FollowUp {
 }
 
 /**
- * Converts the ids in a paired host's event to those of this window. The event needn't be validated yet, and
- * unknown events are returned unchanged.
+ * Converts the ids in a paired host's event to those of this window. The event needn't be validated yet:
+ * values of an unexpected form are returned unchanged.
  */
 export function projectRemoteThreadEvent<Event>(desktopId: string, event: Event): Event {
   return (isRecord(event) ? localThreadEvent(desktopId, event) : event) as Event

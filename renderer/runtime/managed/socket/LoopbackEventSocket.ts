@@ -31,7 +31,7 @@ interface SocketOwner {
   /** The socket closed without being dropped by this window. */
   onClosed: (close: { code: number; reason: string }) => void
   onFrameDecoded: () => void
-  /** The socket was dropped because its frames couldn't be decoded fast enough. */
+  /** The socket was dropped because decoding its frames failed or was too slow. */
   onFramesLost: () => void
 }
 

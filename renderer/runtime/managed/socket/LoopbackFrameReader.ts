@@ -17,10 +17,10 @@ export interface FrameSourceOptions {
 }
 
 interface FrameReceiver {
-  /** Called for every message, whatever its content. */
+  /** Called when messages have arrived, whatever their content. */
   onActivity: () => void
   onFrame: (frame: DesktopFrame) => void
-  /** Called when some frames were lost because they arrived faster than they could be decoded. */
+  /** Called when frames were lost because decoding them failed or was too slow. */
   onLost: () => void
 }
 

@@ -58,8 +58,8 @@ const hasNoEvents = (batch: unknown) =>
   isRecord(batch) && Array.isArray(batch.events) && batch.events.length === 0
 
 /**
- * Whether two updates of a thread's state can be merged. Interruptions, errors and ends of turns can't: each
- * of them must be delivered on its own.
+ * Whether a later update of a thread's state can be merged into an earlier one with the same status. It can't
+ * if the earlier one reports an interruption, an error or a stop, or if either of them closes the turn.
  */
 function isSameThreadState(earlier: FrameEvent, later: FrameEvent): boolean {
   return (

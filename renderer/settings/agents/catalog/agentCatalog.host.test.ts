@@ -13,7 +13,10 @@ const LINUX: ProjectLocation = { kind: 'wsl', distro: 'Debian', linuxPath: '/', 
 const commandFor = (kind: string, location: ProjectLocation) =>
   findCatalogEntry(kind)!.installCommand({ id: 'p', name: 'p', createdAt: '', location })
 
-/** Runs an agent's install command in a real shell whose PATH contains only the given tools. */
+/**
+ * Runs an agent's install command in a real shell whose PATH contains only the given tools and a few basic
+ * ones.
+ */
 function run(kind: string, tools: Record<string, string>) {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-tools-'))
   onTestFinished(() => rmSync(bin, { recursive: true }))

@@ -32,8 +32,8 @@ export type RuntimeSlot = InstallOption & {
   installedTag: Message
   notInstalledTag: Message
   /**
-   * The agent setting with which the user selects this program. Older hosts lack the setting and never use
-   * the program, so it isn't offered for them.
+   * The agent setting with which the user selects this program. A host that can't use the setting never runs
+   * the program, so it isn't offered there.
    */
   chosenBy?: string
   detect?: (status: AgentStatus) => SlotState

@@ -9,8 +9,8 @@ import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerC
 import type { RemoteServer, RemoteServerRuntime } from '../../../remote/servers/types.ts'
 
 /**
- * A machine in the settings. In a browser, the local machines belong to the host that serves the page, and
- * have its `desktopId`.
+ * A machine in the settings. In a browser, the local machines belong to the host that the page currently
+ * treats as its own, and have its `desktopId`.
  */
 export type SettingsMachine = Machine & { platform?: string | undefined }
 

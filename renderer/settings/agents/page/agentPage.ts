@@ -14,7 +14,9 @@ export type AgentPage = {
   /** The catalog entry of the agent. A profile has the entry of its agent. */
   entry: AgentCatalogEntry | undefined
   registryId: string | undefined
-  /** The agent's statuses on all machines where it is installed. */
+  /**
+   * The statuses of the agent's installations on the selected machine's host and on this window's own host.
+   */
   everywhere: readonly AgentStatus[]
   signIn: SignInPlan
   updates: ReturnType<typeof useAgentRuntimeUpdates>

@@ -10,8 +10,8 @@ import { AgentHookPluginSection } from './AgentHookPluginSection.tsx'
 import { NativeMcpSetupSection } from './NativeMcpSetupSection.tsx'
 
 /*
- * The app's own host supports neither hook plugins (which report what an agent does in a terminal) nor the
- * setup of MCP servers in an agent's configuration, so the end-to-end tests don't cover these sections.
+ * The end-to-end tests don't cover these sections. The app's own host doesn't even support hook plugins,
+ * which report what an agent does in a terminal.
  */
 
 const agent = { agentKind: 'codex', env: NATIVE_ENVIRONMENT }

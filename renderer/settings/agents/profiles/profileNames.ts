@@ -4,7 +4,7 @@ type Profiles = Readonly<Record<string, AgentProfile>>
 
 export const profileName = ({ displayName, id }: AgentProfile) => displayName || id
 
-/** Returns undefined for an agent kind that isn't a profile. */
+/** Returns the id of a built-in agent's profile, or undefined for the agent itself. */
 export function profileIdOf(agentKind: string): string | undefined {
   return agentKind.split(':')[1]
 }

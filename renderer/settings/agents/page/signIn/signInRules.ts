@@ -69,7 +69,7 @@ export function runtimeVariantStatus(status: AgentStatus, runtimeId: string): Ag
 
 /**
  * Decides which ways to sign in the agent's page offers. `installed` are the agent's statuses on the selected
- * machine, `everywhere` those on all machines.
+ * machine, `everywhere` those on that machine's host and on this window's own host.
  */
 export function planSignIn(
   installed: readonly AgentStatus[],

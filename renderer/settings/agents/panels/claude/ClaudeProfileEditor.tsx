@@ -418,7 +418,7 @@ const INHERIT = '__inherit__'
 type PickerProps = {
   label: string
   tiers: readonly string[]
-  /** The model's effort levels. Undefined while it inherits those of the profile. */
+  /** The enabled effort levels. Undefined for a model that inherits those of the profile. */
   selected: readonly string[] | undefined
   onChange: (tiers: string[]) => void
   onInherit?: () => void
