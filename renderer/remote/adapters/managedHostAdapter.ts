@@ -27,8 +27,8 @@ export function managedHostAdapter(hostId: string): HostAdapter {
   const withClient: HostAdapter['withClient'] = (work) =>
     session ? work(session.client) : Promise.reject(managedHostUnavailableError())
   /**
-   * Reads the host's projects and threads again after a command. Does so even if the command failed, since
-   * the host may have carried it out.
+   * Reads the host's threads again after a command. Does so even if the command failed, since the host may
+   * have carried it out.
    */
   const thenRefresh = async (command: Promise<unknown>) => {
     try {
