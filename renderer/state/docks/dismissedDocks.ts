@@ -5,8 +5,8 @@ import { dropKey, setKey } from '../app/recordKeys.ts'
 import { goalFingerprint } from './threadGoal.ts'
 
 /*
- * What the user has dismissed from the docks of each thread, which are small panels for its goal, plan and
- * tasks. Whatever was dismissed reappears when it changes, and after a reload.
+ * The goals and sub-agents that were dismissed from each thread's docks, which are small panels. A goal
+ * reappears when it changes, and all of them reappear after a reload.
  */
 
 /** The goal as it was when the user dismissed it. */

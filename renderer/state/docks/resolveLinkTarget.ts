@@ -23,7 +23,10 @@ export type ThreadFileOutput = {
   target: string
   name: string
   external: boolean
-  /** `file` for documents. `artifact` for source files, and for documents that are cited at a line. */
+  /**
+   * `file` for attachments, and for links to documents. `artifact` for links to source files, or to a line of
+   * a document.
+   */
   category: 'file' | 'artifact'
 }
 

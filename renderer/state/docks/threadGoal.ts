@@ -16,7 +16,7 @@ export type ThreadGoalSummary = {
   objective: string
   /** `active`, `complete`, `failed`, `cancelled` or another status defined by the agent. */
   status: string
-  /** What was last done to the goal, such as `cleared`. */
+  /** What was last done to the goal. Never `cleared`, because a cleared goal has no summary. */
   action?: string
   /** What the user can do with the goal now. */
   availableActions?: GoalAction[]

@@ -64,8 +64,8 @@ export class AttachmentList {
   readonly toSegments = (): PromptSegment[] => attachmentSegments(this.#attachments)
 
   /**
-   * Adds files to the draft. If `known` says on which machine they are, they aren't copied now. They are
-   * copied when the draft is sent, and only if the draft belongs to another machine.
+   * Adds files to the draft. If `known` says on which machine they are, they aren't copied now. If the draft
+   * belongs to another machine, images are copied when it is sent, and other files can't be sent.
    */
   readonly addFiles = (paths: readonly string[], known?: DraftAttachment['source']): void => {
     const source = known ?? this.#options.source
@@ -89,8 +89,8 @@ export class AttachmentList {
   }
 
   /**
-   * Adds a picture from the clipboard. Rejects if it couldn't be stored, but keeps it in the list, where the
-   * user can see that.
+   * Adds a picture from the clipboard. Rejects if it couldn't be stored, but keeps it in the list. Storing it
+   * is tried again when the draft is sent.
    */
   readonly addClipboardImage = async (
     image: Blob,

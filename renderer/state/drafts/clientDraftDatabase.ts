@@ -25,7 +25,7 @@ export type SubmissionWriter = (record: FailedLocalCheckpoint) => void
 export interface ClientDraftDatabase {
   /** Registers this window as open, so that other windows don't delete files that its drafts may need. */
   registerWindow: () => void
-  /** Calls the listener whenever the page is hidden. Returns a function that stops this. */
+  /** Calls the listener when the page is being left or closed. Returns a function that stops this. */
   onWindowHide: (listener: () => void) => () => void
   /**
    * Runs the callback under a lock that all windows share. If it throws, this rejects with the same error,
@@ -51,7 +51,10 @@ export interface ClientDraftDatabase {
     name: string,
     path?: string,
   ) => { path: string; saved: Promise<unknown> }
-  /** Settles when the file has been stored. Undefined if it isn't being stored right now. */
+  /**
+   * Resolves when the file has been stored, and rejects if that has failed. Undefined if it is already
+   * stored.
+   */
   savingAsset: (path: string) => Promise<unknown> | undefined
   readAsset: (path: string) => Promise<ClientDraftAsset>
 }

@@ -69,8 +69,8 @@ export class ComposerDraftStore implements ComposerDrafts {
   }
 
   /**
-   * Returns the drafts of all projects, or those of all threads. Also records that composers now show these
-   * versions, so that later changes by other windows can be detected.
+   * Returns the drafts of all projects, or those of all threads. The first call also records that composers
+   * now show these versions, so that later changes by other windows can be detected.
    */
   load(kind: DraftOwnerKind): Record<string, DraftContent> {
     return Object.fromEntries(this.#ledger.load(kind))

@@ -38,7 +38,7 @@ export function nextComposerSeed(
 
 /**
  * Merges the texts that wait to be inserted into the composers of two projects, because both turned out to be
- * the same project. Those of the dropped project are inserted last.
+ * the same project. Those of the dropped project are placed after the others.
  */
 export function mergeComposerSeeds(kept: ComposerSeed, merged: ComposerSeed): ComposerSeed {
   const { queued = [], ...seed } = merged

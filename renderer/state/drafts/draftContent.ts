@@ -6,7 +6,7 @@ import { isClientDraftAssetPath } from './clientDraftDatabase.ts'
 
 export type DraftAttachment = {
   id: string
-  /** The path on the draft's machine, or that of a copy in the client draft database. */
+  /** The path on the machine that has the file, or that of a copy in the client draft database. */
   path: string
   name: string
   mimeType?: string

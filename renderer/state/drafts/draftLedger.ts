@@ -27,8 +27,8 @@ const nothingShown: Shown = { record: null, text: null }
 
 /**
  * Tracks the drafts of one window: what its composers show, and what it has yet to write. Every write is
- * merged with the changes that other windows have stored. All methods are synchronous, and callers hold the
- * lock that the windows share.
+ * merged with the changes that other windows have stored. All methods are synchronous. Callers of those that
+ * write drafts hold the lock that the windows share, if there is one.
  */
 export class DraftLedger {
   readonly #storage: DraftStorage
@@ -100,8 +100,8 @@ export class DraftLedger {
   }
 
   /**
-   * Returns the drafts of all projects, or those of all threads. Also records that composers now show these
-   * versions, so that later changes by other windows can be detected.
+   * Returns the drafts of all projects, or those of all threads. The first call also records that composers
+   * now show these versions, so that later changes by other windows can be detected.
    */
   load(kind: DraftOwnerKind): Map<string, DraftContent> {
     const journal = this.#storage.readJournal()

@@ -24,7 +24,7 @@ export type EditorSession = {
   refreshToken: number
   /**
    * The file whose text gets the focus once it is shown, and the line to scroll to. If `isAside` is set, the
-   * editor only scrolls, because the user is already typing elsewhere.
+   * editor only scrolls, because the user is busy elsewhere, for example in the file tree.
    */
   pendingReveal: { path: string; lineNumber?: number; token: number; isAside?: true } | null
 }

@@ -63,8 +63,8 @@ export async function openEditorFile(
   }
   if (!buffer.isLoading) {
     showConflict(buffer)
-    // Read the file again, because changes aren't reported for files that git ignores or that are outside the
-    // project.
+    // Read the file again, because changes aren't reported for files outside the project or in folders that
+    // git ignores.
     void refreshEditorFiles(store, key)
     return bufferAsFile(buffer)
   }

@@ -40,8 +40,8 @@ type EditorActions = {
   focusFile: (path: string) => void
   consumeReveal: (token: number) => void
   /**
-   * Call when the user is typing elsewhere while a file opens. The editor then scrolls to the requested line,
-   * but doesn't take the focus.
+   * Call when the user clicks or types something while a file opens. The editor then scrolls to the requested
+   * line, but doesn't take the focus.
    */
   revealAside: (token: number) => void
   pinTab: (path: string) => void

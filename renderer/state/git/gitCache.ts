@@ -160,7 +160,7 @@ function restoreLegacy(storage: Storage, text: string, written: readonly string[
     for (const storageKey of written) storage.removeItem(storageKey)
     storage.setItem(LEGACY_KEY, text)
   } catch {
-    // The cache is lost. Polls will fill a new one.
+    // The cache is lost. A new one is filled after the next reload.
   }
 }
 

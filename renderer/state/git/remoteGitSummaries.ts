@@ -59,8 +59,8 @@ export function startRemoteGitSummaryPublisher(): () => void {
 }
 
 /**
- * Returns the git summary of each thread's folder, keyed by thread id. Leaves out threads whose folder has no
- * known status.
+ * Returns the git summary of each thread's folder, keyed by thread id. Leaves out archived threads, those of
+ * paired hosts, and those whose folder has no known status.
  */
 export function summarizeThreadFolders(
   threads: readonly Thread[],

@@ -1,8 +1,8 @@
 import type { GitFileChange, GitStatusEntry } from '../../contracts/records/git/gitStatus.ts'
 
 /*
- * Hosts poll summaries, which list changed files without line counts. The counts known from a full status are
- * kept.
+ * Quick refreshes usually request only a summary, which lists changed files without line counts. The counts
+ * known from a full status are kept.
  */
 
 /** Returns the git status to store. If the new one is a summary, adds the line counts known from before. */

@@ -190,7 +190,8 @@ it("takes over what a host's snapshot changed, and nothing twice", () => {
   // The client has now read a newer status itself. The host's unchanged report must not undo that.
   store().setStatus('p1', status({ ahead: 2 }))
   expect(countWakes(() => applyGitStateSnapshot(structuredClone(snapshot), snapshot))).toBe(0)
-  // The client drops the status of a worktree that is hidden for a while. The next report must restore it.
+  // The client drops the status of a worktree before removing the worktree. If that fails, the next report
+  // must restore the status.
   store().clearWorktreeStatus('/w')
   applyGitStateSnapshot(structuredClone(snapshot), snapshot)
   expect(store().worktreeStatuses['/w']).toMatchObject({ branch: 'b' })

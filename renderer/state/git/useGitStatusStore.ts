@@ -47,8 +47,8 @@ type GitStatusActions = {
   setWorktreeStatus: (key: string, status: GitStatusEntry) => void
   setWorktreeStatuses: (statuses: Record<string, GitStatusEntry>) => void
   /**
-   * Replaces a worktree's status with the summary from a paired host. Unlike `setWorktreeStatus`, this keeps
-   * no earlier line counts, because such summaries never contain any.
+   * Stores the status of a worktree, updated with the summary from a paired host. Unlike `setWorktreeStatus`,
+   * this keeps the summary's total line counts, instead of adding up those of the listed files.
    */
   setRemoteWorktreeSummary: (key: string, status: GitStatusEntry) => void
   clearWorktreeStatus: (key: string) => void

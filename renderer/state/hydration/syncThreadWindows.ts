@@ -8,14 +8,14 @@ import { threadsById } from '../selectors/records.ts'
 
 let firstReading: Promise<void> = Promise.resolve()
 
-/** Settles when the host has first reported which threads have their own windows. */
+/** Settles when the desktop shell has first reported which threads have their own windows. */
 export function threadWindowsRead(): Promise<void> {
   return firstReading
 }
 
 /**
- * Keeps the main window in sync with the host's standalone thread windows. Returns a function that stops
- * this.
+ * Keeps the main window in sync with the desktop shell's standalone thread windows. Returns a function that
+ * stops this.
  */
 export function syncThreadWindows(): () => void {
   const bridge = readBridge()

@@ -16,8 +16,8 @@ type GitStateSnapshotState = GitStateSnapshot & {
 }
 
 /**
- * The git state as last reported by the host. Screens don't read it here, but in the git status store, to
- * which every change is copied.
+ * The git state of a host that also handles merged pull requests by itself. Nothing fills this store yet. The
+ * git state that hosts report is in the git status store.
  */
 export const useGitStateSnapshotStore = create<GitStateSnapshotState>()(
   quiet((set) => ({

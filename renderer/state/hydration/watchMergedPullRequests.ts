@@ -14,9 +14,9 @@ import { useGitStateSnapshotStore } from './useGitStateSnapshotStore.ts'
 import { markThreadDoneCommand } from '../../threads/actions/catalog/threadCommands.ts'
 
 /**
- * When a pull request is merged, updates its base branch and marks the threads of its worktree as done. Does
- * nothing if the host reports its git state by itself, because such a host does both. Returns a function that
- * stops this.
+ * When a pull request is merged, updates its base branch and marks the threads of its worktree as done. Skips
+ * pull requests in `useGitStateSnapshotStore`, because a host that reports them there does both. Returns a
+ * function that stops this.
  */
 export function watchMergedPullRequests(): () => void {
   /**

@@ -124,8 +124,8 @@ export function useReviewThreadLock(): void {
 type ThreadFolder = Pick<Thread, 'projectId' | 'worktreePath'>
 
 /**
- * Whether the thread's folder still exists. A thread may refer to its worktree for a while after the worktree
- * was removed.
+ * Whether the thread's folder is known to exist. A worktree is known once its git status has been read. A
+ * thread may refer to its worktree for a while after the worktree was removed.
  */
 export function isFolderThere(
   { projectId, worktreePath }: ThreadFolder,

@@ -1,10 +1,7 @@
 import { isDocked } from './panelRules.ts'
 import type { PanelState, RightPanelTab } from './panelState.ts'
 
-/**
- * The tabs that the right panel can show while the terminal is at the bottom. If any other tab is selected,
- * the panel shows git review.
- */
+/** While the terminal is at the bottom, git review counts as visible unless one of these tabs is selected. */
 const besideGitReview: ReadonlySet<RightPanelTab> = new Set([
   'files',
   'browser',

@@ -131,7 +131,10 @@ export type PanelState = PanelLayoutRecord & {
   /** The setting to scroll to, as "<section>.<setting>". */
   settingsAnchor: string | null
   settingsMachineId: string | null
-  /** On phones, how deep in the nested lists of settings the user is. The back button goes up one level. */
+  /**
+   * Set when the user returns to the settings on a phone: how deep in the nested lists they were. The back
+   * button goes up one level.
+   */
   settingsLevel: number | null
   projectSettingsId: string | null
   /**

@@ -44,11 +44,17 @@ const hasFailedChecks = (status: string | undefined) => status === 'FAILURE' || 
 const needsWork = ({ reviewDecision, mergeable, mergeStateStatus }: MergeFields) =>
   mergeable === 'CONFLICTING' || mergeStateStatus === 'DIRTY' || reviewDecision === 'CHANGES_REQUESTED'
 
-/** Whether a merge only has to wait for running checks. */
+/**
+ * Whether a merge has to wait for running checks. False if the pull request needs work first, for example
+ * because of a conflict.
+ */
 export const prIsPendingChecksBlock = (checksStatus: string | undefined, fields: MergeFields): boolean =>
   checksStatus === 'PENDING' && !needsWork(fields)
 
-/** Whether a merge only has to wait for a review. */
+/**
+ * Whether a merge has to wait for a review. False if the pull request needs work first, for example because a
+ * check has failed.
+ */
 export const prIsAwaitingReview = (checksStatus: string | undefined, fields: MergeFields): boolean =>
   fields.reviewDecision === 'REVIEW_REQUIRED' && !needsWork(fields) && !hasFailedChecks(checksStatus)
 

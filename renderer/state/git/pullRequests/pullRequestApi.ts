@@ -3,8 +3,8 @@ import type { PrSource } from '../../../contracts/records/git/pullRequest.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 
 /**
- * The requests for a pull request. If its source (repository and account) is known, they use the host's forge
- * connection, otherwise the forge's command-line tool.
+ * The requests for a pull request. If its source (repository and account) is known, the host gets it with
+ * each request. Otherwise, the host determines the source itself.
  */
 export function pullRequestApi(source: PrSource | undefined) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)
@@ -35,14 +35,13 @@ export function pullRequestApi(source: PrSource | undefined) {
       source ? callHost('forgeMarkPrReady', on(p)) : callHost('ghMarkPrReady', p),
     updateBranch: (p: Payload<'ghUpdatePrBranch'>) =>
       source ? callHost('forgeUpdatePrBranch', on(p)) : callHost('ghUpdatePrBranch', p),
-    // The host can't make the next two requests with the forge's command-line tool, so they always use a
-    // connected account.
+    // The next two requests have the same name with and without a source.
     edit: (p: Payload<'forgeEditPr'>) => callHost('forgeEditPr', on(p)),
     editComment: (p: Payload<'forgeEditPrComment'>) => callHost('forgeEditPrComment', on(p)),
   }
 }
 
-/** Requests that need a connected account, because the forge's command-line tool can't make them. */
+/** Requests that are only available if the source (repository and account) of the pull request is known. */
 export function forgePullRequestApi(source: PrSource) {
   const on = <Fields>(payload: Fields) => withSource(payload, source)
   return {

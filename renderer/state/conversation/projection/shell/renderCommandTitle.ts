@@ -20,7 +20,7 @@ export function renderCommandTitle(title: CommandTitle, { label, searchIn }: Com
   }
 }
 
-/** Returns the text before the file's name, such as "View 5-10: ". */
+/** Returns the text before the file's name, such as "Read 5-10: ". */
 export function viewPrefix(
   { lines }: Extract<CommandTitle, { kind: 'view' }>,
   label: CommandTitleLabels['label'],

@@ -8,7 +8,10 @@ export type SubAgentTitleOptions = {
   isCrossagent?: boolean
   isCrew?: boolean
   isResume?: boolean
-  /** Leaves out the word "agent", where the context makes it clear. */
+  /**
+   * Returns only the task's description, if there is one, where the context shows that an agent runs the
+   * task. Ignored if a sub-agent continues its work.
+   */
   bare?: boolean
   subAgentType?: string | undefined
 }

@@ -16,7 +16,10 @@ export type WorkflowView = {
   description?: string
   runId?: string
   transcriptDir?: string
-  /** The file with the progress of the run. Set only if the host can read it. */
+  /**
+   * The path of the run's manifest, by which the host finds the run. Absent if the call doesn't say where the
+   * run is stored.
+   */
   manifestPath?: string
 }
 
