@@ -116,8 +116,8 @@ function endShellOfTab(shellId: string): void {
     .getState()
     .tabs.some(({ id, runActionId }) => id === shellId && runActionId)
   handleShellExited(shellId)
-  // Don't close the shell of a project action: after a reload, the action may already be starting a new shell
-  // with the same id.
+  // Don't close the shell of a project action. The host then keeps its output, which is shown again after a
+  // reload.
   if (!isAction) void closeShells([shellId])
 }
 

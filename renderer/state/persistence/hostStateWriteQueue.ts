@@ -35,7 +35,9 @@ export class HostStateWriteQueue {
     return !this.draining && this.operations.length === 0 && isSameRecord(this.lastPersisted, record)
   }
 
-  /** Resolves when the record is stored, replaced by a newer one or given up. It never rejects. */
+  /**
+   * Resolves when the record, or a newer one that has replaced it, is stored or given up. It never rejects.
+   */
   async write(record: PersistedAppState): Promise<void> {
     const last = this.operations.at(-1)
     if (last?.record) {

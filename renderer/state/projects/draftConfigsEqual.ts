@@ -5,8 +5,8 @@ import {
 } from '../../contracts/records/threads/threadConfigEquality.ts'
 
 /**
- * Whether two drafts of a new thread agree in everything the user can choose there. Other settings, such as
- * enabled tools, aren't compared, because they belong to a single thread.
+ * Whether two drafts of a new thread agree in all settings that are kept as defaults for the project's next
+ * draft. Others, such as enabled tools, only apply to a single thread.
  */
 export function draftConfigsEqual(held: DraftSelection | undefined, next: DraftSelection): boolean {
   return (

@@ -76,7 +76,10 @@ export function mergeProjectScripts(survivor: ProjectScripts, absorbed: ProjectS
 
 type McpServers = NonNullable<Project['mcpServers']>
 
-/** Merges MCP servers with the same name. If two different servers share an id, the second gets a new one. */
+/**
+ * Combines the MCP servers of both projects. Of two with the same name, keeps only the first. If two
+ * different servers share an id, the second gets a new one.
+ */
 function mergeMcpServers(survivor: McpServers, absorbed: McpServers, absorbedProjectId: string): McpServers {
   const usedIds = new Set<string>()
   return unionBy(survivor, absorbed, (server) => server.name.toLowerCase()).map((server) => {

@@ -48,7 +48,7 @@ export function useHiddenWorkspaceProjectIds(): ReadonlySet<string> {
 
 /**
  * Returns the ids of the matching projects. Excludes the home project, which stands for work outside any
- * folder, and isn't in any list of projects.
+ * folder and belongs to no workspace.
  */
 function useProjectIds(isIncluded: (project: Project) => boolean): string[] {
   return useAppStore(

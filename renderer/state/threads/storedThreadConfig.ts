@@ -10,8 +10,8 @@ export function storedThreadConfig(
 }
 
 /**
- * Removes `selectionBinding`, which only the model picker of the graphical view needs. In a terminal, the
- * user picks models in the agent's own interface.
+ * Removes a `selectionBinding` that was made for the graphical view. It means nothing in a terminal, where
+ * the user picks models in the agent's own interface.
  */
 export function toTerminalThreadConfig(config: ThreadConfig): ThreadConfig {
   const { selectionBinding, ...rest } = config

@@ -9,8 +9,8 @@ export type ThreadRuntimeActions = {
   markThreadExited: (threadId: string) => void
   markThreadsInactiveOnLaunch: (options?: HostOwnedOptions) => void
   /**
-   * `snapshots` describes the running agents. A thread that is missing has no running agent, unless the
-   * thread was added after the host was asked.
+   * `snapshots` describes the running agents. A thread that is missing there becomes inactive, unless it was
+   * added after the host was asked, or gets its status from other reports.
    */
   reconcileRuntimeSnapshots: (
     snapshots: readonly ThreadRuntimeSnapshot[],

@@ -1,7 +1,10 @@
 import type { AppState } from '../app/types.ts'
 import { dropKey, setKey } from '../app/recordKeys.ts'
 
-/* How other screens ask a conversation to scroll. Its timeline performs each request and then clears it. */
+/*
+ * How other screens ask a conversation to scroll. Its timeline performs the requests, and clears those to
+ * scroll to a prompt.
+ */
 
 export function requestScrollToBottom(state: AppState, threadId: string): Partial<AppState> {
   const tokens = state.chatScrollToBottomTokens

@@ -5,8 +5,8 @@ import { RETAINED_UNITS, RetainedOutput } from './RetainedOutput.ts'
 type Assembly = { first: BaselineChunk; nextIndex: number; output: RetainedOutput }
 
 /**
- * Watches a terminal over a slow connection. Receives the initial output in small chunks and acknowledges
- * each. After a disconnect, receives only the missing part.
+ * Watches a terminal with version 2 of the protocol, which also suits slow connections. Receives the initial
+ * output in small chunks and acknowledges each. After a disconnect, receives only the missing part.
  */
 export class BaselineTerminalWatch extends CursorSyncedTerminalWatch {
   #assembly: Assembly | undefined

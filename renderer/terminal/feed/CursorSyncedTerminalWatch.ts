@@ -74,7 +74,10 @@ export class CursorSyncedTerminalWatch {
     this.#watchId = this.#early = undefined
   }
 
-  /** Discards the retained output, because its process has ended. */
+  /**
+   * Stops watching and discards the retained output, for instance because a new process uses the terminal's
+   * id.
+   */
   invalidate(): void {
     this.suspend()
     this.retained = this.#stoppedWith = undefined

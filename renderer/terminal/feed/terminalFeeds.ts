@@ -36,7 +36,7 @@ export function watchRemoteTerminal(
   return feedOf(feedId).watch(terminalId, callbacks)
 }
 
-/** Handles a message from a paired host. Returns false if it isn't about terminals. */
+/** Handles a message from a host. Returns false if it isn't about terminals. */
 export function handleRemoteTerminalServerMessage(feedId: string, frame: HostSocketFrame): boolean {
   return feedOf(feedId).handleServerMessage(frame)
 }

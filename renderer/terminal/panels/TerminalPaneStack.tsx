@@ -149,8 +149,8 @@ function TerminalLayer({ stack, tab, shellId, isShown }: LayerProps) {
         onExited={() => stack.onTerminalExited(shellId)}
         onGone={() => {
           forgetShellStart(shellId)
-          // The host no longer has the shell of this project action. Mark it as exited now, because after a
-          // reload, nothing else would notice that.
+          // The host no longer has the shell. If a project action ran in it, mark the action as ended now,
+          // because after a reload, nothing else waits for its end.
           useShellTabStore.getState().markShellExited(shellId)
         }}
         {...(stack.mobile && {

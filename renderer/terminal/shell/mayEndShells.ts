@@ -26,7 +26,7 @@ export async function mayEndShells(shellIds: readonly (string | undefined)[]): P
 
 /**
  * Returns the name of the program that is running in a terminal. Null if there is none, or if the host
- * doesn't support the request.
+ * doesn't answer in time or doesn't support the request.
  */
 async function readProgram(threadId: string): Promise<string | null> {
   const isAnswered = new AbortController()

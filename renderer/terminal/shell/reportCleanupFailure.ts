@@ -13,9 +13,7 @@ type HostEvent = {
   folder?: unknown
 }
 
-/**
- * Reports what the host couldn't clean up, or has kept, when it removed a worktree together with its threads.
- */
+/** Reports what the host couldn't clean up, or has kept, when it removed a worktree. */
 export function noteCleanupEvent({ type, projectName, branch, submodule, folder }: HostEvent): void {
   if (type === 'worktree-cleanup-failed') reportCleanupFailure(String(projectName))
   if (type === 'worktree-branch-kept') {

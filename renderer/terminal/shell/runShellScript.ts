@@ -27,7 +27,10 @@ export type ShellScript = {
    */
   onCompleted: (exitCode: number, source: 'marker' | 'exit' | 'write-error' | 'lost') => void
   onOutput?: (data: string) => void
-  /** Called when another process has replaced the shell, so that all previous output is invalid. */
+  /**
+   * Called when all previous output is invalid, because another process has replaced the shell, or because
+   * the whole output follows again.
+   */
   onReset?: () => void
 }
 

@@ -40,7 +40,10 @@ export function scriptLineWithMarker(script: string, isWindows: boolean, token: 
   return `${inBash(`${clearScreen}\n${bashMarkerTrap(prefix)}\n${USER_FUNCTIONS}\nset -e\n${script}`)} && exit`
 }
 
-/** Returns a command for a script after which the shell always exits, with the script's exit code. */
+/**
+ * Returns a command for a script after which the shell always exits, with the script's exit code. On Windows,
+ * that is 1 if a command fails.
+ */
 export function scriptLineThatExits(script: string, isWindows: boolean): string {
   if (isWindows) return `${chainPowerShell(scriptCommands(script), 'exit 0')}; exit 1`
   return `${inBash(`${USER_FUNCTIONS}\nset -e\n${script}`)}; exit`

@@ -220,8 +220,8 @@ function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
 }
 
 /**
- * From this build on, Windows rewraps lines itself, so the widget must not do it. The constant also works for
- * newer builds, because the widget only checks for this minimum.
+ * From this build on, Windows rewraps lines when the width changes, so the widget does it, too. The constant
+ * also works for newer builds, because the widget only checks for this minimum.
  */
 const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
 
@@ -234,8 +234,7 @@ function createWidget(onWindows: boolean): Terminal {
     cursorInactiveStyle: 'outline',
     scrollback: 5000,
     fastScrollSensitivity: 10,
-    // Hide the widget's scrollbar, because `TerminalSurface` renders another. A width of 0 would select the
-    // default width.
+    // Hide the widget's scrollbar, because `TerminalSurface` renders another.
     scrollbar: { width: 0.01 },
     fontSize: DEFAULT_FONT_SIZE,
     fontFamily: terminalFontStack(terminalFontFamily),

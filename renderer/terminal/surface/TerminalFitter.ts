@@ -175,7 +175,10 @@ export class TerminalFitter {
     this.#options.send(size).then(end, end)
   }
 
-  /** Returns the size at which the terminal fills its pane. Undefined while the pane is still opening. */
+  /**
+   * Returns the widget's size, limited to 400 columns and 200 rows. Undefined while the pane is still
+   * opening.
+   */
   #size(): TerminalSize | undefined {
     const { cols, rows } = this.#widget
     return cols < 20 || rows < 5 ? undefined : { cols: Math.min(cols, 400), rows: Math.min(rows, 200) }

@@ -35,7 +35,7 @@ export class TerminalInputQueue {
     return this.#phase === 'open'
   }
 
-  /** Returns false if the terminal no longer accepts input. */
+  /** Returns false if the program has ended. After a failure, returns true but drops the text. */
   enqueue(text: string): boolean {
     if (this.#phase === 'disposed' || text === '') return false
     if (this.#phase === 'failed') return true

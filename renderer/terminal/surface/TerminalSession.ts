@@ -327,8 +327,8 @@ function translateNotes(output: string): string {
 }
 
 /**
- * Returns the sequences that move the cursor below the last line and reset the scroll region, because the
- * program may have changed both.
+ * Returns the sequences that move the cursor to the last line with text and reset the scroll region, because
+ * the program may have changed both.
  */
 function toLastLine({ buffer: { active }, rows }: ReplayWidget): string {
   let row = rows
@@ -336,7 +336,10 @@ function toLastLine({ buffer: { active }, rows }: ReplayWidget): string {
   return `\x1b[r\x1b[${row}H`
 }
 
-/** Returns the scrollback as plain text. Excludes the alternate screen, which full-screen programs use. */
+/**
+ * Returns the screen and its scrollback as plain text. Excludes the alternate screen, which full-screen
+ * programs use.
+ */
 function readText({ buffer: { normal } }: ReplayWidget): string {
   const lines: string[] = []
   for (let row = 0; row < normal.length; row++) {

@@ -4,7 +4,10 @@ import { useHasLasted } from '../../frame/util/useHasLasted.ts'
 import { useFailedStarts } from '../shell/shellStartRecords.ts'
 import type { TerminalSession, TerminalSessionStatus } from './TerminalSession.ts'
 
-/** How long to wait before showing the banner, because most connections are restored sooner. */
+/**
+ * How long the connection must be lost before the banner says so, because most connections are restored
+ * sooner.
+ */
 const RECONNECT_PATIENCE_MS = 1500
 
 export function TerminalStatusBanner({

@@ -31,8 +31,8 @@ export function readTerminalTheme(appearance: 'light' | 'dark', backgroundVar: s
 }
 
 /**
- * Converts a color to a format that the widget supports, using a canvas. The widget reads only hexadecimal
- * and rgb colors.
+ * Converts a color to a hexadecimal or rgb value, using a canvas. In other formats, the widget accepts only
+ * opaque colors.
  */
 function plainColor(text: string): string | undefined {
   const context = (pixel ??= document.createElement('canvas').getContext('2d', { willReadFrequently: true }))

@@ -29,7 +29,7 @@ it('selects the word below a resting finger and what it is drawn over, then open
     await new Promise((done) => setTimeout(done, 600))
   }
 
-  // The finger presses beyond the end of a line.
+  // The word under the finger begins on the line above.
   await rest(2, 1)
   expect(widget.getSelection()).toBe('http://localhost:4000/a_b')
   finger('touchmove', 14, 1)

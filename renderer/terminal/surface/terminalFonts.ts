@@ -11,8 +11,8 @@ export function terminalFontStack(name: string): string {
 }
 
 /**
- * Loads the fonts of a terminal. The widget measures the size of its characters only once. If a font is still
- * loading then, the widget uses the size of the fallback font.
+ * Loads the fonts of a terminal. If a font were still loading when the widget measures its characters, the
+ * widget would keep the size of the fallback font.
  */
 export async function loadTerminalFonts(name: string, size: number): Promise<void> {
   const faces = [name, 'Geist Mono Variable']
@@ -25,7 +25,8 @@ export async function loadTerminalFonts(name: string, size: number): Promise<voi
 
 export function applyTerminalFontFamily({ options }: Pick<Terminal, 'options'>, name: string): void {
   const stack = terminalFontStack(name)
-  // The widget measures its characters again only if the font changes, so select another one for a moment.
+  // The widget measures its characters again when this option changes, but not when a font has loaded. So
+  // select another font for a moment.
   if (options.fontFamily === stack) options.fontFamily = 'monospace'
   options.fontFamily = stack
 }
