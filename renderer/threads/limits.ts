@@ -6,7 +6,9 @@ const MiB = 1024 * KiB
 /** The queue of events that wait to be applied. A thread that exceeds its share is reloaded from its host. */
 export const QUEUE_LIMITS = { maxThreadBytes: 8 * MiB, maxEvents: 50_000, maxBytes: 64 * MiB }
 
-/** Time budget for one pass of applying events. The rest of the frame is for rendering. */
+/**
+ * Time limit for applying events before the window can render again. The rest of the frame is for rendering.
+ */
 export const FLUSH_BUDGET_MS = 4
 /** How often the events of hidden threads are applied. */
 export const HIDDEN_FLUSH_INTERVAL_MS = 250

@@ -77,7 +77,7 @@ export type HistoryLoadOutcome =
   | { kind: 'installed'; authoritative: boolean; declinedForNewerLiveTail: boolean }
   /** The host has no such thread. */
   | { kind: 'absent'; error?: unknown }
-  /** The result is no longer wanted, for example because the connection was replaced. */
+  /** The result can't be used any more, for example because the connection was replaced. */
   | { kind: 'stale' }
   | { kind: 'offline'; error?: unknown }
   | { kind: 'failed'; error: unknown }
@@ -85,8 +85,8 @@ export type HistoryLoadOutcome =
 /** Updates a loaded thread with only the changes since its last read, if its host supports that. */
 export interface HistoryResumeProvider {
   /**
-   * Returns undefined if the thread can't be updated with only its changes now. The whole history is then
-   * read again.
+   * Returns undefined if the thread can't be updated with only its changes now. The newest part of its
+   * history is then read again.
    */
   resume: (
     thread: { id: string },

@@ -1,8 +1,8 @@
 import { create } from 'zustand'
 
 /*
- * A thread is locked while it is being moved, forked or switched to another agent, so that no second
- * such operation can start.
+ * A thread is locked while it is being moved to a new worktree, so that it can't be messaged, forked or moved
+ * to another worktree until that is done.
  */
 
 const useLocks = create<{ threadIds: readonly string[] }>()(() => ({ threadIds: [] }))

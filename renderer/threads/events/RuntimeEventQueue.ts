@@ -47,8 +47,8 @@ type ThreadQueue = { events: QueuedRuntimeEvent[]; bytes: number }
 type ThreadFilter = (threadId: string) => boolean
 
 /**
- * Maximum number of events that are applied in one go. The limit holds even if there is time left, so that
- * the window can render.
+ * Maximum number of events that are applied in one pass. The time that this takes is only checked after each
+ * pass, so larger ones could keep the window from rendering.
  */
 const MAX_EVENTS_PER_DRAIN = 512
 

@@ -12,7 +12,8 @@ type SeenSequences = Partial<Record<EventSpace, number>>
 
 /**
  * Recovers threads that have lost events. Reads only what has changed if their host supports that, or else
- * their whole history. Events that arrive meanwhile wait, and are dropped if the history contains them.
+ * the newest part of their history. Events that arrive meanwhile wait, and are dropped if the history
+ * contains them.
  */
 export function createSequenceResumeTracker(options: {
   getArbitration: () => SequenceArbitration
@@ -61,8 +62,8 @@ export function createSequenceResumeTracker(options: {
   }
 
   /**
-   * Returns up to which sequence numbers the history that was just read is complete. Undefined if events
-   * arrived during the read, because this is then unknown.
+   * Returns up to which sequence numbers the history that was just read is complete. If the host hasn't
+   * reported that, it is only known if no events arrived during the read, and otherwise undefined.
    */
   function coveredSequences(threadId: string, seenBefore: SeenSequences): SeenSequences | undefined {
     const authority = ports.historyResumeProvider?.resumeAuthority(threadId)

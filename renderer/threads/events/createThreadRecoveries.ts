@@ -13,7 +13,10 @@ export type RecoveryStrategy = {
   recoverFromQueueOverflow: (threadIds: readonly string[], resume: () => void) => RecoveryResult
   recoverFromThreadReset: (threadId: string, resume: () => void) => RecoveryResult
 }
-/** A recovery has failed only if this is false. A plain value comes from a strategy that needn't wait. */
+/**
+ * A recovery has failed only if its promise rejects or resolves to false. A plain value comes from a strategy
+ * that needn't wait, and always counts as success.
+ */
 type RecoveryResult = Promise<unknown> | boolean | undefined
 
 export type ThreadRecoveries = {

@@ -18,8 +18,8 @@ import { createSequenceResumeTracker } from './createSequenceResumeTracker.ts'
 export const runtimeEventPipelineHooks: RuntimeEventPipelineHooks = {}
 
 /**
- * Finds out which threads have lost events, and recovers them. Must be notified when the connection to this
- * window's own host is replaced.
+ * Recovers threads that have lost events. Must be notified when the connection to this window's own host is
+ * replaced.
  */
 export const sequenceResumeTracker = createSequenceResumeTracker({
   getArbitration: () => getRuntimeEventPipeline().arbitration,

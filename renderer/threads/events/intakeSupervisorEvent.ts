@@ -23,9 +23,7 @@ export type IntakeOptions = HostEventSideEffects & {
   onForgeActivity?: (notice: z.infer<typeof RemoteForgeActivityNoticeSchema>) => void
 }
 
-/**
- * Handles one message of a paired host's event socket, with the host's ids already mapped to this client's.
- */
+/** Handles one event message of any host, with the host's ids already mapped to this client's. */
 export function intakeSupervisorEvent(message: unknown, options: IntakeOptions = {}): void {
   const { deliverRuntimeEventsImmediately, runtimeSequence, onThreadState, onThreadReset, onThreadExited } =
     options

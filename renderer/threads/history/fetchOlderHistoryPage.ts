@@ -43,8 +43,8 @@ export async function fetchOlderHistoryPage(
   let findingBoundary = history.scan?.findingBoundary ?? (history.needsRebase && boundary !== undefined)
   const isSameHistory = historyIdentity(threadId)
   const isCurrent = () => isWanted() && isSameHistory() && (!boundary || isLoaded(threadId, boundary.id))
-  // Ask the host for the position of the oldest loaded item. The last known position is outdated, because
-  // items have been removed from memory since.
+  // Ask the host for the position of the oldest loaded item. The last known position may be outdated, because
+  // items were removed from memory or the history has changed since.
   if (findingBoundary && !history.scan) position = await positionAfter(threadId, runtimeItemKey(boundary!))
 
   for (let pages = 0; pages < MAX_PAGES_PER_WALK; pages++) {

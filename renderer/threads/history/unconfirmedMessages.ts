@@ -4,7 +4,7 @@ import { pendingHostThreadCreation } from '../../state/threads/hostThreadCreatio
 import { pendingGuiLaunches } from '../../state/threads/pendingLaunches.ts'
 import type { RuntimeItem } from '../../state/conversation/items/types.ts'
 
-/** Messages that the host hasn't confirmed, or has rejected. They exist only in this window. */
+/** Messages that the host hasn't confirmed, or has rejected. They may exist only in this window. */
 export function unconfirmedMessages(threadId: string): RuntimeItem[] {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread, pendingByThreadId } = useAppStore.getState()
   const items = runtimeItemsByIdByThread[threadId] ?? {}

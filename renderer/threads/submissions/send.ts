@@ -130,8 +130,9 @@ async function addInPlaceOfAbandoned(record: ClientSubmission): Promise<void> {
 type Dispatched = Pick<PreparedSubmission, 'id' | 'isTargetCurrent' | 'leavesAtOnce'>
 
 /**
- * Sends a stored message. If that fails, marks the stored copy as failed. Throws only if nothing was sent.
- * Call `retireClientSubmission` once the host has confirmed the message.
+ * Sends a stored message. If that fails, marks the stored copy as `failed`, or as `uncertain` if the host may
+ * have received the message. Throws only if nothing was sent. Call `retireClientSubmission` once the host has
+ * confirmed the message.
  */
 export async function dispatchClientSubmission(
   { id, isTargetCurrent, leavesAtOnce }: Dispatched,

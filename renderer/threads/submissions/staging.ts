@@ -63,7 +63,7 @@ export function watchTarget(target: SubmissionTarget): () => boolean {
 
 /**
  * Copies images from other machines into this browser, so that they can be sent to the host that receives the
- * prompt. All other attachments keep their path.
+ * prompt. Throws if a file from another machine isn't an image. All other attachments keep their path.
  */
 export function resolveDraftAttachmentsForTarget(
   { attachments }: DraftContent,

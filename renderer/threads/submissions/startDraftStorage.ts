@@ -12,8 +12,8 @@ import { withClientDraftWriteLock } from './submissions.ts'
 import { onClientDraftWindowHide, onClientDraftWindowsChanged, registerClientDraftWindow } from './windows.ts'
 
 /**
- * Makes the draft database available to the draft stores and to the code that starts threads. They can't
- * import it, because that would create a cycle.
+ * Makes the draft database available to the draft stores. They can't import it, because that would create a
+ * cycle.
  */
 export function startDraftStorage(): void {
   if (!hasClientDraftDatabase()) return

@@ -184,7 +184,10 @@ export function buildThreadTranscript(
   return pieces.join(SEPARATOR) || undefined
 }
 
-/** Renders only the messages of the user and the agent, without shortening them. */
+/**
+ * Renders only the messages of the user and the agent, without shortening single ones. If the whole text is
+ * too long, its beginning is cut off.
+ */
 export function buildChatTranscript(items: readonly RuntimeItem[]): string {
   const text = items
     .filter(

@@ -92,7 +92,7 @@ async function transfer(request: TransferRequest) {
   }
 
   onProgress?.({ phase: 'finishing' })
-  // Archive the source thread only if nothing has changed there since the move began. The user may have
+  // Archive the source thread only if nothing has changed there since it was packed. The user may have
   // continued it on another device.
   const isLeft =
     !request.withoutNavigation &&
@@ -124,7 +124,7 @@ async function transfer(request: TransferRequest) {
   return { ...outcome, thread: moved, continueFailed }
 }
 
-/** Saves the prompt as a draft, because the dialog in which it was written is already closed. */
+/** Saves the prompt as a draft, because the dialog in which it was written closes after the move. */
 function keepPrompt(threadId: string, content: string): void {
   const { threadDraftContents, saveThreadDraftContent } = useAppStore.getState()
   const prompt: DraftContent = { segments: [{ kind: 'text', content }], attachments: [] }

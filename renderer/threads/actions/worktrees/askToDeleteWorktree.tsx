@@ -6,7 +6,7 @@ import { branchStays, type LossSearch, WorktreeLosses } from './worktreeLosses.t
 
 /**
  * Asks the user whether to delete a worktree with its threads. Names those threads that are easily
- * overlooked: archived ones, which no list shows, and those whose agents are working.
+ * overlooked: archived ones, which aren't in the sidebar, and those whose agents are working.
  */
 export function askToDeleteWorktree(
   name: string,

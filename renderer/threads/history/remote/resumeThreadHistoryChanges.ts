@@ -33,7 +33,7 @@ export interface ResumeContext {
 
 /**
  * Updates a loaded thread with the changes since its last read. Undefined if that isn't possible now and the
- * whole history has to be read.
+ * newest part of the history has to be read again.
  */
 export function resumeThreadHistoryChanges(
   { id }: Pick<Thread, 'id'>,

@@ -53,8 +53,8 @@ export type InstallOptions = {
   /** Signal of the load that installs this snapshot. All other loads of the thread are cancelled. */
   installingSignal?: AbortSignal
   /**
-   * Set if the thread's host is on this machine. Other agents that work for the thread are then still shown
-   * as running, even if the history says that they have stopped, because this host continues them.
+   * Set if the thread's host is on this machine. Other agents that work for the thread then stay shown as
+   * running when its own agent isn't working, because this host continues them.
    */
   preserveCrossagentRows?: boolean
   /**
@@ -69,7 +69,9 @@ export type InstallOptions = {
 export type InstallResult = {
   /** Whether the snapshot's items replaced the thread's. */
   installedAuthoritativeHistory: boolean
-  /** The snapshot wasn't installed, because the window has already received newer events. */
+  /**
+   * The snapshot's items didn't replace the thread's, because the window has already received newer events.
+   */
   declinedForNewerLiveTail?: true
 }
 
