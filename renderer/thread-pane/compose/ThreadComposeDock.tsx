@@ -99,8 +99,8 @@ function ComposeDock({ isCompact, ...props }: Props & { isCompact: boolean }) {
   const { onPickFiles, ...fileDrops } = threadAttachmentInput(props, draft)
   const slashList = useSlashList(commands, editor)
   const handleHistoryKey = usePromptHistoryNavigation(threadId, draft, thread.slashCommands && commands)
-  // Don't focus the composer automatically on touch devices and in narrow windows. That would open the
-  // on-screen keyboard or expand the composer, and cover what the user wants to read.
+  // Don't focus the composer automatically in narrow windows, or if there is only an on-screen keyboard. That
+  // would expand the composer or open the keyboard, and cover what the user wants to read.
   const takesFocus = !isCompact && enterSends
   const focusComposer = () => (takesFocus ? editor.current?.focus() : undefined)
   const fold = () => isDictatingIn(root.current) || setIsExpanded(false)

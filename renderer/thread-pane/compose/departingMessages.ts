@@ -29,8 +29,8 @@ export function showDeparting(threadId: string, message: FollowUp): () => void {
 const REPORT_LIMIT_MS = 5000
 
 /**
- * Calls `done` once the host reports that an accepted message is in the queue or in the conversation, or
- * after a time limit. Until then, keep showing the message as being sent, because nothing else shows it.
+ * Calls `done` once the host reports that an accepted message waits for the agent or is in the conversation,
+ * or after a time limit. Until then, keep showing the message as being sent, because nothing else shows it.
  */
 export function onceReported(threadId: string, messageId: string, done: () => void): void {
   function look() {

@@ -8,7 +8,7 @@ export type ErrorDockState = {
   message: string
   /** Undefined for errors. */
   severity?: 'warning'
-  /** Set for information from the agent that is neither an error nor a warning. */
+  /** Set for a warning that is only information from the agent. */
   isNotice?: boolean
   reason?: string
 }

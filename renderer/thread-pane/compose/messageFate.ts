@@ -33,7 +33,7 @@ export function whenMessageFateKnown(message: ShownMessage, onKnown: (fate: Mess
   check()
 }
 
-/** Removes a message from the conversation, because its text is offered to the user elsewhere. */
+/** Removes a message from the conversation, because no host has it. */
 export function removeOwnMessage({ threadId, userMessageItemId, modelSwitchItemId }: ShownMessage): void {
   const { removeThreadRuntimeItem } = useAppStore.getState()
   removeThreadRuntimeItem(threadId, userMessageItemId)

@@ -329,8 +329,8 @@ async function recover(
   if (shown)
     whenMessageFateKnown(shown, (fate) => {
       if (fate === 'arrived') return void retire(threadId, submission)
-      // While this message is being sent, hide the notice that offers unsent messages, because it would offer
-      // the same text.
+      // Until the text is back in the composer, hide the notice that offers unsent messages, because it would
+      // offer the same text.
       countUnderWay(threadId, 1)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)

@@ -19,9 +19,9 @@ type Options = {
 }
 
 /**
- * Sends a message that wasn't written in a composer. Rejects if the host refuses it. If the connection broke
- * and the host turns out not to have the message, it is removed from the conversation. Its text is then lost,
- * unless `onLost` keeps it.
+ * Sends a message that wasn't written in a composer. Rejects if the host refuses it, or if the connection
+ * broke before the host confirmed it. If the host then turns out not to have the message, it is removed from
+ * the conversation. Its text is then lost, unless `onLost` keeps it.
  */
 export async function sendWithoutDraft(
   threadId: string,

@@ -31,8 +31,8 @@ import { crewScopeFor } from '../crews/useCrewsForScope.ts'
 import { canOpenSideChat } from '../side-chat/openSideChat.ts'
 
 /**
- * Returns the composer's controls: model, effort, mode and the agent's own. Each contains a signal with which
- * a command can open it.
+ * Returns the composer's controls: model, effort, mode and the agent's own. Those for the model, the effort
+ * and the crew contain a signal with which a command can open them.
  */
 export function useThreadComposerControls(
   thread: Thread,
@@ -80,8 +80,8 @@ function recordModelPreference(agentKind: string, model: string, preference: Mod
 type SkillPlace = Parameters<typeof useSkillCommands>[0]
 
 /**
- * Returns what determines the list of skills: the project, the agent and whether it runs in a terminal.
- * Always returns the same object, so that the host is asked for the list only once.
+ * Returns what determines the list of skills: the project, the agent and whether it runs in a terminal. The
+ * slash commands and the plugin mentions both use it, so that they share one request to the host.
  */
 export function useThreadSkillPlace(
   { agentKind, presentationMode }: Thread,

@@ -119,7 +119,7 @@ export function useThreadSubmit({
     if (blockedReason) return blockedReason
     if (!isBusy) return t('Ask the agent to do something')
     if (request && !isAskedByHelper(request)) {
-      // A message can only answer a request for permission. The user must answer others above the composer.
+      // A message can only decline a permission or a plan. The user must answer questions above the composer.
       if (!denialByMessage(request)) return namesKeys ? t('Press ↑ to answer first') : t('Answer above first')
       return namesKeys
         ? t('Press ↑ to answer, or write what to do instead')

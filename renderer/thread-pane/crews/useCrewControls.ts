@@ -123,8 +123,8 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
 }
 
 /**
- * Returns the settings to apply when the user selects another model for a crew's lead agent. Settings that
- * `lead` doesn't contain are reset.
+ * Returns the settings to apply when the user selects another model for a crew's lead agent. The effort and
+ * the fast mode are reset if `lead` doesn't contain them.
  */
 export function leadPickOptions(
   crew: CrewBinding,

@@ -46,7 +46,7 @@ type Props = {
    * Whether a panel around the conversation shows something. An empty conversation then needs no placeholder.
    */
   hasSupplementaryContent?: boolean
-  /** An item to omit from the conversation, because a panel above the composer already shows it. */
+  /** The id of an item to omit from the conversation, because a panel outside it already shows that item. */
   hiddenRuntimeItemId?: string
   layoutChangeToken?: string
   bottomInset?: number

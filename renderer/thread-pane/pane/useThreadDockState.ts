@@ -26,7 +26,9 @@ export type ThreadDockState = {
   todoDockState: PlanDockState | null
   goalDockState: ThreadGoalSummary | null
   errorDockStates: readonly ErrorDockState[]
-  /** The plan that a panel above the composer shows. The conversation then omits it. */
+  /**
+   * The id of the plan that a panel shows, above the composer or at the side. The conversation then omits it.
+   */
   hiddenRuntimeItemId: string | undefined
   /** Changes when the panels above the composer need more or less space. */
   dockLayoutToken: string | undefined

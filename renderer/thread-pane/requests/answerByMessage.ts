@@ -11,9 +11,9 @@ import { answerRequest } from './requestOutcome.ts'
 import { denialByMessage } from './requestReaders.ts'
 
 /**
- * Sends a message. If the agent is waiting for a permission, the message also declines that request, unless
- * the request only arrived while the user was typing. The host receives both in one call, so that it never
- * declines a request without giving the agent the reason.
+ * Sends a message. If the agent is waiting for a permission or the approval of a plan, the message also
+ * declines that request, unless the request only arrived while the user was typing. The host receives both in
+ * one call, so that it never declines a request without giving the agent the reason.
  */
 export async function answerByMessage(
   thread: Thread,

@@ -12,8 +12,8 @@ export function useBubbleSlotRef(slot: 'control' | 'status', threadId: string): 
 }
 
 /**
- * The row above the composer, with the turn's status on the left and bubbles on the right. The scroll button
- * is between them, or above the row if there is no room.
+ * The row above the composer, with a status such as "Connecting" on the left and bubbles on the right. The
+ * scroll button is between them, or above the row if there is no room.
  */
 export function ComposerBubbleRow({ threadId, children }: { threadId: string; children: ReactNode }) {
   const outer = useRef<HTMLDivElement>(null)

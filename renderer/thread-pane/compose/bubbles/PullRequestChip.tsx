@@ -25,7 +25,7 @@ import {
 
 type Props = {
   thread: Thread
-  /** Shows the pull request as a chip, for phones. */
+  /** Shows the button as a chip, for the row of chips on a phone. */
   compact?: boolean
 }
 

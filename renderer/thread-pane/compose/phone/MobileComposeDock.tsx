@@ -134,8 +134,8 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
   }, [inputFocused])
 
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
-    // Ignore cancelled clicks. The tap that expanded the composer causes one where the composer was before,
-    // which must not collapse the composer again.
+    // Ignore cancelled clicks, such as the second half of a double click that `guardDoubleClicks` has
+    // blocked.
     const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })

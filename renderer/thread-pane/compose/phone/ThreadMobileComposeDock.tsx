@@ -23,8 +23,8 @@ type Props = {
 }
 
 /**
- * A thread's composer on a phone. Only what waits for the user is shown above it. Everything else is a chip
- * that opens a panel.
+ * A thread's composer on a phone. Above it are only notices, messages that wait for the agent, and requests
+ * that wait for the user. Everything else is a chip that opens a panel.
  */
 export function ThreadMobileComposeDock({ surroundings, isExpanded, children, ...props }: Props) {
   const { thread } = surroundings

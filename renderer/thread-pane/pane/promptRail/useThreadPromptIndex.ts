@@ -12,7 +12,9 @@ import { whenHostCanKnowThread } from '../../../state/threads/hostThreadCreation
 
 const RETRY_DELAYS_MS = [1000, 3000, 10_000]
 
-/** The texts and positions of all prompts of a thread. Undefined while loading, null if there are none. */
+/**
+ * The texts and positions of all prompts of a thread. Undefined while loading, null if they can't be read.
+ */
 export function useThreadPromptIndex(
   threadId: string,
   isEnabled: boolean,

@@ -2,7 +2,7 @@ import type { ReactNode } from 'react'
 import { createPortal } from 'react-dom'
 import { FLOATING_PILL_CLASS } from '../../../shell/chrome/floatingGlass.ts'
 
-/** A line about the running turn, shown at the left end of the row above the composer. */
+/** A short status, such as "Connecting", shown at the left end of the row above the composer. */
 export function ChatStatusBubble({ slot, children }: { slot: Element; children: ReactNode }) {
   return createPortal(
     <div
