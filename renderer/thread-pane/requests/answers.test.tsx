@@ -489,7 +489,7 @@ it.each([
 )
 
 it('offers the comments on a plan that was answered without them', async () => {
-  // Answering hides the request at once, although a slow host only confirms the answer later.
+  // On a slow connection, the request closes long before the host confirms that it has accepted the answer.
   startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []
   const onSubmitPlanFeedback = async (prompt: string) => void sent.push(prompt)

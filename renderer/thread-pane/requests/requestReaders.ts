@@ -33,7 +33,10 @@ export type ReadRequest =
 
 export type RequestWithOptions = Extract<ReadRequest, WithOptions>
 
-/** Determines what an agent asks for. If the details can't be read, returns only the text and the options. */
+/**
+ * Determines what an agent asks for. If the details can't be read, returns them as plain text, with the
+ * summary and the options.
+ */
 export function readRequest({
   requestType,
   payload,

@@ -56,7 +56,7 @@ function isSaid(state: AppState, threadId: string, requestId: string, words: str
         ? `${question}\n${customAnswer || selected.map(({ label }) => label).join(', ')}`
         : [],
   )
-  // The host stores secret answers too, but this page doesn't, so `words` lacks them. Skip them in the
+  // The host records secret answers as dots, and `words` doesn't contain them, so skip them in the
   // comparison.
   return answers.filter((answer) => words.includes(answer)).join('\n\n') === words
 }

@@ -123,8 +123,8 @@ async function startSideChat(
 }
 
 /**
- * Hosts that can return the whole conversation for a side chat's agent. Others are asked again each time,
- * because they may have been updated since.
+ * Hosts that accept the parent conversation with a side chat's message, and pass it to the agent. Others are
+ * asked again each time, because they may have been updated since.
  */
 const snapshotHosts = new WeakSet<RemoteHostClient>()
 

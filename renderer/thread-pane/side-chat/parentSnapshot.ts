@@ -91,8 +91,7 @@ export function parentSnapshotItemText(item: HostRuntimeItem): string | undefine
     case 'tool_call':
     case 'mcp_tool_call':
     case 'dynamic_tool_call':
-      // Include a plan in full, because the user may be asking about it. The arguments of other tools are
-      // shortened.
+      // Shorten a plan less than the arguments of other tools, because the user may be asking about it.
       if (planProposalText(payload)) break
       return [
         `Tool: ${(field('name') || field('title') || type).slice(0, FIELD_MAX_CHARS)}`,

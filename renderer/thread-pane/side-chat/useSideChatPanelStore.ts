@@ -44,8 +44,8 @@ export function setSideChatPanelEntries(
 ): void {
   const before = useSideChatPanelStore.getState()
   const shown = before.entry
-  // This window has the latest text of the open side chat. The desktop shell only receives it when the panel
-  // closes, so its copy may be stale.
+  // This window has the latest text of the open side chat. The desktop shell receives it only now and then,
+  // such as when the panel closes, so its copy may be stale.
   const latest = (each: SideChatEntry) =>
     shown && shown.id === each.id && !each.existingThreadId ? shown : each
   const entry = told && latest(told)

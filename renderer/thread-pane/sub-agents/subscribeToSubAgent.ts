@@ -64,8 +64,8 @@ export function subscribeToSubAgent(threadId: string, parentItemId: string, sour
     isStopped = true
     clearTimeout(timer)
     if (isInFlight || hasLeft) return
-    // On older hosts, all views of this window share one subscription. So don't end it while another view
-    // needs it.
+    // If the host's subscriptions don't expire (no `leaseMs`), all views of this window share one. So don't
+    // end it while another view needs it.
     const isShared = [...(viewersByRun.get(key) ?? [])].some((id) => id !== viewer.viewerId)
     if (isShared && !isLeased) return
     hasLeft = true

@@ -37,7 +37,7 @@ export function QuestionFormShell(props: Props) {
     shownStepId.current = activeStepId
     const tab = document.activeElement?.closest('[role=tablist] *')
     // Keep the focus on the tabs while the user moves along them with the arrow keys. After a click on a tab,
-    // move it to the answers.
+    // move it to the answers, except where that may open an on-screen keyboard.
     if (!tab || !(tab.matches(':focus-visible') || hasOnScreenKeyboard()))
       form.current?.querySelector<HTMLElement>(FIRST_CONTROL)?.focus()
   }, [activeStepId])
@@ -93,7 +93,7 @@ function writeOn({ key, target }: KeyboardEvent): void {
   const pressed = target as Element
   const isByKeys = document.documentElement.hasAttribute('data-keyboard-navigation')
   const field = isByKeys || isTextField(pressed) ? undefined : lastFieldInSight(pressed)
-  // A space doesn't move the focus to an empty text field, because no answer starts with a space.
+  // A space doesn't move the focus to an empty text field, because no message starts with a space.
   if (field && (key !== ' ' || textOf(field).trim())) focusAtCaret(field)
 }
 

@@ -55,8 +55,8 @@ export function dropRequestDraft(threadId: string, requestId: string): () => voi
 
 /**
  * Returns the unsent answers to a thread's requests and to the questions in its messages, by id, oldest
- * first. Each is formatted as a message. It is empty if the user only chose options, because it is easy to
- * choose them again.
+ * first. Each is formatted as a message. Answers to questions are empty if the user only chose options,
+ * because it is easy to choose them again.
  */
 export const givenAnswers = (threadId: string): GivenAnswers => selectAnswers(useDrafts.getState(), threadId)
 

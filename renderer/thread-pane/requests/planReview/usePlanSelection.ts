@@ -37,8 +37,8 @@ export type PlanNotes = {
 }
 
 /**
- * Manages the selected lines of a plan and the comment on them. Never discards text that the user hasn't
- * saved or cancelled.
+ * Manages the selected lines of a plan and the comment on them. While the comment has unsaved text, beginning
+ * another one only returns the focus to it.
  */
 export function usePlanSelection(
   root: RefObject<HTMLElement | null>,
@@ -61,7 +61,10 @@ export function usePlanSelection(
     ? drag.composer
     : selection && range && { line: range.endLine, editedId: selection.editedId }
   const pendingText = selection?.text.trim() ?? ''
-  /** The unsaved comment whose field was closed with Escape. It returns when its lines are selected again. */
+  /**
+   * The unsaved comment whose field was closed with Escape. It returns when the user selects its last line,
+   * or edits the same comment again.
+   */
   const left = selection ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 

@@ -15,7 +15,7 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 export function finishThreadDone(threadId: string): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
   if (!thread?.done) return
-  // Ignore a failure, because the agent is idle, and idle agents are ended after some time.
+  // Ignore a failure, because an agent that stays idle is ended after some time.
   ignoreFailure(closeThreadSession(threadId, { keepSidePanels: true }))
   putAwayDoneThread(thread)
 }

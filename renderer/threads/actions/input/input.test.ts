@@ -315,8 +315,8 @@ describe('a message to an agent', () => {
 })
 
 /**
- * While an agent works, sending, queuing, answering and interrupting change nothing on screen by themselves,
- * because the host reports the result.
+ * While an agent works, steering it, queuing a message, answering and interrupting change nothing on screen
+ * by themselves, because the host reports the result.
  */
 describe('at an agent that works', () => {
   const steer = () => setThreadPendingSteer(threadOf('t1')!, 'Left, please')

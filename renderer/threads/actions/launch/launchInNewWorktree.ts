@@ -58,8 +58,8 @@ export async function launchInNewWorktree(
     worktreeProvisioning: true,
   })
   const userMessageItemId = insertLaunchUserMessage(row, prompt, segments)
-  // The host receives the message only when the agent is launched. Mark it as being sent until then.
-  // Otherwise, the new thread's empty history would remove it from the timeline.
+  // The host doesn't have the message yet. Mark it as being sent until the launch. Otherwise, the new
+  // thread's empty history would remove it from the timeline.
   const { holdPendingInput, noteOptimisticUserMessage } = useAppStore.getState()
   const release = userMessageItemId ? holdPendingInput(row.id) : () => undefined
   if (userMessageItemId) noteOptimisticUserMessage(row.id, userMessageItemId)

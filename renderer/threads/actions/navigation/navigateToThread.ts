@@ -45,9 +45,9 @@ let navigations = 0
 let leaveConversation: (() => void) | null = null
 
 /**
- * Opens a thread. The view changes in a transition, so that the pressed button is rendered first. If the user
- * opens something else before the transition ends, the thread isn't shown. An inactive agent is resumed once
- * the history is loaded, so that the user doesn't write into an empty thread.
+ * Opens a thread in the next frame, so that the pressed button is rendered first. If the user opens something
+ * else before that, the thread isn't shown. An inactive agent is resumed once the history is loaded, so that
+ * the user doesn't write into an empty thread.
  */
 export function navigateToThread(threadId: string, options: NavigationOptions = {}): void {
   if (!options.inThisWindow && routeWindowNavigation({ kind: 'thread' }, threadId)) return

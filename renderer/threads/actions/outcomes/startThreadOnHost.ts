@@ -74,8 +74,8 @@ export const hostSupportsThreadLaunchMetadata = (host: HostConnectionAdapter) =>
 export const hostTakesPermissions = (host: HostConnectionAdapter) => hostDeclares(host, 'threadPermissions')
 
 /**
- * Whether the thread's host accepts a message together with the request that it answers. Older
- * hosts need two calls.
+ * Whether the thread's host accepts a message together with the answer to an open request. Older hosts need
+ * two calls.
  */
 export async function hostTakesAnswers(thread: Thread): Promise<boolean> {
   const host = ports.owningHostAdapter(thread)

@@ -4,8 +4,8 @@ import type { RightPanelTab } from '../../../state/panels/panelState.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 
 /**
- * Call before selecting a tab in the right panel. If the lower or right half of a split panel already shows
- * this tab, ends the split, so that the tab isn't shown twice.
+ * Call before selecting a tab in the right panel. If the panel is split and already shows this tab beside the
+ * selected one, ends the split, so that the tab isn't shown twice.
  */
 export function prepareRightPanelTab(tab: RightPanelTab): void {
   const { rightPanelSplit, setRightPanelSplit } = usePanelStore.getState()

@@ -59,7 +59,8 @@ async function findWork({ id: projectId }: Project): Promise<ProcedureResult<'li
   try {
     return await withTimeLimit(callHost('listWorkOfProject', { projectId }), PATIENCE_MS)
   } catch {
-    // Older hosts can't list which agents are working, so use what this window knows.
+    // Older hosts can't list which agents are working, and others may answer too late, so use what this
+    // window knows.
     const { threads } = useAppStore.getState()
     const working = threads.filter((thread) => thread.projectId === projectId && isThreadAtWork(thread))
     return { working: working.map(({ title }) => title), waiting: [], schedules: [] }

@@ -6,9 +6,9 @@ import { t } from '../../../frame/text/t.ts'
 import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
 
 /**
- * Archives or removes threads, which ends their agents. Asks the user first if any agent is working. If none
- * seems to be, the host must check that again (`unlessAtWork`), because this window may be out of date, or
- * its request may reach the host much later.
+ * Archives threads, marks them as done, or does something else that ends their agents (`putAway`). Asks the
+ * user first if any agent is working. If none seems to be, the host must check that again (`unlessAtWork`),
+ * because this window may be out of date, or its request may reach the host much later.
  */
 export function confirmStoppingAgents(
   threads: readonly Thread[],
@@ -30,9 +30,9 @@ export function confirmStoppingAgents(
 }
 
 /**
- * Returns the conditions under which a host may delete these threads. If the user sees an agent working, the
- * host may stop it. Otherwise, the host must refuse if an agent has started since (`unlessAtWork`). A side
- * chat may always be deleted, even if its agent is working.
+ * Returns the conditions under which a host may delete or archive these threads, or mark them as done. If the
+ * user sees an agent working, the host may stop it. Otherwise, the host must refuse if an agent has started
+ * since (`unlessAtWork`). A side chat may always be deleted, even if its agent is working.
  */
 export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
   ...(!threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) && { unlessAtWork: true }),

@@ -12,7 +12,8 @@ import { isOnlyThreadOnWorktree, withSideChats } from './worktreeGroups.ts'
 
 /**
  * Deletes a thread. Also deletes its worktree, unless another thread uses it. `lossSearch` is the search for
- * uncommitted work whose result the user has already seen.
+ * uncommitted work that the confirmation dialog has started. If the user hasn't seen its result there, asks
+ * about it.
  */
 export function deleteThreadWithWorktree(
   threadId: string,

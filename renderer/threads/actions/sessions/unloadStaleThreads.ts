@@ -10,8 +10,8 @@ import { closeThreadSession } from './closeThreadSession.ts'
 
 /**
  * Ends agents that nobody has used for the time that the user has set. Opening a thread resumes its agent.
- * Skips threads of other hosts, which do this themselves: this window knows neither what other windows show
- * nor, after being suspended, which agents are working again.
+ * Skips threads that a host stores, because hosts do this themselves: this window knows neither what other
+ * windows show nor, after being suspended, which agents are working again.
  */
 export function unloadStaleThreads(now = Date.now()): void {
   // Ignore failures, because the next run tries again.

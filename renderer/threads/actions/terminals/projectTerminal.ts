@@ -60,7 +60,10 @@ export function closeProjectTerminalTab(
   return true
 }
 
-/** Removes the terminal from the right panel. Returns true if nothing else was open there. */
+/**
+ * Removes the terminal from the right panel. If no other tab was visible beside it, closes the panel and
+ * returns true.
+ */
 function leaveRightPanel(): boolean {
   const { rightPanelTab, rightPanelSplit, ...panels } = usePanelStore.getState()
   if (rightPanelSplit?.tab === 'terminal') {
