@@ -5,8 +5,8 @@ import { BaseSequencer, type TestSpecification } from 'vitest/node'
 import { uiCommands } from './bin/uiCommands.ts'
 
 /**
- * Timeouts are only there to end hangs. Even a slow or busy machine must never reach
- * them, so tests set none of their own.
+ * Timeouts are only there to end hangs. Even a slow or busy machine must never reach them, so tests rarely
+ * set their own.
  */
 const limits = { testTimeout: 300_000, hookTimeout: 300_000, expect: { poll: { timeout: 30_000 } } }
 

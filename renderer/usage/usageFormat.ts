@@ -8,8 +8,8 @@ import { formatDecimal } from '../frame/util/formatDecimal.ts'
 import { isClaudeUsageProvider } from './usageProviders.ts'
 
 /*
- * Texts and numbers shared by all usage views. Money and counts use the system's locale instead of the app's
- * language, because users compare them with bills.
+ * Texts and numbers shared by all usage views. Money and whole numbers use the system's locale instead of the
+ * app's language, because users compare them with bills.
  */
 
 const minute = 60_000
@@ -183,7 +183,10 @@ export function formatUsedOfLimit(
   return limit === undefined ? format(used) : `${format(used)} / ${format(limit)}`
 }
 
-/** Returns the time of the reset if all limits of the provider reset together. Undefined if it has passed. */
+/**
+ * Returns the time until all limits of the provider reset. Undefined if they reset at different times, or
+ * have already been reset.
+ */
 export function sharedResetText(
   snapshot: ProviderUsageSnapshot | undefined,
   now: number,

@@ -72,7 +72,7 @@ function MosaicOverflowTile({
   useEffect(() => {
     if (!isOpen) return undefined
     // Listen on the window, because this popover never has the focus. Elements below it must not receive
-    // Escape, which would stop the agent.
+    // Escape, or a panel around the conversation would close, too.
     function closeOnEscape(event: KeyboardEvent): void {
       if (event.key !== 'Escape') return
       event.stopPropagation()

@@ -15,8 +15,8 @@ const MAX_INPUT = 1e12
 
 const identifier = '[A-Za-z][A-Za-z0-9_-]{0,39}'
 /**
- * Matches the position of a block in a visual. A block inside a tab also has the position and the id of its
- * tab.
+ * Matches the position of a block in a visual. For a block inside a tab, that is the position of the tabs,
+ * the tab's id, and the position in the tab.
  */
 const blockPath = `\\d{1,2}(?:/${identifier}/\\d{1,2})?`
 

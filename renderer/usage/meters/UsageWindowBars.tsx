@@ -23,7 +23,7 @@ type Props = {
   showPace?: boolean
 }
 
-/** Shows each limit of an account: the used share, the time of the reset and the projected usage. */
+/** Shows each limit of an account: the used share, the time until the reset and the projected usage. */
 export const UsageWindowBars = memo(function UsageWindowBars(props: Props) {
   const { windows, className = '', showReset = true, showPace = true } = props
   const now = useUsageClock()

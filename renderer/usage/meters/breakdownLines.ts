@@ -17,7 +17,7 @@ const MAX_LISTED = 8
 const sum = (numbers: readonly (number | undefined)[]) =>
   numbers.reduce<number>((total, number = 0) => total + number, 0)
 
-/** Splits a limit's usage into its largest parts, and combines the rest in one line. */
+/** Splits a limit's usage into its first parts, in the host's order, and combines the rest in one line. */
 export function breakdownLines(window: UsageWindow, breakdown: readonly BreakdownEntry[]) {
   const hasShares = breakdown.length > 1 && breakdown.every(({ limit }) => limit === undefined)
   const whole = hasShares ? sum(breakdown.map(({ used }) => used)) : 0

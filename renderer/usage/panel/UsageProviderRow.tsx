@@ -44,7 +44,8 @@ type Props = UsageRowPlace & {
   showAccount?: boolean
   credentialActions?: ReactNode
   /**
-   * The controls for signing in. If there is no usage yet, they are shown below the text that explains why.
+   * The controls for signing in while there is no usage. Shown below the text that explains why there is
+   * none.
    */
   credentialEmptyBody?: ReactNode
   credentialBody?: ReactNode

@@ -11,10 +11,7 @@ import { useProviderUsageStore } from '../snapshots/useProviderUsageStore.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
-/**
- * Loads the usage of all providers from this window's own host. With `force`, the host requests it from the
- * providers again.
- */
+/** Loads the usage of all providers from this window's own host. With `force`, the host reads it again. */
 export async function readOwnUsage({
   force = false,
   isWanted,
@@ -40,7 +37,8 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
     for (const snapshot of asked) useProviderUsageStore.getState().mergeSnapshot(snapshot)
     tellBoundHost(asked)
   } catch {
-    // Show no message, because the provider's row already shows the error.
+    // Show no message, because the row keeps the known usage. A provider's own errors don't get here: they
+    // are part of the host's answer, and the row shows them.
   }
 }
 

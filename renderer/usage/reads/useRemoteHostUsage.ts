@@ -22,9 +22,7 @@ export type RemoteHostUsageView = {
 }
 
 type ReadOptions = {
-  /**
-   * The `refreshVersion` of the panel. A new value makes the host request the usage from the providers again.
-   */
+  /** The `refreshVersion` of the panel. A new value makes the host read the usage again. */
   refreshVersion?: number
   refreshOnShow?: boolean
   /** Whether to load the usage every 30 seconds. */

@@ -84,7 +84,7 @@ function useFirstRead(): void {
   useEffect(() => {
     let isGone = false
     const isWanted = () => !isGone
-    // After a failure, the rows show "No usage data yet".
+    // Ignore a failure, because rows without usage show "No usage data yet".
     ignoreFailure(readOwnUsage({ isWanted }))
     ignoreFailure(readUsageLogins(isWanted))
     return () => {

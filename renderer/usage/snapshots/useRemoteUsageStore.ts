@@ -7,7 +7,7 @@ import { newerSnapshot } from './newerSnapshot.ts'
 export type RemoteUsageHostEntry = {
   snapshots: readonly ProviderUsageSnapshot[]
   pending: boolean
-  /** Whether the running request makes the host request the usage from the providers again. */
+  /** Whether the running request makes the host read the usage again. */
   refreshing: boolean
   /** The number of the latest request or invalidation. Answers to earlier requests are ignored. */
   request: number

@@ -16,8 +16,8 @@ import type { CoreStats, IncompleteDetails } from './records.ts'
 import { sumBy, sumMembers } from './sums.ts'
 
 /**
- * Merges the activity of several devices. The user's own device must be first, because the result contains
- * its identity.
+ * Merges the activity of several devices. Without `identity` and `device`, the result contains those of the
+ * first record.
  */
 export function mergeProfileCoreStats(
   records: readonly [ProfileCoreStats, ...ProfileCoreStats[]],

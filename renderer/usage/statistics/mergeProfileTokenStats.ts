@@ -12,8 +12,8 @@ import type { TokenStats } from './records.ts'
 import { sumBy } from './sums.ts'
 
 /**
- * Merges the tokens of several devices. The user's own device must be first, because the result contains its
- * name and time zone.
+ * Merges the tokens of several devices. The result contains the first record's time zone, and also its device
+ * if `device` isn't given.
  */
 export function mergeProfileTokenStats(
   records: readonly [ProfileTokenStats, ...ProfileTokenStats[]],

@@ -8,7 +8,10 @@ const STORAGE_GUARD =
   `if(origin==="null"){Object.defineProperty(document,"cookie",{get:()=>"",set(){}});` +
   `Object.defineProperty(window,"indexedDB",{value:undefined})}`
 
-/** Limits an app to the sites that it declares. It can only use frames if it declares sites for them. */
+/**
+ * Prepares an app's HTML. Removes WebRTC and frames, with which the app could reach sites that it doesn't
+ * declare. If the app declares sites for its frames, it keeps both.
+ */
 export function hardenMcpAppHtml(html: string, { showsSites }: { showsSites: boolean }): string {
   const [start] = /^(?:\s|<!--[\s\S]*?-->|<!doctype[^>]*>|<(?:html|head)(?:\s[^>]*)?>)*/i.exec(html)!
   const rest = html.slice(start.length)

@@ -18,8 +18,8 @@ type Props = {
   window?: StatsWindow
   metric: StatsMetric
   /**
-   * Whether to show the tokens first while they are loading. Set this to false once the user has chosen
-   * another metric.
+   * Whether to show the tokens first while they are loading. Set this to false once the user has chosen a
+   * metric.
    */
   defaultToTokensWhileLoading?: boolean
   onMetricChange: (metric: StatsMetric) => void

@@ -4,7 +4,7 @@ import { buildHeatmapColumns } from './heatmapColumns.ts'
 
 const MONTHS = ['Jan', 'Feb', 'Mar', 'Apr', 'May', 'Jun', 'Jul', 'Aug', 'Sep', 'Oct', 'Nov', 'Dec']
 
-/** Returns one character for each week: a dot, or the first letter of the month's name above it. */
+/** Returns the names of months above the weeks as one string, with a dot for each week without a name. */
 function labels(firstDay: string, days: number): string {
   const { cells } = heatmap(
     firstDay,

@@ -34,7 +34,7 @@ type Props = {
   loading: boolean
   locale: string
   allDevices: boolean
-  /** The names of the devices whose usage is shown. Undefined if `allDevices` is set. */
+  /** The names of the devices whose usage is shown. Undefined if these are all devices, or only this one. */
   deviceNames?: string | undefined
 }
 

@@ -10,7 +10,10 @@ import { AccountBillingCycles } from './AccountBillingCycles.tsx'
 
 type Props = { selection: ProfileStatsSelection; currentDeviceId: string | undefined }
 
-/** Shows the billing cycles of the accounts on the selected device. */
+/**
+ * Shows the billing cycles of the accounts on the selected device. If all devices are selected, shows those
+ * of this window's own host.
+ */
 export function ProfileSubscriptionUsage({ selection, currentDeviceId }: Props) {
   const { scope, deviceId, provider } = selection
   const pairedKey = scope === 'device' ? connectionKeyOfDevice(deviceId) : undefined

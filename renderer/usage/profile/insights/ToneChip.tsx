@@ -12,7 +12,9 @@ const COLORS = {
 export function ToneChip({ label, tone }: { label: string; tone: InsightTone }) {
   return (
     <Chip size="sm" variant="soft" color={COLORS[tone]} className="shrink-0 tabular-nums">
-      {/* Darken the text, because the default green has too little contrast on a tinted surface. */}
+      {/*
+       * Mix in the foreground color, because the default green has too little contrast on a tinted surface.
+       */}
       <span className="text-[color-mix(in_oklab,currentColor_75%,var(--foreground))]">{label}</span>
     </Chip>
   )

@@ -9,7 +9,7 @@ import { periodNames } from './recentCards.ts'
 
 export type StatRow = { label: string; value: string }
 
-/** Returns rows for the statistics that the other parts of the profile page don't show. */
+/** Returns the rows of the table of statistics below the insights. */
 export function buildStatRows(
   { totals, insights, recent }: CoreStats,
   tokens: TokenStats | undefined,

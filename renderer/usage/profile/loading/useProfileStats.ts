@@ -165,7 +165,10 @@ function usePairedDevices() {
   return useMemo(() => buildRemoteProfileDevices(servers, statuses, own), [servers, statuses, own])
 }
 
-/** Loads the user's devices and identity. Ignores failures, because the statistics contain both, too. */
+/**
+ * Loads the user's devices and identity. Ignores failures, because the statistics also contain the identity,
+ * and the page works without the list of devices.
+ */
 function useDevices(scope: string, connection: number | undefined): void {
   useEffect(() => {
     let isWanted = true

@@ -2,7 +2,7 @@ import { create } from 'zustand'
 import type { ProfileDevices, ProfileIdentity } from '../../../contracts/records/usage/profile.ts'
 import type { CoreStats, EnvironmentSummary, TokenStats } from '../../statistics/records.ts'
 
-/** The profile data that a host and the hosts paired with it have returned since the window opened. */
+/** The profile data that the window's own host and the paired hosts have returned since the window opened. */
 export type ProfileCacheEntry = {
   /**
    * Incremented when the user changes their identity (name, handle or color), because answers to earlier
