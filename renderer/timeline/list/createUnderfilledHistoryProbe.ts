@@ -10,8 +10,8 @@ export type ProbeInput = {
 }
 
 /**
- * Loads older pages until the history fills its view. Before that it can't scroll, so the list never reports
- * that its start was reached.
+ * Loads older pages until the history fills its view, because the user can't scroll up to load them before
+ * that.
  */
 export function createUnderfilledHistoryProbe() {
   let threadId: string | undefined
@@ -79,7 +79,10 @@ export function createUnderfilledHistoryProbe() {
 
   return {
     measure: (input: ProbeInput) => probe(input, false),
-    /** Tries again to load older history after a failure. Call it when the user scrolls up. */
+    /**
+     * Continues to load older history after a failure, or after the probe has stopped at a long group. Call
+     * it when the user scrolls up.
+     */
     retry: (input: ProbeInput) => probe(input, true),
     reset,
   }

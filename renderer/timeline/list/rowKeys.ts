@@ -36,7 +36,10 @@ export function timelineRowRecycleKey(
   return `${type}:${length <= 256 ? 'short' : length <= 2048 ? 'medium' : 'long'}${gap}${turn}`
 }
 
-/** Returns the last row that can still grow. The user's queued messages are shown below it. */
+/**
+ * Returns the index of the last row that can still grow, or -1. Rows below it are messages that the host
+ * hasn't reported yet.
+ */
 export function selectLiveTailIndex(
   state: ThreadRuntimeState,
   threadId: string,

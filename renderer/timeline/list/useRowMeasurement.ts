@@ -82,7 +82,7 @@ export function realignFollowingRowTops(row: HTMLElement, layout: ListLayout): n
     const other = Number(
       sibling.querySelector<HTMLElement>(':scope > [data-chat-virtual-row]')?.dataset.index,
     )
-    // Skip containers without a row, which the list keeps far above the view until it needs them again.
+    // Skip rows whose position the list doesn't know yet. It keeps them far above the view.
     const isInUse = sibling instanceof HTMLElement && Number.parseFloat(sibling.style.top) > top
     if (other > index && isInUse) following.set(other, sibling)
   }

@@ -73,7 +73,7 @@ const measuredKeys = new WeakMap<LegendListRef, Set<string>>()
 
 /**
  * Returns the keys of the rows that were really measured. The sizes that the list itself returns include
- * estimates.
+ * calculated ones.
  */
 export function measuredKeysOf(list: LegendListRef): Set<string> {
   let keys = measuredKeys.get(list)

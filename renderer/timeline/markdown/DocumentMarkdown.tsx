@@ -23,8 +23,8 @@ const ELEMENTS = {
 } as Components
 
 /**
- * Renders untrusted Markdown. Its links can open web pages, but on this machine only files of the project
- * that contains the document. Imports the parser, which is large, so load this component on first use.
+ * Renders untrusted Markdown. Its links can open web pages and files, but from a document in a project only
+ * that project's files. Imports the parser, which is large, so load this component on first use.
  */
 export const DocumentMarkdown = memo(function DocumentMarkdown({
   content,

@@ -27,8 +27,8 @@ export type HostImageSource = {
   localImageUrl: (hostPath: string) => string
   readiness?: ImageReadiness
   /**
-   * Identifies the connection that serves the images. Each new connection has another object here, so that
-   * image lists that were cached for an earlier connection aren't used again.
+   * Identifies who serves the images. A new connection or pairing has another object here, so that image
+   * lists that were cached for an earlier one aren't used again.
    */
   custody?: object
 }

@@ -13,8 +13,8 @@ import type { ImageReadiness } from '../../runtime/images/imageReadiness.ts'
 export type HostImageUrlResolver = { imageUrlForPath?: (path: string) => string; readiness?: ImageReadiness }
 
 /**
- * Returns what is needed to show attached pictures from a host: a function for their addresses, and when they
- * are ready.
+ * Returns what is needed to show attached pictures from a host: a function for their addresses, and the
+ * object that loads them.
  */
 export function useHostImageUrlResolver(connectionKey: string | undefined): HostImageUrlResolver {
   const bridgeReadiness = useSyncExternalStore(subscribeRemoteBridgeImages, getRemoteBridgeImageReadiness)

@@ -19,7 +19,7 @@ export type CheckpointRevertDialogProps = {
   isLooking: boolean
   /** The files to revert, in addition to the conversation. Undefined until the host has listed them. */
   files?: readonly string[]
-  /** The files that were changed not only by the agent, but also by the user or others. */
+  /** The files in which a revert would also undo changes by the user or others. */
   withOthersWork?: readonly string[]
   /** The files whose changes by the agent were already pushed to a remote repository. */
   pushed?: readonly string[]

@@ -109,8 +109,8 @@ function contentOf(threadId: string, userItemId: string): readonly MessageConten
 }
 
 /**
- * Repeats the call until the host answers. If the host has reverted the thread but couldn't answer, the
- * user's message has been removed, and only the answer can restore its text.
+ * Repeats the call for a while if the connection is lost. The host may have reverted the thread anyway, and
+ * only its answer says which files the user can restore.
  */
 async function untilAnswered<Answer>(ask: () => Promise<Answer>): Promise<Answer> {
   let deadline: number | undefined

@@ -74,8 +74,8 @@ export function useCheckpointRevert(
       if (projectLocation && !restoresFiles()) await loadThreadFileCheckpoints({ threadId, projectLocation })
     }
     const show = (answer: Partial<Question>) => {
-      // A file that others have also changed isn't reverted by default, because their work can't be separated
-      // from the agent's. Older hosts revert all files, and don't say which ones are pushed.
+      // If others have also changed a file, and their changes can't be separated from the agent's, it isn't
+      // reverted by default. Older hosts revert all files, and don't say which ones are pushed.
       const found = answer.pushed ? { ...answer, kept: new Set(answer.withOthersWork) } : answer
       setQuestion((current) => (current?.itemId === itemId ? { ...current, ...found } : current))
       return found

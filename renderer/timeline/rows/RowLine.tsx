@@ -61,8 +61,8 @@ export function StatementRow({
 }
 
 /**
- * Called by the rows of a group when they open or close, because the group must not move while the user reads
- * an open row.
+ * Called by the rows of a group when they open or close. While the user reads an open row, the group isn't
+ * animated.
  */
 export const RowOpenContext = createContext<((isOpen: boolean) => void) | undefined>(undefined)
 

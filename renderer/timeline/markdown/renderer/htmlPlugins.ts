@@ -116,8 +116,8 @@ function resolveMediaSources(roots: MediaRoots) {
 }
 
 /**
- * Splits very long words, which the browser would take seconds to wrap. Skips code blocks: their lines don't
- * wrap, and their content must stay a single text.
+ * Splits very long words, which the browser would take seconds to wrap. Skips code blocks, because
+ * `CodeCopyFrame` would join their text again.
  */
 function divideLongWords() {
   return (tree: Root) =>

@@ -1,6 +1,6 @@
 import { readFence } from './fences.ts'
 
-/** A link whose address hasn't completely arrived. Matches neither a task's checkbox nor a footnote. */
+/** A link whose address hasn't completely arrived. Matches neither an unchecked checkbox nor a footnote. */
 const OPEN_LINK = /(^|[\s(*_])!?\[([^\][^\s][^\][\n]*)(?:\](?:\((?:(?:[^\s()]|\([^\s()]*\))*|[^()\n]*))?)?$/
 const LINE_START = /^[\s>|]*(?:[-*+] |\d+[.)] |#{1,6} )?$/
 

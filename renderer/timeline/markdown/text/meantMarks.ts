@@ -7,7 +7,9 @@
 export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
 type Sides = { before: string; after: string; isStrong: boolean }
 
-/** Matches letters of scripts that have no spaces between words, such as Chinese, and their punctuation. */
+/**
+ * Matches Chinese, Japanese and Korean letters and punctuation, which often follow a mark without a space.
+ */
 const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const WORD = /[\p{L}\p{N}]/u

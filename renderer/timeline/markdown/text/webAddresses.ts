@@ -1,6 +1,6 @@
 /**
- * Matches a web address. Letters of scripts without spaces between words, such as Chinese, end the address,
- * and so does their punctuation.
+ * Matches a web address. Chinese, Japanese and Korean letters and punctuation end it, because they often
+ * follow an address without a space.
  */
 const ADDRESS =
   /(?<![a-z\d_])(?:https?:\/\/|www\.(?=[\w-]+\.)|localhost:(?=\d))[^\s<>"`{}|\\^\u3000-\u30ff\u3400-\u9fff\uac00-\ud7af\uff00-\uffef]+/giu

@@ -34,7 +34,7 @@ export function subAgentProgressOf({ progress }: RuntimePayload): SubAgentProgre
   }
 }
 
-/** Returns what the run is doing now, unless its title already says so. */
+/** Returns what the run is doing now. If its title already says so, returns the name of its last tool. */
 export function subAgentLiveLabel({ description, lastToolName }: SubAgentProgress, title: string) {
   return description && !title.includes(description) ? description : lastToolName
 }

@@ -45,8 +45,8 @@ export function ToolCallGroupRow(props: Props) {
   const { editOnly, sameFile } = editOnlySummary(items)
   useMarkItemsSeen(itemIds)
 
-  // Whether the user has expanded or collapsed this group. Applies until the turn ends, which collapses every
-  // group.
+  // Whether the user has expanded or collapsed this group. Reset once the agent goes on to something else or
+  // its turn ends, which collapses the group.
   const [choice, setChoice] = useState<{ isLive: boolean; isExpanded?: boolean }>({ isLive })
   if (choice.isLive !== isLive) setChoice({ isLive, isExpanded: isLive ? choice.isExpanded : undefined })
   const isExpanded = choice.isExpanded ?? (isLive && !editOnly)
@@ -164,7 +164,10 @@ function ToolGroupSectionLabel(props: { section: ActivitySection; showRunning: b
 const firstItemOf = (entry: FoldedEntry) => (entry.kind === 'item' ? entry.item : entry.items[0]!)
 const keyOf = (entry: FoldedEntry) => firstItemOf(entry).id
 
-/** Marks unfinished steps as completed once their turn is over. Only a command may go on running. */
+/**
+ * Marks unfinished steps as completed once the agent has gone on to something else or its turn is over. Only
+ * a command may go on running.
+ */
 function shownItems(items: RuntimeItem[], isLive: boolean, isReasoningLive: boolean): RuntimeItem[] {
   return items.map((item, index) => {
     const mayRun =

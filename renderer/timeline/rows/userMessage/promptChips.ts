@@ -18,7 +18,7 @@ export type PromptChipSegment =
 
 /** Matches a slash command at the start of a message, but not a path, which goes on with another slash. */
 const LEADING_COMMAND = /^\/([A-Za-z][\w:.-]*)(?:\s|$)/
-/** Matches the name of a skill, such as `$review`, but neither a price nor a shell variable. */
+/** Matches the name of a skill, such as `$review`, but neither a price nor a shell variable in capitals. */
 const SKILL_TOKEN = /(?<=^|\s)\$([a-z][\w:.-]*)/g
 
 /** Returns what the agent was sent, as one text. */
