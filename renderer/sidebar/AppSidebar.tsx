@@ -69,7 +69,7 @@ function ThreadLists({ isCompact }: { isCompact: boolean }) {
   return isFlat ? <FlatThreadList /> : <ProjectSections projects={projects} />
 }
 
-/** Expands the project and the worktree of what the user opens. Nothing is collapsed automatically. */
+/** Expands the project and the worktree of what the user opens. Doesn't collapse the others. */
 function useUnfoldShown(): void {
   const projectId = useAppStore(selectActiveProjectId)
   const worktreePath = useActiveWorktreePath()

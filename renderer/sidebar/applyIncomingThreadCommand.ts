@@ -20,9 +20,9 @@ const REMOVALS: ReadonlySet<ThreadCommand['kind']> = new Set([
 const ANSWERED_MS = 1000
 
 /**
- * Closes threads that another window has deleted or marked as done, with their windows and terminals. The
- * host's next list of threads doesn't do this: it closes no windows or terminals, and never removes a thread
- * that is visible here.
+ * Applies a command of another window: removes the threads that it has deleted, and closes the windows and
+ * terminals of deleted and done threads. The host's next list of threads doesn't do this: it closes no
+ * windows or terminals, and never removes a thread that is visible here.
  */
 export function applyIncomingThreadCommand(command: ThreadCommand, connectionKey: string | undefined): void {
   const { threads } = useAppStore.getState()

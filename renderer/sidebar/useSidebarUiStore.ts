@@ -10,7 +10,7 @@ const KeptSchema = z.object({
   collapsedProjects: flags,
   /**
    * Whether groups in the lists are collapsed. Keyed by `worktreeKey`, and by the keys of thread groups and
-   * of the sections for finished threads.
+   * of the sections for done threads.
    */
   collapsedWorktrees: flags,
   /** The projects whose threads are shown in the list that mixes all projects, or null for all of them. */

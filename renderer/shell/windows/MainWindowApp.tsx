@@ -18,8 +18,8 @@ const STALL_MS = 20_000
 
 /** The root component of the main window and of a browser's page. */
 export function MainWindowApp() {
-  // Must run before the stores are loaded. Loading them stops the agents of threads that aren't open in any
-  // window, so the app must know by then which threads have a window of their own.
+  // Must run before the stores are loaded. Loading them updates the state of agents only for threads that are
+  // open in some window, so the app must know by then which threads have a window of their own.
   useEffect(syncThreadWindows, [])
   useEffect(() => readBridge()?.onUpdateStatus?.((status) => applyAppUpdateStatus(status)), [])
   const { initialLoading, runtimeSnapshotsReady, storeHydrated } = useAppHydration()

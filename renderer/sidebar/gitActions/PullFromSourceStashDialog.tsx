@@ -67,8 +67,8 @@ async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDial
     'pulling',
     ({ withFlag }) =>
       withFlag('isPullingFromSource', pull).catch((error: unknown) => {
-        // If a commit hook has refused the commit, the dialog closes, too. The merge is done and the local
-        // changes are restored, so the user doesn't need to try again.
+        // If a commit hook has refused the merge, the dialog closes, too. Only the merge's commit is missing,
+        // and the local changes are restored, so pulling again wouldn't help.
         isDone ||= isRefusedByHook(error)
         showGitError(error)
       }),

@@ -2,7 +2,7 @@ import type { ProjectGrouping } from '../../projects/groups/buildProjectGroups.t
 
 /**
  * Returns the projects that the user's filter selects, including their copies on other machines. Undefined if
- * the filter has no effect, because it selects all projects, or only projects that no longer exist.
+ * the filter has no effect, because it selects all listed projects or none of them.
  */
 export function resolveProjectFilter(
   stored: readonly string[] | null,

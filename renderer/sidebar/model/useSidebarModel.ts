@@ -58,8 +58,8 @@ export function useSidebarModel() {
   const projects = useMemo(() => {
     const statusOf = ({ remoteServerId }: Project) => (remoteServerId ? statuses[remoteServerId] : 'online')
     const isInReach = (project: Project) => ['online', 'connecting'].includes(statusOf(project) ?? '')
-    // Projects on unreachable hosts are hidden. But if no host can be reached, show all projects, because an
-    // empty list would look like lost work.
+    // In a wide window, projects on unreachable hosts are hidden. But if no host can be reached, show all
+    // projects, because an empty list would look like lost work.
     const showsAll = isCompact || !workspaceProjects.some(isInReach)
     const visibleProjects = workspaceProjects.filter(
       (one) => isHomeProject(one) || (!one.disabled && (showsAll || isInReach(one))),
@@ -112,8 +112,9 @@ export function useDefaultDraftProjectId(model: SidebarModel): string | undefine
   )
   if (lastId && ids.includes(lastId)) return lastId
   if (unsentId) return unsentId
-  // Prefer the project with the thread that the user viewed last on this device. `updatedAt` only decides if
-  // both were viewed at the same time or never, because schedules and other devices change it, too.
+  // Prefer the project with the thread that the user viewed last since the page was loaded. `updatedAt` only
+  // decides if neither was viewed, or both at the same time, because schedules and other devices change it,
+  // too.
   const compareUse = (one: Thread, other: Thread) =>
     (viewedAt[one.id] ?? 0) - (viewedAt[other.id] ?? 0) || (one.updatedAt > other.updatedAt ? 1 : -1)
   let latest: Thread | undefined

@@ -65,8 +65,9 @@ export function MobileHomeDraft({ projectId: offeredId }: { projectId: string | 
             const launch = launchClientSubmission(project, request)
             const thread = getLaunchedThread(request.threadId ?? '')
             if (thread) {
-              // After the message was sent, this composer stays mounted, because it may still be dictating
-              // text or copying files for the new thread. So the next draft gets a new composer.
+              // The list stays mounted behind the new thread. Replace its composer, which may still be
+              // dictating text or copying files for that thread. Otherwise, these would end up in the next
+              // draft.
               setLaunchedId(thread.id)
               setExpanded(false)
             }

@@ -60,8 +60,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
   )
   function review() {
     openGitReview(project.id, worktreePath)
-    // On a phone, the review of a worktree is shown inside a thread. So also open one of the worktree's
-    // threads.
+    // On a phone, the review covers the whole page. Open one of the worktree's threads behind it.
     const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }

@@ -36,7 +36,7 @@ import { RowControl, type RowControlProps } from '../RowControl.tsx'
 /** A project's own folder, or one of its worktrees. `name` is what the user calls it. */
 export type Checkout = { projectId: string; worktreePath?: string | undefined; name: string }
 
-/** Opens a panel. Dragging the button onto the main area opens the panel there. */
+/** Opens a panel when the user presses the button or drags it onto the main area. */
 function SidebarPanelButton({
   panel,
   checkout,

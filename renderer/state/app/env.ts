@@ -32,7 +32,10 @@ export type AppEnv = {
    * Whether this client stores projects and threads itself, as in a browser. Otherwise a host stores them.
    */
   isBrowserHost: () => boolean
-  /** Whether the window starts with the main window's panes, because it doesn't store any of its own. */
+  /**
+   * Whether the window takes over the main window's panes every time it reads the stored state, because it
+   * doesn't store any of its own.
+   */
   followsMainView?: () => boolean
   /**
    * Whether the window shows a single thread, which may not exist yet. It then never restores the main

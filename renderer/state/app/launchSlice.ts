@@ -37,8 +37,8 @@ export type LaunchState = {
   /** Maps a thread id to the token of its current connection attempt. */
   connectingThreadIds: Record<string, string>
   /**
-   * Panes of recently shown threads, newest first. Their contents stay mounted while hidden, so that they
-   * reappear quickly.
+   * Recently shown threads whose agents run in a terminal, newest first. Their panes stay mounted while
+   * hidden, so that they reappear quickly.
    */
   keepAlivePaneIds: string[]
   /** The message that each thread's agent will read while it works, as last reported by the host. */

@@ -2,8 +2,8 @@ import { createHolders } from './holders.ts'
 
 /*
  * Threads that are open as side chats: hidden from the lists, and visible to the user although no pane shows
- * them. The host reports the side chats that are open in its windows. A side chat in this window also adds
- * itself.
+ * them. The desktop shell reports the side chats that are open in its windows. A side chat in this window
+ * also adds itself.
  */
 
 let reported: ReadonlySet<string> = new Set()

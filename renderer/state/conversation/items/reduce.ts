@@ -16,8 +16,8 @@ import { isAtRest, markTurnActivity } from './turnActivity.ts'
 import type { RuntimeItem, RuntimeRequest, ThreadRuntimeState } from './types.ts'
 
 /*
- * Applies the events of agents to the state that the timeline shows. To be fast, a batch of events creates
- * only one new map of all threads, and changes the item record of each thread in place.
+ * Applies the events of agents to the state that the timeline shows. To be fast, consecutive item events of a
+ * thread create only one new map of all threads, and change the thread's item record in place.
  */
 
 /** The part of the application store that is changed by events from agents. */

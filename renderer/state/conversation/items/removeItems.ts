@@ -34,7 +34,10 @@ export function removeItems(
   )
 }
 
-/** Removes the items after the point of the conversation to which the user has gone back. */
+/**
+ * Removes the items that the host has removed from the end of the conversation, for instance because the user
+ * has gone back to an earlier point.
+ */
 export function truncateRuntimeAfterItem(
   state: ItemsState & Pick<ThreadRuntimeState, 'runtimeCompletedTurnsByThread' | 'runtimeContextByThread'>,
   threadId: string,

@@ -23,7 +23,10 @@ import { settleStaleSubAgents, type SettleOptions } from './settleStaleSubAgents
 import { mergeCompletedTurns } from './turns.ts'
 import type { CompletedTurn, RuntimeHydrationStatus, RuntimeItem, ThreadRuntimeState } from './types.ts'
 
-/** The actions through which all other code changes a thread's timeline. */
+/**
+ * Actions that change a thread's timeline. Code that installs a host's snapshot of the thread changes it
+ * directly instead.
+ */
 export type RuntimeSlice = ThreadRuntimeState & {
   /** Null once the thread's history is loaded, or is no longer needed. */
   setRuntimeHydrationStatus: (threadId: string, status: RuntimeHydrationStatus | null) => void

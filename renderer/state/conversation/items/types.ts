@@ -31,7 +31,7 @@ export type RuntimeItem = {
   parentItemId?: string
   /** Set on items created by a live event, never on those read from history. */
   observedLive?: true
-  /** Set if the host has sent only a summary. The details are fetched when the user opens the item. */
+  /** Set if the host has left out long results and outputs. They are fetched when the user opens the item. */
   detailsDeferred?: true
   /** When a sub-agent was started, by the client's clock. Set only on the call that runs it. */
   startedAt?: number
@@ -82,8 +82,8 @@ export type ThreadRuntimeState = {
   runtimeContextByThread: Record<string, ContextUsage>
   runtimeBackgroundTasksByThread: Record<string, BackgroundTask[]>
   /**
-   * Incremented whenever items are added, completed, moved or removed, but not for streamed text. Absent
-   * means 0.
+   * Incremented whenever items are added, changed, moved or removed, but not for text that is streamed to a
+   * running item. Absent means 0.
    */
   runtimeStructuralVersionByThread: Record<string, number>
   runtimeCompletedTurnsByThread: Record<string, CompletedTurn[]>

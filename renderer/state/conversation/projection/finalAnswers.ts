@@ -8,7 +8,8 @@ import { entryItemIds, type TimelineEntry } from './timelineEntries.ts'
 
 /**
  * `candidate`: the message is the last item so far, so it may be the agent's final answer. `confirmed`: it
- * was the final answer, because after it the user sent a message or switched to another agent or model.
+ * was the final answer, because the turn is over, or the user then sent a message or switched to another
+ * agent or model.
  */
 export type FinalAnswerStatus = 'none' | 'candidate' | 'confirmed'
 

@@ -2,8 +2,8 @@ import type { CommandHeader, CommandTitle } from '../../../../contracts/records/
 import { inFolder } from './unwrapCommand.ts'
 
 /**
- * A short description of what a command does. Hosts send such a summary first, and the command itself only
- * when the user opens the item.
+ * A short description of what a command does, derived from the command itself or from the actions that its
+ * agent reports.
  */
 export type CommandSummary = CommandHeader
 export type { CommandTitle }
