@@ -1,4 +1,4 @@
-import { expect, it, onTestFinished } from 'vitest'
+import { expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../../theme/theme.css'
@@ -46,6 +46,7 @@ it('selects the line whose number is pressed, though a comment was open above it
 it('keeps a comment that was still being written when the review went away, or Escape was pressed', async () => {
   let latest = 'Step 1\nStep 2'
   const requestId = crypto.randomUUID()
+  const onSubmit = vi.fn()
   function Review() {
     const { plan, notes, written, overall, ...review } = usePlanReviewNotes('t1', requestId, latest)
     return (
@@ -56,7 +57,7 @@ it('keeps a comment that was still being written when the review went away, or E
         onWrittenChange={review.setWritten}
         onOverallChange={review.setOverall}
         onClose={nothing}
-        onSubmit={nothing}
+        onSubmit={onSubmit}
       />
     )
   }
@@ -84,6 +85,15 @@ it('keeps a comment that was still being written when the review went away, or E
   await render(<Review />)
   await page.getByRole('textbox', { name: 'Overall feedback' }).fill('Soon')
   expect(givenAnswers('t1')[requestId]).toContain('Line 2:\n```\nStep 2\n```\nFeedback: After lunch')
+
+  await page.getByText('Step 1', { exact: true }).click()
+  await field.fill('With salt')
+  await userEvent.keyboard('{Escape}')
+  await page.getByText('Step 2', { exact: true }).click()
+  await field.fill('Warm')
+  await userEvent.keyboard('{Escape}')
+  await page.getByRole('button', { name: 'Ask for a revision' }).click()
+  expect(onSubmit).toHaveBeenCalledWith(expect.stringMatching(/With salt[^]*Warm/))
 })
 
 it('hands to the composer what turns out never to have reached the host', async () => {

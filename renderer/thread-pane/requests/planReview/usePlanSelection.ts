@@ -65,11 +65,13 @@ export function usePlanSelection(
    * The unsaved comment whose field was closed with Escape. It returns when the user selects its last line,
    * or edits the same comment again.
    */
-  const left = selection ? undefined : written
+  const left = pendingText ? undefined : written
   const find = (selector: string) => root.current?.querySelector<HTMLElement>(selector)
 
   function setSelection(next: PlanLineSelection | undefined): void {
     showSelection(next)
+    // Only one comment can be unsaved, so save the earlier one when the user writes another.
+    if (left && next?.text && next !== left) onNotesChange(withWritten(notes, left))
     if (pendingText || next?.text) onWrittenChange(next)
   }
 
@@ -109,12 +111,13 @@ export function usePlanSelection(
       requestAnimationFrame(() => find(`[data-plan-line="${range.endLine}"]`)?.focus({ preventScroll: true }))
   }
 
-  /** Saves the comment that is being written, and returns all comments. */
+  /** Saves the unsaved comment, and returns all comments. */
   function save(): readonly PlanLineComment[] {
-    if (!pendingText) return notes
-    const next = withWritten(notes, selection)
+    const next = withWritten(notes, left ?? selection)
+    if (next === notes) return notes
     onNotesChange(next)
     close()
+    onWrittenChange(undefined)
     return next
   }
 
