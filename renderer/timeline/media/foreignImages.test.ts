@@ -1,8 +1,10 @@
 import { afterEach, expect, it, onTestFinished, vi } from 'vitest'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.ts'
 import { fetchForeignImage, showImage } from './foreignImages.ts'
 import { useImageSitesStore } from './useImageSitesStore.ts'
 
+vi.mock('../../frame/controls/askToConfirm.ts', () => ({ askToConfirm: vi.fn(async () => true) }))
 afterEach(stopFakeHosts)
 
 it("asks again for an image in the host's own network once its site is trusted", async () => {
@@ -37,5 +39,24 @@ it('asks again, while it is shown, for an image that failed on a bad line', asyn
   expect(host.calls).toHaveLength(2)
   vi.useRealTimers()
   await expect.poll(() => fetchForeignImage(address)).toMatch(/^blob:/)
+  leave()
+})
+
+it("asks only once whether to load an image from the host's own network, though the line is bad", async () => {
+  vi.useFakeTimers()
+  onTestFinished(() => void vi.useRealTimers())
+  const host = startFakeHost({
+    fetchImage({ isOwnNetwork }: { isOwnNetwork?: boolean }) {
+      throw Object.assign(new Error('No.'), isOwnNetwork ? {} : { code: 'own_network' })
+    },
+  })
+  const address = 'http://printer.home/paper.gif'
+  useImageSitesStore.setState({ sites: [] })
+  useImageSitesStore.getState().want(address)
+  const leave = showImage(address)
+  await fetchForeignImage(address)
+  await vi.advanceTimersByTimeAsync(30_000)
+  expect(host.calls).toHaveLength(4)
+  expect(askToConfirm).toHaveBeenCalledOnce()
   leave()
 })

@@ -24,6 +24,9 @@ const LONGEST_PAUSE_MS = 10 * 60_000
 /** How many places in the window show each image, keyed by the image's address. */
 const views = new Map<string, number>()
 
+/** Images that the user has allowed to load from the host's own network. Retries don't ask again. */
+const allowed = new Set<string>()
+
 const isForeign = (address: string) =>
   isWebUrl(address) && parseUrl(address)?.origin !== globalThis.location?.origin
 
@@ -90,7 +93,7 @@ async function readImage(address: string, pauseMs = TRY_AGAIN_MS): Promise<void>
 async function askHost(url: string): Promise<{ dataUrl: string }> {
   const { sites, wanted } = useImageSitesStore.getState()
   const site = imageSiteOf(url) ?? url
-  if (sites.includes(site)) return callHost('fetchImage', { url, isOwnNetwork: true })
+  if (sites.includes(site) || allowed.has(url)) return callHost('fetchImage', { url, isOwnNetwork: true })
   try {
     return await callHost('fetchImage', { url })
   } catch (error) {
@@ -104,6 +107,7 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
     // wanted to see this image, and not for images that a screen loads by itself, such as profile pictures.
     const isOwnNetwork = isOnOwnNetwork(error) && wanted.has(url)
     if (!isOwnNetwork || !(await askToConfirm(question))) throw error
+    allowed.add(url)
     return callHost('fetchImage', { url, isOwnNetwork })
   }
 }
