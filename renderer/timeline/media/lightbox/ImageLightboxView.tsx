@@ -37,7 +37,7 @@ export function ImageLightboxView({ images, initialIndex, onClose }: Props) {
     if (event.key === 'Escape') onClose()
     else if (isArrow) step(event.key === 'ArrowLeft' ? -1 : 1)
     else return
-    // Elements below the lightbox must not receive the key, because Escape stops the agent there.
+    // Elements below the lightbox must not receive the key. Escape would also close a panel around the image.
     event.preventDefault()
     event.stopImmediatePropagation()
   })
