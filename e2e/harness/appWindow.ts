@@ -18,8 +18,12 @@ export type AppWindow = ReturnType<typeof appWindow>
 export function appWindow(page: Page, windowKind: WindowKind) {
   const settle = watchLoading(page)
   const byFinger = windowKind === 'phone' || windowKind === 'tablet'
-  const press = (target: Locator, options?: { timeout: number }) =>
-    byFinger ? target.tap(options) : target.click(options)
+  async function press(target: Locator, options?: { timeout: number }): Promise<void> {
+    if (!byFinger) return target.click(options)
+    // A sheet that still slides in could move another of its items under the finger.
+    await target.evaluate(animationsEnd, undefined, options).catch(() => undefined)
+    await target.tap(options)
+  }
 
   async function ready() {
     const crash = page.locator('[data-renderer-crash-screen]')
@@ -179,4 +183,13 @@ async function touch(
   )
   await session.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] })
   await session.detach()
+}
+
+/** Runs in the page. Waits for the animations of this element and those around it, but at most a second. */
+function animationsEnd(element: Element): Promise<unknown> {
+  const ends = document.getAnimations().flatMap(({ effect, finished }) => {
+    const isAround = effect instanceof KeyframeEffect && effect.target?.contains(element)
+    return isAround && effect.getComputedTiming().endTime !== Infinity ? finished.catch(() => undefined) : []
+  })
+  return Promise.race([Promise.all(ends), new Promise((resolve) => setTimeout(resolve, 1000))])
 }
