@@ -75,7 +75,10 @@ await withApp(
       return { name: `${victim}, from a window, ${place}`, words: [word], project: KILL_PROJECTS[place] }
     }
 
-    /** Sends messages by the same requests as a window, which repeats a request until the host answers. */
+    /**
+     * Starts several threads at once, and kills the host or the agents meanwhile. Sends the requests without
+     * a window, but repeats each of them until the host answers, as a window would.
+     */
     async function sendSeveral(): Promise<Round> {
       const place = anyOf(['worktree', 'folder'] as const)
       const { client } = app.world

@@ -74,8 +74,8 @@ function describe([first = 0, ...later]: number[]): string {
 }
 
 /**
- * Returns the code that the agents' modules load, beyond what the client's start and its main window have
- * already loaded.
+ * Returns the code that the client loads only because of its modules for agents. Leaves out what the client's
+ * start and its main window load anyway.
  */
 async function providerModulesCode(): Promise<string> {
   const chunks = (await buildInMemory({})).filter((file) => file.type === 'chunk')

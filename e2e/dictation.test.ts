@@ -130,7 +130,8 @@ journey(
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())
-    // Record for six seconds, so that the recording still runs when a busy page handles the tap.
+    // Let the fake microphone play a tone for six seconds, because dictation stops soon after the tone does.
+    // It must still be running when a busy page handles the tap below.
     await page.evaluate(installMicrophone, { frequency: 440, seconds: 6 })
     async function dictateAndLookAway() {
       await press(page.getByRole('button', { name: 'Start dictation' }))

@@ -106,7 +106,8 @@ describe.skipIf(!hasGh)('reviews', () => {
       await openPullRequest(app)
       await showTab(app, 'Changes')
       await shownFile(app, 'src/pickUp.ts').waitFor()
-      // Stop the automatic refresh, so that the user doesn't see the next commit before approving.
+      // Block the automatic refresh, which could show the next commit before the user approves. This test
+      // needs a commit that the user hasn't seen.
       await page.route('**/api/git/call', (route) =>
         route.request().postData()?.includes('ghPollPullRequests') ? undefined : route.fallback(),
       )

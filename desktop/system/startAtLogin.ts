@@ -63,9 +63,9 @@ const quoteForDesktopEntry = (part: string) =>
   `"${part.replaceAll(/["`$\\]/g, '\\$&')}"`.replaceAll('\\', '\\\\').replaceAll('%', '%%')
 
 /**
- * Variables for the language, which are stored for the start at login. On macOS, programs that start at login
- * have none, and shells then break letters with accents. On other systems, don't store them, because the user
- * may choose another language later.
+ * The environment variables that set the language. On macOS, programs that start at login don't get them, and
+ * shells then break letters with accents, so store their values. Don't store them on other systems, where an
+ * old value would override a language that the user has chosen since.
  */
 const LANGUAGE = process.platform === 'darwin' ? ['LANG', 'LC_ALL', 'LC_CTYPE'] : []
 const KEPT = ['PATH', 'CHROMIUM_PATH', ...LANGUAGE]

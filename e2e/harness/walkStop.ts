@@ -94,7 +94,8 @@ export async function walkStop(
   const place = join(ROOT, 'test-results', 'tour', `${name}.${windowKind}`)
   const path = (ending: string, language?: string) =>
     `${place}.${language ? `${language}.` : ''}${ending}.png`
-  // Remove the previous run's pictures, which could pass for new ones if the screen can't be reached.
+  // Delete the pictures that the previous run took of this screen. If the screen can't be opened this time,
+  // they would otherwise be mistaken for new ones.
   const endings = languages.length > 0 ? [] : appearances
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
 

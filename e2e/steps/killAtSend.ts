@@ -137,8 +137,8 @@ export async function startWork({ world }: App, word: string, road: LaterRoad, w
 }
 
 /**
- * Returns a function that sends a message to a working agent, in the way that `road` names. Like a window, it
- * retries until the host answers, and starts the agent if it isn't running any more.
+ * Returns a function that sends a message to an agent that is already working. `road` is the way to send it.
+ * Like the client, the function retries until the host answers, and restarts the agent if necessary.
  */
 export async function prepareLater(
   { world: { client, readThread } }: App,

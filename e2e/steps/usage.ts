@@ -42,8 +42,8 @@ const accounts = (): ProviderUsageSnapshot[] => {
 }
 
 /**
- * Replaces the host's answers about usage with accounts that report their limits. Doesn't work in a desktop
- * window.
+ * Makes the page show made-up accounts with usage limits, by replacing the host's answers. Doesn't work in a
+ * desktop window, because Playwright can't intercept its requests.
  */
 export async function showAccountLimits({ page, reload }: Pick<AppWindow, 'page' | 'reload'>): Promise<void> {
   await page.route('**/api/git/call', async (route) => {

@@ -32,7 +32,10 @@ export async function addStandInDevices({ folder, env }: Place): Promise<void> {
   env.STAND_IN_DEVICES = target
 }
 
-/** Runs in the page. Encodes the devices' video, and returns the files as base64 by their names. */
+/**
+ * Runs in a browser page, which can encode video. Draws the screen of the fake devices, and returns a video
+ * and a picture of it: the contents of two files as base64, keyed by file name.
+ */
 async function record(tags: typeof PREVIEW_TAGS): Promise<Record<string, string>> {
   const [width, height, frames] = [540, 1080, 30]
   const canvas = new OffscreenCanvas(width, height)

@@ -7,7 +7,10 @@ type Talk = readonly (readonly [prompt: string, ...steps: ScriptStep[]])[]
 
 let calls = 0
 
-/** A tool call as coding agents report it: first without its input, at the end with the result twice. */
+/**
+ * Returns a tool call in the three steps in which real agents report it: first without its input, then with
+ * the input, and at last with the result, which they send twice (`rawOutput` and `content`).
+ */
 function call(
   name: string,
   kind: 'read' | 'execute' | 'search',

@@ -96,7 +96,10 @@ function decoder(): Buffer {
   )
 }
 
-/* ONNX files are protocol buffers. The numbers below are those of fields and types in the ONNX schema. */
+/*
+ * The code below writes a model file in the ONNX format, which is a protocol buffer. Most numbers in this
+ * code are the ids that the ONNX schema gives to fields and types.
+ */
 
 const [FLOAT, INT64, LIST_OF_INTEGERS] = [1, 7, 7]
 

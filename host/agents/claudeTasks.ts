@@ -4,7 +4,10 @@ import type { BackgroundTask } from '../../renderer/contracts/records/threads/ru
 
 /** The message that lists all background tasks of Claude's program. It's sent with each change. */
 const TASKS = 'background_tasks_changed'
-/** The messages that report what a sub-agent has used, while it works and at its end. */
+/**
+ * The messages that contain the number of tokens that a sub-agent has used. Claude sends the first kind while
+ * the sub-agent works, and the second when it has ended.
+ */
 const PROGRESS = ['task_progress', 'task_notification']
 
 export const CLAUDE_TASKS = [TASKS, ...PROGRESS].map((subtype) => ({ type: 'system', subtype }))

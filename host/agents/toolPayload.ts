@@ -116,7 +116,8 @@ export function toolPayload(type: ToolItemType, call: ToolCallState): RuntimePay
   }
   // Leave out the input and the result, because the plan is shown as a separate item.
   if (planSteps(call.rawInput)) return defined(common)
-  // Leave out the result, which only tells the model which files it can edit.
+  // This call has started a workflow. Leave out its result, which is only meant for the model: it explains
+  // how to change the workflow's script and run it again.
   if (call.workflow) return defined({ ...common, args: call.rawInput, workflow: call.workflow })
   const result =
     type === 'mcp_tool_call' ? (mcpResult(call.rawOutput) ?? shownResult(call)) : shownResult(call)

@@ -286,9 +286,9 @@ function reachingCommand(key: string, value: string): string | undefined {
     value.startsWith('ext::')
   )
     return value.slice(5)
-  // `url.<base>.insteadOf` makes Git replace the start of URLs with `<base>`. If the result starts with
-  // `ext::`, and the user's own settings allow such URLs, Git runs a command. A `<base>` such as `ex` needs
-  // the user's permission, too, because the URL may contain the rest of `ext::`.
+  // With the setting `url.<base>.insteadOf`, Git replaces the start of URLs with `<base>`. URLs that start
+  // with `ext::` can run a command, so the user must allow the setting if `<base>` starts with `ext::`. The
+  // same applies if `<base>` is only the beginning, such as `ex`: the rest of the URL can complete it.
   const base = /^url\.(.*)\.(push)?insteadof$/s.exec(key)?.[1]
   if (base?.startsWith('ext::')) return base.slice(5)
   if (base !== undefined && 'ext::'.startsWith(base)) return `${key}=${value}`

@@ -61,8 +61,8 @@ const LOOK_AGAIN_MS = 1_000
  * files and change most often.
  */
 export async function watchCheckout(folder: string, options: Options): Promise<CheckoutWatch> {
-  // Request the ignored folders at once: the host reads them with the Git status, and callers that need the
-  // status at the same moment can then share it.
+  // Call `ignoredFolders` immediately, without waiting for `findRepository`: it reads the Git status, and
+  // callers that need the status at the same time then get this result, instead of running Git again.
   const [ignoredFolders, repository] = await Promise.all([options.ignoredFolders(), findRepository(folder)])
   const watchers: FSWatcher[] = []
   const beginnings: Promise<void>[] = []

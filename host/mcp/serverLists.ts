@@ -34,7 +34,10 @@ const USER = { kind: 'global' } as const
  */
 const SecretHolderSchema = lazy(() => McpServerConfigSchema.pick({ id: true, transport: true }))
 
-/** Returns the servers of a list, with those secrets that can be read. */
+/**
+ * Returns the MCP servers of the user or of a project, including their secrets. If a secret can't be read,
+ * for example because the secret store is locked, a mask takes its place.
+ */
 export function mcpServersIn(host: HostContext, scope: McpServerScope): McpServerConfig[] {
   return withSecrets(host, scope, readable(entriesIn(host, scope)))
 }

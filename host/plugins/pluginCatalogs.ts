@@ -294,8 +294,8 @@ export class PluginCatalogs {
   }
 
   /**
-   * Stores the address of a catalog with its password. The lists, which clients see, don't contain the
-   * password.
+   * Saves a catalog's URL, which contains a password, in the secret store, or removes it if `url` is
+   * undefined. Clients can read the list of catalogs, so the URL in that list has no password.
    */
   #keepAddress(catalogId: string, url: string | undefined): void {
     const { secrets } = this.#host

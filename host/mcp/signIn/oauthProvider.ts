@@ -42,7 +42,8 @@ export function createOauthProvider({
       software_id: 'quorvane',
       software_version: appVersion,
     },
-    // The library's warnings would write addresses to the log.
+    // This empty logger turns off the MCP library's warnings. They can contain the addresses of the user's
+    // servers, which don't belong in the log.
     sdkLogger: {},
     ...(interactive && { state: () => interactive.state }),
     clientInformation: () => client,

@@ -19,7 +19,10 @@ const UNFINISHED = /\x1b(?:\[[<=>?!]?[\d;]*)?$/
  */
 export class TerminalModes {
   #modes = new Map<string, string>()
-  /** The keyboard settings are a stack: a program pushes its own on top of others and pops them again. */
+  /**
+   * The escape sequences with which programs have changed the keyboard settings, the latest one last. When a
+   * program undoes its change, the previous settings apply again.
+   */
   #keyboards: string[] = []
   #carry = ''
 

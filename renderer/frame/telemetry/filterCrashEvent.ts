@@ -5,7 +5,10 @@ import { redactDiagnosticText } from './redactDiagnosticText.ts'
 
 const CLIPBOARD_NOISE = "Failed to execute 'writeText' on 'Clipboard': Document is not focused."
 
-/** Drops known noise, and removes everything from other events that must not leave this machine. */
+/**
+ * Filters an error before it is sent as a crash report. Returns null for known harmless errors, which aren't
+ * sent. Removes private data from all others.
+ */
 export function filterCrashEvent(event: ErrorEvent): ErrorEvent | null {
   const exceptions = event.exception?.values ?? []
   const isNoise = exceptions.some(

@@ -34,8 +34,8 @@ export async function readPairedHost(client: RemoteHostClient, endpoint: string)
 }
 
 /**
- * Retries a read after temporary failures. The link's credential has already been used, so giving up would
- * force the user to create a new link.
+ * Calls `read` again after temporary failures. The pairing link works only once and has already been used, so
+ * if this gave up, the user would have to create a new link.
  */
 async function patiently<Result>(read: () => Promise<Result>): Promise<Result> {
   for (const delay of RETRY_DELAYS_MS) {

@@ -32,7 +32,10 @@ type StoredServer = Record<string, unknown> & {
   accessToken?: unknown
 }
 
-/** The changes that other windows made. Removed fields are undefined. */
+/**
+ * Changes that other windows have made to the list of paired hosts. If a field was removed, its new value is
+ * undefined.
+ */
 export interface ForeignChanges {
   added: RemoteServer[]
   /**

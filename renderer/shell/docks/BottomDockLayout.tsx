@@ -21,8 +21,8 @@ const BottomDockPanelContent = createDeferredComponent(
 const LEAST_PX = 240
 const LEAST = 'min-w-[min(50%,240px)]'
 /**
- * Classes of a part whose width the user has chosen. The user may have done so in a wider window, so a
- * maximum width leaves enough space for the part beside it.
+ * CSS classes for a part of the bottom row whose width the user can set. In a narrow window, that width may
+ * leave too little space for the part beside it, so it is limited.
  */
 const SIZED = `${LEAST} max-w-[calc(100%-min(50%,240px))] shrink-0`
 /**

@@ -50,8 +50,8 @@ export function useReadingPlace(inputs: Inputs): boolean {
     const noteMove = () => void (hasMoved.current = true)
     const note = () => void (hasMoved.current = !remember(scroller))
     scroller.addEventListener('scroll', noteMove)
-    // Store the reading position after each scroll. A phone hides a page before it discards it, and nothing
-    // can be measured then.
+    // Store the reading position after each scroll, not only when the conversation is closed. On a phone, the
+    // conversation may already be hidden at that time, and the position can't be measured any more.
     scroller.addEventListener('scrollend', note)
     // Some browsers don't report the end of a scroll, and a phone may never resume a page in the background.
     // So store the reading position when the user leaves, too.

@@ -57,7 +57,10 @@ export type AgentRuntimeSlots = {
    */
   unifiedAgent?: boolean
   separateEnvironmentRows?: boolean
-  /** The runtime (one of the agent's programs) whose row shows the account. Defaults to the first one. */
+  /**
+   * The id of the program whose row in the settings shows the account that the agent uses. Defaults to the
+   * first program in `runtimes`.
+   */
   accountRuntimeId?: string
   runtimes: readonly RuntimeSlot[]
   bundle: InstallOption

@@ -38,7 +38,7 @@ export type ShownPairing = {
   /** The link to scan or copy. */
   link: string
   credential: string | undefined
-  /** A link that opens the client on this machine. */
+  /** The link behind the "Open" button, which opens Quorvane in a browser and pairs it with the host. */
   browserLink: string
 }
 

@@ -47,7 +47,10 @@ export type DeliverThreadInputRequest = ThreadInputContent & {
    * started has no requests.
    */
   answers?: MessageAnswer | undefined
-  /** The message, if it is already shown. */
+  /**
+   * Set if the message was added to the conversation before this request, to show it while its files upload.
+   * It is then updated instead of added again.
+   */
   optimisticInput?: OptimisticInput | undefined
   /** Starts the thread's agent with the input if there is no running agent to receive it. */
   resumeLaunch?: (input: ResumeInput) => Promise<void>

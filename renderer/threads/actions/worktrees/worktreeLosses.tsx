@@ -72,8 +72,8 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
 }
 
 /**
- * Asks the user whether to delete uncommitted work, unless they have already seen what would be lost, or
- * nothing would. Rejects if the host can't be reached.
+ * Returns whether the worktrees may be deleted. Asks the user if uncommitted work might be lost, unless an
+ * earlier question has already listed that work. Rejects if the host can't be reached.
  */
 export async function confirmLosses(search: LossSearch): Promise<boolean> {
   if (search.isShown()) return true
