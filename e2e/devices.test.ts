@@ -4,6 +4,7 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { openDevices, takeDevice } from './steps/devices.ts'
+import { pressUntil } from './steps/hoverUntil.ts'
 import { addStandInDevices } from './world/addStandInDevices.ts'
 import { installStandInAdb } from './world/installStandInAdb.ts'
 import { scripted } from './world/world.ts'
@@ -55,8 +56,10 @@ journey(
     const window = await opened
     await window.locator('[data-status=live]').waitFor()
     // The device's menus must also open in its own window.
-    await window.getByRole('button', { name: 'More actions' }).click()
-    await window.getByRole('menuitem', { name: 'Device tools' }).click()
+    // On a busy machine, the new window may still be getting the focus, which closes open menus.
+    const tools = window.getByRole('menuitem', { name: 'Device tools' })
+    await pressUntil(app, window.getByRole('button', { name: 'More actions' }), tools)
+    await tools.click()
     await window.getByRole('dialog', { name: 'Device tools' }).waitFor()
     await window.keyboard.press('Escape')
     await window.getByRole('dialog').waitFor({ state: 'detached' })
