@@ -46,7 +46,7 @@ and the repository exists.`,
   ],
   [
     'fatal: cannot switch branch in the middle of an am session\nConsider "git am --quit" or "git worktree add".',
-    'A merge is not finished here. Finish or abort it first.',
+    'A merge, rebase or the like is not finished here. Finish or abort it first.',
   ],
   [
     `ERROR: Repository not found.

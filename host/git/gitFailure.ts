@@ -116,9 +116,9 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
   ],
   [
-    // Replace Git's own advice to use `--quit`, which would leave the merge unfinished.
+    // Replace Git's own advice to use `--quit`, which would leave the merge or rebase unfinished.
     /cannot switch branch (while|in the middle of) /,
-    'A merge is not finished here. Finish or abort it first.',
+    'A merge, rebase or the like is not finished here. Finish or abort it first.',
   ],
   [
     /does not have a commit checked out/,

@@ -63,7 +63,11 @@ const changeStashes = async <T>(folder: string, work: () => Promise<T>): Promise
 export async function stashChanges(folder: string, message: string): Promise<string | undefined> {
   // Refuse to stash during a merge, because the merge's commit would lose its second parent.
   if ((await unfinishedCommand(folder)) || (await hasConflicts(folder))) {
-    throw new HostError(409, 'merge_unfinished', 'A merge is not finished here. Finish or abort it first.')
+    throw new HostError(
+      409,
+      'merge_unfinished',
+      'A merge, rebase or the like is not finished here. Finish or abort it first.',
+    )
   }
   const { root } = await requireRepository(folder)
   const changes = await recordChanges(root).catch((error: unknown) => Promise.reject(refusal(error)))
