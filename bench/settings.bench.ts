@@ -1,6 +1,9 @@
 import { withApp } from '../e2e/harness/withApp.ts'
 
-/* Measures how long the settings take from the shortcut to their first row, and lists the pages they load. */
+/*
+ * Measures how long the settings take from the shortcut to their first row. Then opens the Appearance page,
+ * and lists the settings pages whose code that loads, which should be this one alone.
+ */
 
 const RUNS = 10
 

@@ -1,6 +1,6 @@
 /*
- * Measures the growth of one message in a store of 2,000 threads and 5,000 items, all of them visible. Only
- * the message's own row may be notified, and an update must take far less than a frame.
+ * Measures updates in a store of 2,000 threads and 5,000 items, all of them visible. Fails if the growth of
+ * one message notifies other rows than its own. The printed times should be far below that of a frame.
  */
 import { createTestStore, testThread } from '../renderer/state/app/testStore.ts'
 

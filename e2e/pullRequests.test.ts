@@ -168,10 +168,10 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await again.waitFor()
       forge.signIn()
       await press(again)
-      // The error of the first attempt must disappear, including its toast.
       await page.getByRole('heading', { name: 'Conversation' }).waitFor()
       if (app.windowKind === 'phone') await page.goBack()
       await press(page.getByRole('button', { name: 'Refresh' }))
+      // The error of the first attempt must disappear, including its toast.
       await expect.poll(() => page.getByRole('alert').count()).toBe(0)
     },
   )

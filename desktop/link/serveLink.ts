@@ -8,7 +8,9 @@ import {
   type WindowMessage,
 } from './linkMessage.ts'
 
-/** The connection to one page. After a reload, the page has a new one. */
+/**
+ * The desktop shell's connection to the page in one of its windows. After a reload, the page opens a new one.
+ */
 export type Link = {
   readonly bridge: HttpBridge
   /** Whether the page has added a listener for this event. */

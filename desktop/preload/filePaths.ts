@@ -3,8 +3,8 @@ import type { WindowLink } from './openLink.ts'
 import { HELD_FILES } from './preloadValues.ts'
 
 /**
- * Opens the system's file dialog. Ignores the requested title and start folder, because browsers support
- * neither.
+ * Opens the system's file dialog from a desktop window. Ignores the requested title and start folder: the
+ * window is a page in a browser, and a page can set neither.
  */
 export async function pickFiles(
   link: WindowLink,

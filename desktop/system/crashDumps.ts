@@ -28,7 +28,10 @@ export type CrashDumps = {
    * without which the browser writes none.
    */
   environment(): Record<string, string>
-  /** Sends the dumps if the user still allows it, and deletes them. */
+  /**
+   * Sends the dumps if the user still allows it, and deletes them. If sending fails, they are kept for the
+   * next start.
+   */
   send(): Promise<void>
 }
 

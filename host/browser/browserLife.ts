@@ -19,8 +19,8 @@ type Handlers = {
 }
 
 /**
- * The single browser process that runs all pages, started on demand. A previous process may still be
- * quitting, and its events are ignored.
+ * The single browser process that runs all pages, started on demand. If the previous one is still quitting,
+ * the new one starts after its exit. Pages that close with the old one keep their tabs.
  */
 export function createBrowserLife(
   dataDir: string,

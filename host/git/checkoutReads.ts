@@ -13,7 +13,10 @@ import { readFollowed } from './worktreeOwner.ts'
 import { listWorktrees } from './worktrees.ts'
 
 type StatusOptions = Parameters<typeof readStatus>[1] & Freshness
-/** Set `mayBeStale` for automatic refreshes by windows, which may get older answers. */
+/**
+ * Answers are always cached briefly, and with `mayBeStale` for longer, unless a change is noticed. The host
+ * sets it for reads that windows mostly request by themselves.
+ */
 type Freshness = { mayBeStale?: boolean }
 
 /**

@@ -105,7 +105,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
 
   /**
    * Cancels a request. Sends the notice first, so that the MCP server gets it before the connection is
-   * closed.
+   * closed. Only `initialize` is aborted without a notice.
    */
   function giveUp({ method, exchange }: Pending, notice: string): void {
     if (method === 'initialize') return exchange.abort()

@@ -10,7 +10,7 @@ const CONNECT_LIMIT_MS = 60_000
 const AnythingSchema = z.looseObject({})
 const ToolPageSchema = z.looseObject({
   tools: z.array(z.looseObject({ name: z.string() })),
-  // At the end of their list of tools, some MCP servers send an empty cursor instead of none.
+  // After their last tool, some MCP servers send an empty string or `null` as the cursor instead of none.
   nextCursor: z.string().nullish(),
 })
 type Tool = z.infer<typeof ToolPageSchema>['tools'][number] & SchemaTool & { _meta?: unknown }
@@ -39,8 +39,8 @@ export async function startFilterProxy(
   let wakeStart: () => void = () => undefined
   const closed = new Promise<void>((resolve) => (wakeStart = resolve))
   /**
-   * The cache of all tools, including hidden ones. It is cleared when the MCP server reports a change, even
-   * while the tools are being listed.
+   * The cache of all tools, including hidden ones. It is cleared when the MCP server reports a change. If
+   * that happens while the tools are being listed, the result isn't cached.
    */
   let known: ReadonlyMap<string, Tool> | undefined
   let generation = 0

@@ -175,8 +175,8 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 }
 
 /**
- * Normalizes a tool's name as agents do: models allow only plain characters, so agents replace dots and
- * spaces. Codex may change the case of a server's first letter.
+ * Normalizes a tool's name for comparing it with the one that an agent reports. Agents replace dots and
+ * spaces. The case is ignored, because the host may rename servers for Codex (see `replaceCodexServers`).
  */
 const asCalled = (name: string) => name.replace(/[^\w-]/g, '_').toLowerCase()
 

@@ -53,7 +53,7 @@ function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): vo
     return
   }
   focusAtCaret(field)
-  // Older versions of Safari can't find the text position at a point, so the caret stays where it is.
+  // Older versions of Safari don't have this function, so the caret stays where it is.
   const caret = 'caretPositionFromPoint' in document ? document.caretPositionFromPoint(x, y) : null
   if (!caret) return
   const { offsetNode: node, offset } = caret

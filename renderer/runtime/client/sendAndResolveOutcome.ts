@@ -74,7 +74,8 @@ export async function sendAndResolveOutcome(
       })
       const { data: nothing } = NoAnswerSchema.safeParse(found)
       if (!nothing) return found
-      // Measure the time since sending with the system clock, because that also advances while the device
+      // The request never arrived if the host remembers all requests since before it was sent, but not this
+      // one. Measure the time since sending with the system clock, which also advances while the device
       // sleeps.
       const neverCame =
         'knownForMs' in nothing

@@ -7,7 +7,10 @@ import { PresentationModeSchema } from '../threads/threadConfig.ts'
  * when agents delegate work.
  */
 
-/** A favourite or recently used model, identified by the agent's kind, the model and the mode together. */
+/**
+ * A favourite or recently used model. It is identified by the agent's kind, the model, and whether the agent
+ * runs in a chat or in a terminal.
+ */
 export const ModelPickSchema = lazy(() =>
   z.object({
     agentKind: nonEmpty,
