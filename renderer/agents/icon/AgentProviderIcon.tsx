@@ -1,5 +1,6 @@
 import { createElement } from 'react'
 import { isGenericAgentKind } from '../../contracts/records/agents/providerKind.ts'
+import { useImageAddress } from '../../timeline/media/foreignImages.ts'
 import { badgeLetter, genericAgentBadgeText } from './badgeLetter.ts'
 import { maskStyle, ProviderIconFrame } from './ProviderIconFrame.tsx'
 import { getProviderIconComponent, type ProviderIconProps } from './providerIconRegistry.ts'
@@ -41,18 +42,30 @@ export function AgentProviderIcon({
       </span>
     )
   }
-  if (icon) {
-    const mask = maskStyle(icon)
-    return (
-      <ProviderIconFrame tone={tone} mask={mask} className={`quorvane-provider-icon--external ${className}`}>
-        <span className="quorvane-provider-icon__mask" style={mask} />
-      </ProviderIconFrame>
-    )
-  }
+  const letter = badgeLetter(fallbackLabel || kind)
+  if (icon) return <ReportedIcon icon={icon} letter={letter} tone={tone} className={className} />
   if (pending) return <span aria-hidden className={`quorvane-provider-icon ${className}`} />
+  return <LetterIcon letter={letter} tone={tone} className={className} />
+}
+
+type LetterIconProps = ProviderIconProps & { letter: string }
+
+function LetterIcon({ letter, tone, className }: LetterIconProps) {
   return (
     <ProviderIconFrame tone={tone} className={className}>
-      <span className="quorvane-provider-icon__generic" data-letter={badgeLetter(fallbackLabel || kind)} />
+      <span className="quorvane-provider-icon__generic" data-letter={letter} />
+    </ProviderIconFrame>
+  )
+}
+
+/** Shows an icon by its address, which may be on another site. If it can't be loaded, shows a letter. */
+function ReportedIcon({ icon, letter, tone, className }: LetterIconProps & { icon: string }) {
+  const { src, hasFailed } = useImageAddress(icon)
+  if (hasFailed) return <LetterIcon letter={letter} tone={tone} className={className} />
+  const mask = src ? maskStyle(src) : undefined
+  return (
+    <ProviderIconFrame tone={tone} mask={mask} className={`quorvane-provider-icon--external ${className}`}>
+      {mask && <span className="quorvane-provider-icon__mask" style={mask} />}
     </ProviderIconFrame>
   )
 }
