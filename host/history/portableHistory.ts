@@ -22,28 +22,30 @@ const ItemRowSchema = z.tuple([
 const TurnRowSchema = z.tuple([z.literal('turn'), z.string(), z.string(), z.string().nullable()])
 const RowSchema = z.union([ItemRowSchema, TurnRowSchema])
 
+/** How long each turn has waited for the user, and whether the user has stopped it. */
+type TurnDetails = { waitedMs: number[]; wereStopped: boolean[] }
+
 /**
- * Writes a conversation to a file. `rewrite` may change the contents of each item, which it gets as JSON. The
- * time that each turn has waited for the user is returned instead of written, because earlier versions refuse
- * rows with additional values.
+ * Writes a conversation to a file. `rewrite` may change the contents of each item, which it gets as JSON.
+ * Returns what earlier versions don't know about turns, because they refuse rows with additional values.
  */
 export async function writeHistoryFile(
   store: Store,
   threadId: string,
   file: string,
   rewrite: (text: string) => string,
-): Promise<{ waitedMs: number[] }> {
-  const waitedMs: number[] = []
-  const lines = historyLines(store, threadId, rewrite, waitedMs)
+): Promise<TurnDetails> {
+  const details = { waitedMs: [], wereStopped: [] }
+  const lines = historyLines(store, threadId, rewrite, details)
   await pipeline(Readable.from(lines), createWriteStream(file, { mode: 0o600 }))
-  return { waitedMs }
+  return details
 }
 
 function* historyLines(
   store: Store,
   threadId: string,
   rewrite: (text: string) => string,
-  waitedMs: number[],
+  details: TurnDetails,
 ): Generator<string> {
   const next = store.prepare(`
     SELECT position, id, type, parent_item_id, payload, streams FROM items
@@ -57,11 +59,13 @@ function* historyLines(
     yield toLine(['item', position, id, type, parent, rewrite(payload), rewrite(streams)])
   }
   const turns = store.prepare(`
-    SELECT started_at, ended_at, anchor_item_id, waited_ms FROM completed_turns WHERE thread_id = ? ORDER BY key`)
-  type Turn = Record<'started_at' | 'ended_at' | 'anchor_item_id', string | null> & { waited_ms: number }
+    SELECT started_at, ended_at, anchor_item_id, waited_ms, was_stopped FROM completed_turns WHERE thread_id = ? ORDER BY key`)
+  type Turn = Record<'started_at' | 'ended_at' | 'anchor_item_id', string | null> &
+    Record<'waited_ms' | 'was_stopped', number>
   for (const turn of turns.all<Turn>(threadId)) {
     // Earlier versions stored a negative time if the clock was set back.
-    waitedMs.push(Math.max(0, turn.waited_ms))
+    details.waitedMs.push(Math.max(0, turn.waited_ms))
+    details.wereStopped.push(turn.was_stopped === 1)
     yield toLine(['turn', turn.started_at, turn.ended_at, turn.anchor_item_id])
   }
 }
@@ -73,7 +77,7 @@ const toLine = (row: unknown) =>
 /** Reads the whole file first, so that `insert` can write everything in one transaction. */
 export async function readHistoryFile(
   file: string,
-  { rewrite, waitedMs }: { rewrite: (text: string) => string; waitedMs: readonly number[] },
+  { rewrite, waitedMs, wereStopped }: TurnDetails & { rewrite: (text: string) => string },
 ): Promise<{ lastItemId: string | undefined; insert(store: Store, threadId: string): void }> {
   const rows: z.infer<typeof RowSchema>[] = []
   let lastItemId: string | undefined
@@ -93,12 +97,15 @@ export async function readHistoryFile(
         INSERT INTO items (thread_id, position, id, type, parent_item_id, payload, streams, state)
         VALUES (?, ?, ?, ?, ?, ?, ?, 'completed')`)
       const addTurn = store.prepare(
-        'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms) VALUES (?, ?, ?, ?, ?)',
+        'INSERT INTO completed_turns (thread_id, started_at, ended_at, anchor_item_id, waited_ms, was_stopped) VALUES (?, ?, ?, ?, ?, ?)',
       )
       let turns = 0
       for (const [kind, ...values] of rows) {
         if (kind === 'item') addItem.run(threadId, ...values)
-        else addTurn.run(threadId, ...values, waitedMs[turns++] ?? 0)
+        else {
+          addTurn.run(threadId, ...values, waitedMs[turns] ?? 0, wereStopped[turns] ? 1 : 0)
+          turns += 1
+        }
       }
     },
   }

@@ -107,8 +107,8 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     const attachments = threadFolder(host.dataDir, threadId)
     const rename = renamePath(manifest.attachmentsFolder, attachments)
     const history = await readHistoryFile(join(parts, HISTORY), {
+      ...manifest,
       rewrite: rename,
-      waitedMs: manifest.waitedMs,
     })
     const messages = JSON.stringify({ waiting: manifest.waiting, unheard: manifest.unheard })
     const { waiting, unheard } = JSON.parse(rename(messages)) as Pick<Manifest, 'waiting' | 'unheard'>

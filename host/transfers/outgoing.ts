@@ -119,7 +119,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
         const attachmentsFolder = threadFolder(host.dataDir, threadId)
         const attachments = new Set<string>()
         const gather = attachmentGatherer(host.dataDir, attachmentsFolder, attachments)
-        const { waitedMs } = await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
+        const turnDetails = await writeHistoryFile(host.store, threadId, join(folder, HISTORY), gather)
         const messages = {
           waiting: followUps.queue(threadId)?.items ?? [],
           unheard: createUndeliveredMessages(histories).all(threadId),
@@ -137,7 +137,7 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
             isLeftOutOfMemory: isThreadLeftOut(host.store, threadId),
           },
           attachmentsFolder,
-          waitedMs,
+          ...turnDetails,
           ...JSON.parse(gather(JSON.stringify(messages))),
           ...(work && { git: work }),
         }

@@ -32,6 +32,8 @@ const ManifestSchema = z.object({
   attachmentsFolder: z.string().min(1),
   /** How long each turn has waited for the user. */
   waitedMs: z.array(z.int().nonnegative()).default([]),
+  /** Whether the user has stopped each turn. */
+  wereStopped: z.array(z.boolean()).default([]),
   /** Messages that still wait to be sent to the agent. */
   waiting: z.array(MessageSchema).default([]),
   /**

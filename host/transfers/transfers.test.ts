@@ -129,6 +129,10 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   await wait(20)
   await thread.answer('allow')
   await thread.until('finished')
+  await thread.send(script({ wait: 60_000 }))
+  await thread.until('working')
+  await thread.post('interrupt')
+  await thread.until('finished')
   const large = 'x'.repeat(21 * 1024 * 1024)
   repository.write({ 'a.txt': 'two', 'new/b.txt': 'new', 'large.csv': large, ignored: 'stays' })
   rmSync(join(repository.path, 'gone.txt'))
@@ -158,9 +162,12 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   expect(clone.git('status', '--porcelain') + clone.git('for-each-ref', 'refs/quorvane')).toBe('')
 
   const history = await destination.client.get<ThreadSnapshot>(`/api/threads/${commit.threadId}/history`)
-  const waits = ({ completedTurns }: ThreadSnapshot) => completedTurns.map(({ waitedMs }) => waitedMs)
-  expect(waits(history)).toEqual(waits(await thread.history()))
-  expect(waits(history).at(-1)).toBeGreaterThan(0)
+  const { completedTurns } = await thread.history()
+  const detailsOf = (turns: typeof completedTurns) =>
+    turns.map(({ waitedMs, wasStopped }) => ({ waitedMs, wasStopped }))
+  expect(detailsOf(history.completedTurns)).toEqual(detailsOf(completedTurns))
+  expect(completedTurns.at(-2)?.waitedMs).toBeGreaterThan(0)
+  expect(completedTurns.at(-1)).toHaveProperty('wasStopped', true)
   const moved = /[^\s"]+note\.txt/.exec(JSON.stringify(history.runtimeItems))?.[0] ?? ''
   expect(moved.startsWith(destination.dataDir)).toBe(true)
   expect(readFileSync(moved, 'utf8')).toBe('attached')
