@@ -4,7 +4,7 @@ import { PROCEDURE_MAP_VERSION } from '../renderer/contracts/procedures/catalogu
 import { DEFAULT_HOST_CAPABILITIES } from '../renderer/contracts/records/hosts/hostCapabilities.ts'
 import { CLIENT_RUNTIME_VERSION } from '../renderer/contracts/shell/shellHost.ts'
 import { HTTP_BRIDGE_VERSION } from '../renderer/contracts/wire/httpBridge.ts'
-import { crashReceiver } from './system/crashDumps.ts'
+import { crashReceiver, forbidsTelemetry } from './system/crashDumps.ts'
 import type { HostValues } from './preload/preloadValues.ts'
 
 export const SHELL_CAPABILITIES = {
@@ -37,6 +37,6 @@ export function hostValues(own: Pick<HostValues, 'appVersion' | 'engineVersion' 
     // the client sends no analytics.
     posthogHost: env.QUORVANE_ANALYTICS_URL ?? '',
     posthogKey: env.QUORVANE_ANALYTICS_KEY ?? '',
-    telemetryHardDisabled: Boolean(env.DO_NOT_TRACK) && env.DO_NOT_TRACK !== '0',
+    telemetryHardDisabled: forbidsTelemetry(env),
   }
 }

@@ -16,7 +16,9 @@ it.each([
   ['', undefined],
 ])('reads the receiver %j', (receiver, address) => {
   expect(dumpAddress(receiver)).toBe(address)
-  expect(crashReceiver({ QUORVANE_CRASH_REPORTS_URL: receiver })).toBe(address ? receiver : '')
+  const env = { QUORVANE_CRASH_REPORTS_URL: receiver }
+  expect(crashReceiver(env)).toBe(address ? receiver : '')
+  expect(crashReceiver({ ...env, DO_NOT_TRACK: '1' })).toBe('')
 })
 
 it('has memory written and sent only as long as the user wants that, and keeps none of it', async () => {

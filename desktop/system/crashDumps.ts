@@ -4,12 +4,19 @@ import type { HostContext } from '../../host/hostContext.ts'
 import { parseHttpUrl } from '../../renderer/contracts/helpers/parseUrl.ts'
 import type { SharedSettings } from '../../renderer/contracts/settings/sharedSettings.ts'
 
+type Env = NodeJS.ProcessEnv
+
+/** Whether the user has disabled everything that programs send about their use, in all programs at once. */
+export const forbidsTelemetry = ({ DO_NOT_TRACK: wish }: Env): boolean => Boolean(wish) && wish !== '0'
+
 /**
- * Returns the service that receives crash reports, as `https://KEY@HOST/PROJECT`. Empty if none is
- * configured.
+ * Returns the service that receives crash reports, as `https://KEY@HOST/PROJECT`. Empty if none is configured,
+ * or if nothing may be sent.
  */
-export const crashReceiver = ({ QUORVANE_CRASH_REPORTS_URL: address = '' }: NodeJS.ProcessEnv): string =>
-  dumpAddress(address) ? address : ''
+export const crashReceiver = (env: Env): string => {
+  const { QUORVANE_CRASH_REPORTS_URL: address = '' } = env
+  return dumpAddress(address) && !forbidsTelemetry(env) ? address : ''
+}
 
 /** Returns the address at which the service for crash reports accepts memory dumps. */
 export function dumpAddress(receiver: string): string | undefined {
