@@ -7,8 +7,8 @@ import type { HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter
 import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
 /*
- * Functions that threads need from the folders above them, which they must not import. Start-up code and
- * the remote hosts set them with `fillThreadPorts`. They are read on each use, so the order of
+ * Functions from `remote/` for code in this folder that `remote/` itself imports: importing them would
+ * create a cycle. `remote/` sets them with `fillThreadPorts`. They are read on each use, so the order of
  * initialization doesn't matter.
  */
 

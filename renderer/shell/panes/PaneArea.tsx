@@ -94,9 +94,8 @@ function RestingPane({ isResting, children }: { isResting: boolean; children: Re
 }
 
 /**
- * Returns the React key of a pane. A conversation's key is its place in the layout, so that React reuses the
- * element for the next conversation there. A terminal needs an element of its own, so its key is the id of
- * its thread.
+ * Returns the React key of a pane. A conversation's key is that of its place in the layout, which it keeps
+ * when it is moved. A terminal's key is the id of its thread.
  */
 function paneDomKey(paneId: string, paneSlotId: string | undefined, presentationMode: string | undefined) {
   return presentationMode === 'gui' ? `pane-slot:${paneSlotId ?? paneId}` : paneId
