@@ -9,7 +9,7 @@ export async function readPushedNames(folder: string): Promise<ReadonlyMap<strin
     return [ref.slice('refs/heads/'.length), push.startsWith(place) ? push.slice(place.length) : ''] as const
   })
   const own = new Set(refs.map(([name]) => name))
-  // Leave out names that another local branch has. A branch that was created from `main` may still track it,
-  // but isn't pushed there.
+  // Leave out names that another local branch has. A branch that was created from `main` may still track the
+  // remote `main`, which belongs to the local `main`.
   return new Map(refs.filter(([, theirs]) => theirs !== '' && !own.has(theirs)))
 }

@@ -28,7 +28,10 @@ export type RemoteRepository = { remote: string; owner: string; name: string }
 /** A repository on a code forge, determined by a project's remotes, with the functions to query it. */
 export type ForgeReach = ForgeCall & {
   folder: string
-  /** The name of the Git remote for this repository. */
+  /**
+   * The name of the Git remote for this repository. If the clone only has a remote for the user's fork, that
+   * one.
+   */
   remote: string
   owner: string
   name: string

@@ -7,7 +7,7 @@ import { REPOSITORY, RepositorySchema, sourceOf } from './records.ts'
 
 const FIND = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { ${REPOSITORY} } }`
 
-/** Returns null if none of the project's remotes is on a forge that this host can use. */
+/** Returns null if the project's main remote isn't on a code forge, or if the user has no `gh`. */
 export async function findForgeRepository(
   host: HostContext,
   request: ForgeRequest,

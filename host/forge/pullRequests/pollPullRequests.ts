@@ -13,7 +13,7 @@ type Poll = ProcedurePayload<'ghPollPullRequests'>
 type Problem = { kind: string; executionHost: string }
 
 /**
- * Clients keep polling. After an error that retrying won't fix, the host stops asking the forge for a while.
+ * Clients keep polling. After an error that will probably last, the host stops asking the forge for a while.
  */
 const PAUSE_MS = 2 * 60_000
 

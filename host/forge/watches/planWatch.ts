@@ -73,7 +73,7 @@ const isHeard = (viewer: string) => (said: Pick<PrComment, 'author' | 'isByMembe
   said.isByMember === true || said.author.login === viewer
 
 /**
- * Drops trailing comments of bots, such as reports or thanks, which need no answer. Two bots could
+ * Drops trailing comments of bots, such as reports or thanks, which need no answer. An agent and a bot could
  * otherwise answer each other forever.
  */
 const untilLastPerson = (comments: readonly PrComment[]) =>
@@ -113,8 +113,8 @@ const listUnsure = (seen: SeenPullRequest): Remark[] => [
 ]
 
 /**
- * Returns the ids of comments from before the pull request was watched. Each list is stored once, at the
- * first check. Records of earlier versions may lack one of the lists.
+ * Returns the ids of comments that may have been dealt with before the pull request was watched. Each list is
+ * stored once, at the first check. Records of earlier versions may lack one of the lists.
  */
 export const listOld = (
   { oldRemarks, oldThreads }: Pick<StoredWatch, 'oldRemarks' | 'oldThreads'>,
@@ -258,7 +258,8 @@ export function planWatch(stored: StoredWatch, seen: SeenPullRequest, now: numbe
     (pr.mergeStateStatus === 'CLEAN' || pr.mergeStateStatus === 'HAS_HOOKS')
   const open = unresolved.filter(({ isOutdated }) => !isOutdated)
   // Open review threads prevent an automatic merge. Tell the user about them, because they may stay open
-  // forever: agents don't answer threads that were started by bots, and people may forget to resolve theirs.
+  // forever: agents don't answer threads in which only bots have written, and people may forget to resolve
+  // theirs.
   const isOpen = open.length > 0 || seen.isReviewing === true
   if (isOpen && !pr.isDraft && !needsReview(pr)) return { kind: 'wait', trouble: THREADS_LEFT }
   const isClear = failed.length === 0 && remarkFailure(stored, seen) === undefined

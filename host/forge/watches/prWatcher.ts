@@ -159,8 +159,8 @@ export function createPrWatcher(
       const isNewHead = head?.sha !== headSha
       const isOwnHead = isNewHead && !isHeadByProgram(seen) && !isHeadByOther(seen)
       const isPushedByUser = isOwnHead && !isByAgent
-      // The user has pushed new commits, which may have solved the problem that kept the last agents from
-      // working. So start the next agent without the usual delay.
+      // The user, or another of their agents, has pushed new commits, which may have solved the problem that
+      // kept the last agents from working. So start the next agent without the usual delay.
       const isRestOver = isOwnHead && last.rest !== undefined
       const lastingError = isRestOver ? undefined : fixError
       const ownReplies = sortOwnReplies(last, seen, isByAgent)

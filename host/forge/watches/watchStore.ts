@@ -24,7 +24,8 @@ export type StoredWatch = {
    */
   ownReplies?: Readonly<Record<string, boolean>>
   /**
-   * Ids of comments that are older than the watcher's first check. They may have been dealt with long ago.
+   * Ids of comments in the conversation and in reviews that are older than the watcher's first check. They
+   * may have been dealt with long ago.
    */
   oldRemarks?: readonly string[]
   /**
@@ -50,8 +51,8 @@ export type StoredWatch = {
    */
   rest?: { until: number; tries: number; isShown?: boolean } | undefined
   /**
-   * Why agents didn't finish their work, keyed by the comment or check for which they were started. Stored
-   * here, because the forge may not show that the work is still open.
+   * Why agents didn't finish their work, keyed by the reasons for which they were started, as in `handled`.
+   * Stored here, because the forge may not show that the work is still open.
    */
   failures?: Readonly<Record<string, string>>
 }
