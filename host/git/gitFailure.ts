@@ -4,7 +4,9 @@ import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
 import { HostError } from '../http/hostError.ts'
 import type { GitResult } from './git.ts'
 
-/** Thrown when Git fails. The message is Git's main sentence, with its full output as details. */
+/**
+ * Thrown when Git fails. The message is Git's main sentence or a clearer one, with Git's output as details.
+ */
 export class GitFailure extends HostError {
   override name = 'GitFailure'
   readonly exitCode: number
@@ -79,7 +81,8 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
     "The remote accepts none of this machine's SSH keys. Add one to your account there, or unlock yours with ssh-add in a terminal, then try again.",
   ],
   [
-    // Git needs a password, which can't be entered here, and reports that in several ways.
+    // Git needs a password, or the user has to confirm the remote's key. Neither is possible here, and Git
+    // reports this in several ways.
     /could not read (Username|Password)|Authentication failed|Permission denied \(|Host key verification failed/,
     'Git could not sign in to the remote. Sign in once in a terminal on this machine, then try again.',
   ],

@@ -4,8 +4,8 @@ import { dirname } from 'node:path'
 import { isInside } from '../files/projectPath.ts'
 
 /**
- * Whether a folder was deleted. If its parent folder is missing as well, the disk may only be unplugged, so
- * the folder doesn't count as deleted.
+ * Whether a folder was deleted. If its parent folder is missing as well, it only counts as deleted in the
+ * user's home, because elsewhere, the disk may only be unplugged.
  */
 export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false

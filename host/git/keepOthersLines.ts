@@ -9,9 +9,9 @@ import { withPrivateIndex, type Snapshot } from './snapshotFolder.ts'
 const FILES_AT_ONCE = 8
 
 /**
- * The changes during one of the agent's turns. `before` and `end` are Git trees of the folder at the start
- * and at the end of the turn, `own` are the files that the agent has changed, and `byOthers` the ones that
- * others have changed.
+ * The changes during one of the agent's turns, or during a part of it between the user's own edits. `before`
+ * and `end` are Git trees of the folder at the start and at the end of that time, `own` are the files that
+ * the agent has changed, and `byOthers` the ones that others have changed.
  */
 export type TurnChanges = {
   before: string

@@ -14,7 +14,8 @@ export async function isOnAnyRef(folder: string, commit: string): Promise<boolea
 }
 
 /**
- * Whether the remotes have everything that this repository contains, so that nothing would be lost with it.
+ * Whether the remotes have all commits of this repository, and nothing in it is uncommitted, so that no work
+ * would be lost with it. Ignored files don't count.
  */
 export async function isPlainClone(folder: string): Promise<boolean> {
   // If the folder isn't a repository, Git would check the repository around it instead.

@@ -3,7 +3,7 @@ import type { HostContext } from '../hostContext.ts'
 
 /**
  * Updates the stored branch of the threads in a worktree, because agents and users may check out another one.
- * Clients list threads by branch.
+ * Clients show the branch as the worktree's name.
  */
 export function noteBranch(
   { catalog, events }: Pick<HostContext, 'catalog' | 'events'>,

@@ -10,7 +10,9 @@ export type Head = {
   branch: string
   /** Missing before the first commit. */
   commit?: string
-  /** The remote branch that this branch tracks. Empty if there is none, or if it was deleted. */
+  /**
+   * The branch that this branch tracks, usually a remote one. Empty if there is none, or if it was deleted.
+   */
   tracking: string
   ahead: number
   behind: number

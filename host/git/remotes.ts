@@ -48,8 +48,8 @@ export async function readRemotes({ commonDir }: Repository): Promise<Remote[]> 
 }
 
 /**
- * Matches URLs that may start with a short form from the user's settings, such as `gh:`. Excludes host names
- * and drives.
+ * Matches URLs that may start with a short form from the user's settings, such as `gh:`. Excludes drives, and
+ * host names with a dot.
  */
 const MAYBE_SHORT = /^[^/\\@.:]{2,}:(?!\/\/)/
 
