@@ -19,7 +19,9 @@ type ScreencastFrame = PagePicture & { sessionId: number }
 const LOOK_AGAIN_MS = 10
 
 export type PageStream = {
-  /** Pixels of the picture for each pixel of the page. Viewers get all sizes in pixels of the page. */
+  /**
+   * Pixels of the picture for each pixel of the page at a zoom of 100 %. Viewers get all sizes in the latter.
+   */
   density: number
   add(viewer: PictureViewer): void
   remove(viewer: PictureViewer): void

@@ -52,7 +52,10 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
     return saved
   }
 
-  /** Whether passwords can be saved. Undefined while the key store waits for the user to unlock it. */
+  /**
+   * Whether the file with the passwords is encrypted, or can be. Undefined if that first needs a key store
+   * that the user has yet to unlock.
+   */
   const isPossible = () => Promise.race([secrets.isSealed, wait(PATIENCE_MS, undefined)])
 
   async function requireKeyStore() {

@@ -27,7 +27,7 @@ export type Engine = RelayingClient & {
   version: string
   /** Resolves when the browser and all its processes have exited, for whatever reason. */
   ended: Promise<void>
-  /** Whether the browser has quit unexpectedly. */
+  /** Whether the browser has failed or was killed. False if it was closed or has lost its display. */
   hasCrashed(): boolean
   close(): Promise<void>
 }

@@ -6,8 +6,8 @@ import { resolveLinkMetadata } from './resolveLinkMetadata.ts'
 import { sandboxPageRoute } from './sandboxPage.ts'
 
 /**
- * Loads what clients need to show an agent's text: titles of links, images, and the page for sandboxed
- * content.
+ * Loads titles of links and images from the web, which the client's page may not do itself. Also serves the
+ * page for sandboxed content.
  */
 export function createContentModule(): HostModule {
   return {

@@ -180,8 +180,7 @@ export class CrossagentRun {
     const session = await startAgentSession({
       definition,
       cwd: cwd(),
-      // Leave out the host's built-in MCP servers, because an agent with a delegated task can't delegate work
-      // itself.
+      // Leave out the host's built-in MCP servers. With them, the agent could delegate its task in turn.
       mcpServers: [],
       userMcpServers,
       appVersion,

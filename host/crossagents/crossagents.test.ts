@@ -57,7 +57,7 @@ async function lead(prompt: string, role: Partial<CrewRole> = {}, approvalPolicy
   }
 }
 
-/** Runs a test with OpenCode, which only applies new permissions with its next prompt. */
+/** Runs a test with a stand-in for OpenCode, which only applies new permissions with its next prompt. */
 async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<void> {
   const agentPath = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   await writeFile(join(agentPath, 'opencode'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })

@@ -7,8 +7,8 @@ const PREFIX = `mcp__${BUILT_IN_MCP_SERVER_NAMES.crossagents}__`
 export const isReadingTool = (name: string): boolean => /^(list|get|wait)_/.test(name)
 
 /**
- * Allows tool calls with which an agent only checks on the tasks that it has delegated. Claude asks for
- * permission before every such call, although the tool is marked as read-only. Returns undefined for all
+ * Allows calls to the delegation tools that change nothing, such as waiting for a task. Claude asks for
+ * permission before every such call, although the tools are marked as read-only. Returns undefined for all
  * other calls, so that the user decides.
  */
 export function allowReading({

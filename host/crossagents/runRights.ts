@@ -21,8 +21,8 @@ const EDITS = new Set(['edit', 'delete', 'move', 'switch_mode'])
  *
  * Permission modes can't be compared between different agents. So the task gets the thread's mode only if it
  * has the same agent, or the most permissive mode if the thread has that. Otherwise, its agent has to ask
- * before each step. An agent that may not edit gets a mode that only answers questions, or else has to ask,
- * so that the host can refuse.
+ * before it changes anything. An agent that may not edit gets a mode that only answers questions, or else has
+ * to ask, so that the host can refuse.
  */
 export function runRights(
   thread: Pick<ThreadConfig, 'approvalPolicy' | 'mode'>,

@@ -113,8 +113,8 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
   async function act(session: HeldDevice, action: DeviceActionRequest): Promise<DeviceActionResult> {
     const shell = shellOf(session.device)
     /**
-     * Converts fractions of the picture to pixels of the screen, which may have been rotated since the
-     * picture was taken.
+     * Converts fractions of the picture that was touched to pixels of the screen. Takes the screen's size
+     * from the newest picture, because the device may have been rotated in between.
      */
     const pixels = (x: number, y: number) => {
       if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for a picture of the screen first.')
