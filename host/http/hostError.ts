@@ -4,7 +4,10 @@
  */
 export class HostError extends Error {
   override name = 'HostError'
-  /** Never 503: clients treat that as overload, and pause all requests to this host. */
+  /**
+   * Never 503: clients treat that as overload, pause their background requests to this host, and send fewer
+   * others at once.
+   */
   readonly status: number
   /** In snake_case. Clients compare it, so it must never change. */
   readonly code: string

@@ -12,9 +12,9 @@ const PATIENCE_MS = 1000
 /** How long an outcome is kept after the operation has ended. */
 const KEPT_FOR_MS = 30 * 60_000
 /**
- * Clients can ask whether the host has received a request that got no answer. They send the request's age
- * (`sentMsAgo`), but the question itself may take up to this long to arrive, so the request may be older by
- * this much.
+ * Older clients let the host judge whether a request that got no answer has ever arrived. They send the
+ * request's age (`sentMsAgo`), but the question itself may take up to this long to arrive, so the request may
+ * be older by this much.
  */
 const LATEST_QUESTION_MS = 60_000
 

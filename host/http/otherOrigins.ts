@@ -19,7 +19,8 @@ export function answerPreflight({ headers }: IncomingMessage, response: ServerRe
     'access-control-allow-headers': headers['access-control-request-headers'] ?? '',
     'access-control-max-age': '7200',
     vary: 'access-control-request-headers',
-    // Browsers ask for this permission when a page from a public address calls a host on a private network.
+    // Browsers ask for this permission when a page from the internet calls a private network, or a page from
+    // a private network calls the browser's own machine.
     ...(headers['access-control-request-private-network'] && {
       'access-control-allow-private-network': 'true',
     }),

@@ -39,7 +39,10 @@ export function createRouteTable(routes: readonly Route[]): RouteTable {
   }
 }
 
-/** Whether the path belongs to the host's API. All other paths belong to the client's page. */
+/**
+ * Whether the path belongs to the host's API. All other paths belong to the client's page, except `/ws`,
+ * where clients open their event sockets.
+ */
 export function isReservedPath(path: string): boolean {
   return RESERVED_PATHS.some((reserved) => path.startsWith(reserved))
 }

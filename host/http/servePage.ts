@@ -11,7 +11,7 @@ import { requestUrl } from './requestUrl.ts'
 
 export type PageServer = (request: IncomingMessage, response: ServerResponse) => Promise<void>
 
-/** Content types worth compressing. Images, sounds and fonts are compressed already. */
+/** Content types worth compressing. Other images and fonts, and all sounds, are compressed already. */
 const COMPRESSIBLE: Record<string, string> = {
   '.html': 'text/html; charset=utf-8',
   '.js': 'text/javascript; charset=utf-8',

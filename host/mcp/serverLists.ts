@@ -92,7 +92,7 @@ export function unmaskedServer(
 }
 
 /**
- * Prepares a list of MCP servers from a client for storage. Entries that aren't valid servers stay unchanged.
+ * Prepares a list of MCP servers from a client for storage. Entries that aren't valid servers are kept, too.
  */
 export function storableEntries<T extends object>(
   host: HostContext,
@@ -140,8 +140,8 @@ function withSecretsApart<T extends object>(
 export function maskedEntries(entries: Entries): Entries {
   return entries.map((entry) => {
     const server = McpServerConfigSchema.safeParse(entry).data
-    // Keep invalid entries, but without details. Clients send back the whole list to save it, so an entry
-    // that they don't get would be deleted.
+    // Keep invalid entries, but without details. Clients that get one refuse to change the list. Otherwise,
+    // they would send the list back without this entry, which would delete it.
     return server ? maskMcpSecrets(server) : { id: entry.id, name: entry.name }
   })
 }

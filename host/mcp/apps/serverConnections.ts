@@ -5,7 +5,8 @@ import { ownProgram } from '../../ownProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
 
 /**
- * The host's own connections to MCP servers. Each starts another copy of the server, besides those of agents.
+ * The host's own connections to MCP servers. If a server is a program, each connection starts another copy of
+ * it, besides those of agents.
  */
 export type ServerConnections = {
   use<Result>(

@@ -26,8 +26,8 @@ export type SignIns = {
   /** Starts a login. `headers` are sent with the first request to the server, which may require them. */
   begin(target: SignInTarget, headers?: Readonly<Record<string, string>>): Promise<SignInStart>
   /**
-   * Resolves when the user has logged in. After the login, the service redirects the browser to this machine.
-   * If the browser can't reach it, the user pastes the address of that page as `callbackUrl`.
+   * Resolves when the login has succeeded or failed. After the login, the service redirects the browser to
+   * this machine. If the browser can't reach it, the user pastes the address of that page as `callbackUrl`.
    */
   wait(flowId: string, callbackUrl?: string): Promise<SignInEnd>
   cancel(flowId: string): void
@@ -48,8 +48,8 @@ type Flow = {
   provider: OAuthClientProvider
   state: string
   /**
-   * Whether the browser has already returned with an authorization code. The code can be exchanged only once:
-   * services take a second attempt for theft, and end the login.
+   * Whether the service's answer has arrived, through the browser or pasted by the user. Its authorization
+   * code can be exchanged only once: services take a second attempt for theft, and end the login.
    */
   isAnswered: boolean
   ended: Promise<SignInEnd>
