@@ -34,7 +34,10 @@ export type AgentRegistry = {
    * Undefined if the agent can't run now.
    */
   find(kind: string, config?: Partial<ThreadConfig>): AgentDefinition | undefined
-  /** Whether this host supports the agent, installed or not. False for a profile that was removed. */
+  /**
+   * Whether this host supports the agent, installed or not. False for a profile that was removed or switched
+   * off.
+   */
   isKnown(kind: string): boolean
   /** Whether the agent's program is installed, but not the adapter that the host needs for it. */
   lacksAdapter(kind: string): boolean
@@ -278,7 +281,8 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       const { runnable: definition, mark } = located
       const status = describeAgent(definition, session)
       const { program = mark, status: before } = known.get(definition.kind) ?? {}
-      // Ignore a session that began before the agent was updated, because it reports the old version.
+      // Ignore the session if the agent's program has changed since its last probe, because the session may
+      // still run the old version.
       if (program !== mark && before?.acpSessionEstablished) return
       if (before) {
         lookWhereModelsLack(status, before)

@@ -141,7 +141,7 @@ it('tells what Pi says of itself from what its model says, and why a turn of it 
   await session.close()
 })
 
-/** An agent that asks for permission, and withdraws the question a moment later. */
+/** An agent that asks the user the question in its argument, and withdraws it a moment later. */
 const TAKES_BACK = `
   const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))
   let turn

@@ -65,7 +65,10 @@ export type SessionListener = {
   onUpdate(update: SessionUpdate, subSessionId?: string): void
   /** If defined, a resumed session repeats its history here, including that of its sub-agents. */
   onReplay?(update: SessionUpdate, subSessionId?: string): void
-  /** Called when models, modes or commands have changed. */
+  /**
+   * Called when models, modes or commands have changed, or the agent has reported whether the user is signed
+   * in.
+   */
   onOptionsChanged(): void
   /** The signal aborts when the agent withdraws its question. */
   onPermission(request: RequestPermissionRequest, signal?: AbortSignal): Promise<RequestPermissionResponse>
@@ -273,7 +276,8 @@ export async function startAgentSession(start: SessionStart): Promise<AgentSessi
     const update = asPieces?.(told) ?? told
     if (update.sessionUpdate === 'subagent_update') subSessionIds.add(update.sessionId)
     const subSessionId = subSessionIds.has(sessionId) ? sessionId : undefined
-    // A loaded session repeats its whole history, which the host already has. Only its commands are current.
+    // A loaded session first repeats its whole history. That is nothing new, so only pass it to `onReplay`.
+    // The commands are current.
     if (isReplaying && update.sessionUpdate !== 'available_commands_update')
       return listener.onReplay?.(update, subSessionId)
     if (update.sessionUpdate === 'subagent_update') {

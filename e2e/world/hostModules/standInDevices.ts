@@ -69,9 +69,9 @@ type Held = DeviceSession & { threadId: string }
 export type Fault = 'unsupported' | 'broken' | 'lost' | 'cut' | 'silent' | 'nonsense' | 'foreign'
 
 /**
- * Replaces the host's devices by fake ones with a live picture. They play the recording in the folder
- * STAND_IN_DEVICES in a loop, and log what they receive to `devices.log` in that folder. To make live
- * pictures fail, write the kind of fault to the file `fault` in the same folder.
+ * Replaces the host's devices by fake ones with a live picture. The environment variable STAND_IN_DEVICES has
+ * the path of their folder. They play the recording there in a loop, and log what they receive to
+ * `devices.log`. To make live pictures fail, write the kind of fault to the file `fault` in the same folder.
  */
 export const createStandInDevices: CreateHostModule = () => {
   const folder = process.env.STAND_IN_DEVICES!

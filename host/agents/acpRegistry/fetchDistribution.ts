@@ -63,7 +63,7 @@ async function fromNpm(
   const { bin } = JSON.parse(await readForeignText(join(modules, name, 'package.json'))) as {
     bin?: string | object
   }
-  // Like npx, choose the program that is named like the package, or else the first one.
+  // Choose the program that is named like the package, as npx does, or else the first one.
   const ownName = name.split('/').at(-1)!
   const names = typeof bin === 'object' ? Object.keys(bin) : [ownName]
   const command = findExecutable(

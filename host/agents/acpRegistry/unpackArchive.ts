@@ -39,7 +39,7 @@ async function unpackTar(bytes: Buffer, folder: string): Promise<void> {
   await rm(file)
 }
 
-/** Makes each file executable, since zip files don't say which ones are programs. */
+/** Makes each file executable, because `unzip` doesn't return the permissions that a zip file may contain. */
 async function writeProgram(path: string, content: Uint8Array): Promise<void> {
   await mkdir(dirname(path), { recursive: true })
   await writeFile(path, content, { mode: 0o755 })
