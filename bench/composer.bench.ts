@@ -10,7 +10,6 @@ const FILES = 20_000
 const PROMPT_LENGTH = 20_000
 const PASTED_LENGTH = 1_400_000
 
-// The host refuses the first message, because the thread's agent isn't running. The client then starts it.
 const options = { seed: addManyFiles, expectedErrors: [/409.*\/send/] }
 
 await withApp('browser', options, async ({ page, world, openThread }) => {

@@ -22,9 +22,10 @@ import { TestRequestError } from '../host/testing/testClient.ts'
 
 /*
  * Sends messages, and kills the window, the host or the agents at a random moment before the first word of
- * the answer. Each message must reach its agent exactly once, or be shown as waiting or not sent, and then
- * arrive when it is sent again. Most messages are the first of their thread. Others are sent while the agent
- * works, or answer its request for permission. Runs only on request.
+ * the answer. No message may reach its agent twice. If one doesn't arrive, the user must see that, and a
+ * message that is shown as waiting or not sent must arrive when it is sent again. Most messages are the first
+ * of their thread. Others are sent while the agent works, or answer its request for permission. Runs only on
+ * request.
  */
 
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)

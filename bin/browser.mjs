@@ -1,4 +1,4 @@
-// Finds the browser in which component and end-to-end tests run, and installs one if there is none.
+// Finds a browser for tests and benchmarks, and installs one if there is none.
 import { spawnSync } from 'node:child_process'
 import { delimiter, join } from 'node:path'
 import { canInstall, installDebianPackages, runnable } from './programs.mjs'

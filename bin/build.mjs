@@ -55,7 +55,7 @@ async function buildClient(build) {
   await build({ configFile: join(root, 'vite.config.ts'), logLevel: 'error' })
 }
 
-/** Programs that the host starts, and modules that agents load. */
+/** Programs that the host or the agents start, and modules that agents load. */
 const workers = [
   'mcpProbeWorker',
   'mcpStdioWorker',

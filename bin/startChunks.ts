@@ -8,8 +8,8 @@ import { normalizePath, type Rolldown } from 'vite'
 const STEPS = {
   entry: 'boot/entry.ts',
   runtime: 'remote/browserClient/hostApi.ts',
-  // This module gives stores their access to the host, which they use as soon as they load. So it must not
-  // import any store.
+  // In a desktop window, this module gives the stores their access to the host, which they use as soon as
+  // they load. So it must not import any store.
   desktop: 'runtime/startup.ts',
   stores: 'boot/start.tsx',
   window: 'shell/windows/MainWindowApp.tsx',

@@ -9,7 +9,7 @@ export const uiCommands = {
     const seed = Number(process.env.QUORVANE_SEED ?? (process.env.CI ? 7 : Date.now() % 100_000))
     return { seed, texts: realTexts(seed, count) }
   },
-  /** Returns the text blocks that the agent gets for each message. */
+  /** Returns the blocks that the agent gets for each message. Those that aren't text are returned as JSON. */
   async promptTexts(_context: unknown, inputs: string) {
     const { toPromptBlocks } = await import('../host/threads/promptInput.ts')
     const { findNamedFiles } = await import('../host/threads/namedFiles.ts')

@@ -58,7 +58,7 @@ function catalogTable(): string {
 }
 
 /**
- * Returns the source of the module with the host's texts. Texts with more fixed words come first, since
+ * Returns the source of the module with the host's texts. Texts with a longer fixed part come first, since
  * “{name} is too large.” also matches longer sentences.
  */
 function hostTextTable(): string {

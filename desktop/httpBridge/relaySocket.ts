@@ -43,8 +43,8 @@ export async function relaySocket(
 function handOn(from: WebSocket, to: WebSocket): void {
   from.on('message', (data: Buffer, binary) => to.send(data, { binary }))
   from.once('close', (code, reason) => {
-    // Pass on the close codes that hosts and pages use. Most others, such as the one for a lost connection,
-    // can't be sent.
+    // Pages react to close code 1008, which says that their session has expired, so pass it on. Some other
+    // codes, such as the one for a lost connection, can't be sent.
     if (code === 1000 || code === 1008 || code >= 3000) to.close(code, reason)
     else to.terminate()
   })
