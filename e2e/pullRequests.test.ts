@@ -70,7 +70,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await merge()
       await expect.poll(() => created.state).toBe('MERGED')
       await page.getByRole('button', { name: /Sell gift cards.*team\/bakery/ }).waitFor({ state: 'detached' })
-      // Merging must also update the user's own branch, and mark the thread as done.
+      // Merging must also update the local copy of the base branch, and mark the thread as done.
       await expect
         .poll(() => world.projects.bakery.git('log', '-1', '--format=%s'))
         .toContain('Sell gift cards (#1205)')

@@ -122,8 +122,8 @@ const stepTimeoutMs = () => Number(process.env.QUORVANE_PATIENCE_MS) || 60_000
 
 /**
  * Opens the real product with its own test data, calls `walk` with it, and ends everything that was started.
- * Fails if `walk` fails or a window had a problem. The error then includes the output of the pages and the
- * host, and a picture is at `failurePicture`.
+ * Fails if `walk` fails or a window had a problem. The error then includes the errors of the pages and the
+ * output of the host, and a picture is at `failurePicture`.
  */
 export async function withApp<T>(
   windowKind: WindowKind,
