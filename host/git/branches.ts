@@ -191,8 +191,8 @@ export async function deleteBranch(
   if (remote !== undefined) return deleteRemoteBranch(folder, checkRemote(remote), branch)
   if (!(await hasBranch(folder, branch))) throw notFound(`Branch not found: ${branch}`)
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Check whether another branch has these commits. Git itself would only look at the branch that is checked
-  // out.
+  // Check whether another branch has these commits. Git itself would only look at the branch that this one
+  // tracks, or at the one that is checked out.
   const isOnlyHere = !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere && !force) {
     const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`

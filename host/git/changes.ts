@@ -109,7 +109,7 @@ export const leftAlone = (path: string) =>
 
 /**
  * Discards all unstaged changes. If `shown` is given, discards only the changes of these files, which the
- * user has seen, because discarded changes can't be recovered.
+ * user has seen, because an agent may be writing others at the same moment.
  */
 export async function revertAll(folder: string, shown?: readonly string[]): Promise<void> {
   const among = shown && new Set(shown)

@@ -62,8 +62,8 @@ export class CheckoutReads {
     const ignored = await new Promise<string[] | undefined>((resolve) => {
       const read = () => readStatus(folder, { tellIgnored: resolve })
       const status = answers?.read(aboutFiles('full', {}), read) ?? Promise.resolve()
-      // If there is no repository, or Git fails, the status never reports ignored folders. Continue without
-      // them then.
+      // The status may end without reporting the ignored folders, because Git failed or the status came from
+      // the cache. `foldersToLeaveOut` asks Git for them then.
       const giveUp = () => resolve(undefined)
       status.then(giveUp, giveUp)
     })

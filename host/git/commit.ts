@@ -91,8 +91,8 @@ async function commitUnfinished(
   const before = stagesAll ? await listStaged(folder) : []
   if (stagesAll) await stageAll(folder, options.shown)
   try {
-    // During a rebase, the step may already be committed, or may have become empty. So it is no error if
-    // there is nothing to commit.
+    // During a rebase or a series of cherry-picks, the step may already be committed, or may have become
+    // empty. So it is no error if there is nothing to commit.
     const needsNone = isStep || (await isBetweenSteps(folder))
     if (!needsNone || (await hasStaged())) await runCommit(folder, options)
   } catch (error) {

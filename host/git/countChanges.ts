@@ -30,8 +30,8 @@ export function countChanges(
 }
 
 /**
- * Identifies the version of a file that Git compared. If the file has changed since then, its lines are
- * counted again.
+ * Identifies a change by the file's version in Git's index. If somebody edits the file meanwhile, the file
+ * watcher notices that, and the status is read again.
  */
 const stateOf = ({ path, oldPath = '', status, revision }: GitFileChange) =>
   [path, oldPath, status, revision].join('\0')

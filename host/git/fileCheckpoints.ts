@@ -38,8 +38,8 @@ type Moment = 'before' | 'after' | 'end' | 'later' | 'edits' | 'copy' | 'reverte
 export type FilesReverted = { files: string[]; copyItemId?: string; left: string[] }
 
 /**
- * Keyed by thread: the ends of turns that are still being recorded. Other calls for the same thread wait for
- * this.
+ * Keyed by thread: what is still being recorded about a turn, such as its end or the user's edits. Other
+ * calls for the same thread wait for this.
  */
 const ending = new Map<string, Promise<unknown>>()
 
@@ -211,8 +211,8 @@ export class FileCheckpoints {
     if (!this.#lastMessage(threadId)) return
     const earlier = ending.get(threadId)
     const move = snapshotMovedTo(folder).then(async (snapshot) => {
-      // Wait until the end of the previous turn is recorded. The agent may get another message during that
-      // time, so only look for the last message afterwards.
+      // The agent may just have received another message during the turn. Wait until the checkpoint of that
+      // message exists, because it is then the last one.
       await earlier
       const { item_id: itemId, repository } = this.#lastMessage(threadId)!
       this.#drop(threadId, 'before', itemId)
