@@ -4,8 +4,8 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import type { RuntimeEvent, RuntimePayload } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 
 /**
- * Shows the sub-agents that report in a separate session. No tool call announces them, so their timeline
- * items are created here.
+ * Shows the sub-agents that report in a separate session. Usually, no tool call announces them, so their
+ * timeline items are created here.
  */
 export type SubAgentSessions = {
   /** Returns the timeline item of the sub-agent that works in this session. */
@@ -104,8 +104,8 @@ export function createSubAgentSessions(threadId: string): SubAgentSessions {
         const title = text.trim().split('\n')[0]!.slice(0, TITLE_LENGTH)
         return [updated(recipient, { args: { prompt: text }, ...(!recipient.hasTitle && { title }) })]
       }
-      // A message to a sub-agent that the sender has started is a task, and not the sender's result. It is
-      // already shown, because each message is reported twice: by the sender and by the recipient.
+      // Each message is reported twice: by the sender and by the recipient. So this may be a task that the
+      // sender has given to its own sub-agent, and not the sender's result.
       const isTask = sender && recipient?.parentItemId === sender.itemId
       return sender && !isTask ? [updated(sender, { result: text.replace(TOOLS_USED, '') })] : []
     },

@@ -49,7 +49,10 @@ export type UpdateMapper = {
    * out, because it is written for the agent's model.
    */
   refuse(toolCallId: string): void
-  /** Call when the agent is told to stop. Calls that fail afterwards are shown as stopped. */
+  /**
+   * Call when the agent is told to stop. Calls that fail afterwards are shown as cancelled, or as interrupted
+   * if the host is ending.
+   */
   stopping(as: StoppedAs): void
   /**
    * Shows a notice that the agent is trying to reach its model's service again. Further attempts change the
@@ -359,7 +362,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     return events
   }
 
-  /** Removes the retry notice once the model's service answers again. */
+  /** Hides the retry notice, because the model's service answers again or the turn has ended. */
   function endRetry(): RuntimeEvent[] {
     if (!retryId) return []
     const itemId = retryId
@@ -497,8 +500,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     endTurn(outcome) {
       const { kind } = outcome
       const ofAnswer = kind === 'failed' ? takeBack(outcome) : []
-      // A turn counts as cancelled only if the user has stopped it. One that was interrupted otherwise has
-      // failed.
+      // If the end of the host has interrupted the turn, nobody has cancelled it. So its open calls and
+      // sub-agents count as failed.
       const end = kind === 'interrupted' ? 'failed' : kind === 'unfinished' ? 'completed' : kind
       isStopping ||= end === 'cancelled'
       const ofSubAgents = subAgents.endTurn(end)
@@ -518,7 +521,7 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
 
 /**
  * Whether the item is a notice that the agent tries to reach its model's service again. Once the service
- * answers, the notice gets an empty message, which hides it.
+ * answers or the turn ends, the notice gets an empty message, which hides it.
  */
 export const isRetryNotice = ({ id, type }: { id: string; type: string }): boolean =>
   type === 'error' && id.startsWith(RETRY)

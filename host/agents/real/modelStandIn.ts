@@ -15,7 +15,7 @@ export type ModelStandIn = {
    * tools even if the agent hasn't offered them.
    */
   cue(name: string, ...moves: Move[]): string
-  /** Returns the requests that the fake model answered with the moves of this cue, the oldest first. */
+  /** Returns the requests whose latest cue was this one, the oldest first. */
   requests(name: string): { conversation: string; tools: string[] }[]
   close(): void
 }

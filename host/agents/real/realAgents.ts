@@ -29,8 +29,8 @@ export type RealAgent = {
   /** Makes the model start a workflow, a script that runs further agents. */
   workflow?(script: string): Move
   /**
-   * Set for agents that accept messages while they work, and whose program runs behind an adapter. Some tests
-   * need both.
+   * Set for agents that accept messages while they work, and whose program runs behind an adapter. One test
+   * needs the first, another one the second.
    */
   steers?: true
   /** Settings with which the agent may run commands without asking. */

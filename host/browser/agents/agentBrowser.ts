@@ -28,7 +28,7 @@ const originOf = ({ url }: BrowserTab) => (url && url !== 'about:blank' ? new UR
 
 /**
  * The browser as one thread's agent may use it: only the tabs in the thread's group, which the agent opened
- * or the user moved there. The agent gets the messages of thrown errors.
+ * or the user put there. The agent gets the messages of thrown errors.
  */
 export class AgentBrowser {
   readonly #host: Pick<HostContext, 'browser' | 'catalog' | 'settings'>
