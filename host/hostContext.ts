@@ -14,7 +14,7 @@ export type HostContext = {
   /** The host's data folder. Modules create their own folders inside. */
   readonly dataDir: string
   readonly appVersion: string
-  /** The folders in which to look for agents, in the format of PATH. */
+  /** The folders in which to look for agents and for programs such as `gh`, in the format of PATH. */
   readonly agentPath: string
   readonly store: Store
   /** The stored projects and threads. */

@@ -19,9 +19,7 @@ import { startHost, type HostOptions, type RunningHost } from './startHost.ts'
 const log = (area: string, message: string) =>
   console.error(`[${area}] ${message.replace(ERROR_DETAILS_SEPARATOR, '\n')}`)
 
-/**
- * Starts the program. If that fails for a reason that the user can fix, prints a single sentence and exits.
- */
+/** Starts the program. If that fails, prints the reason and exits. */
 export async function runProgram(start: () => Promise<void>): Promise<void> {
   // The program that reads the output may exit first, which must not end the host.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)

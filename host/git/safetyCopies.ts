@@ -351,7 +351,10 @@ function isAmong(paths: ReadonlySet<string>, name: string): boolean {
   return end > 0 && isAmong(paths, name.slice(0, end))
 }
 
-/** Returns all files in an ignored folder, or none if there are too many. */
+/**
+ * Returns the files in an ignored folder, without subfolders that tools have made. Returns none if there are
+ * too many.
+ */
 async function smallFolder(root: string, folder: string): Promise<string[]> {
   const found: string[] = []
   const waiting = [folder]

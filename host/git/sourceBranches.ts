@@ -41,8 +41,8 @@ async function* possibleSources(
 }
 
 /**
- * Returns undefined if one of the branches doesn't exist. This is only checked after
- * Git has failed, to save calls.
+ * Returns undefined if one of the branches doesn't exist, or if both are the same. Whether they exist is only
+ * checked after Git has failed, to save calls.
  */
 async function compare(
   folder: string,

@@ -389,8 +389,8 @@ export const listStashes = async (folder: string, format = '%H'): Promise<string
   (await git(folder, ['stash', 'list', `--format=${format}`])).split('\n').filter(Boolean)
 
 /**
- * Returns how Git starts the message of a stash. Before version 2.35, it omits everything up to the
- * last slash in the branch's name.
+ * Returns how Git starts the message of a stash. Before version 2.36, it omits everything up to the last
+ * slash in the branch's name.
  */
 const stashStarts = (branch: string) =>
   branch === ''

@@ -188,7 +188,10 @@ export const listConflicts = async (folder: string): Promise<string[]> =>
 
 const EVERYWHERE = ['--', ':/'] as const
 
-/** A merge is committed as a whole. Any other commit only includes the project's folder. */
+/**
+ * Merges, and steps of a rebase or the like, are committed as a whole. Any other commit only includes the
+ * project's folder.
+ */
 const placeOfCommit = async (folder: string) => ((await unfinishedCommand(folder)) ? EVERYWHERE : HERE)
 
 /** Explains that there are conflicts outside the project, which clients don't show. */

@@ -272,7 +272,8 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Agents create worktrees for their sub-agents inside their own. Remove these as well.
+  // Agents create worktrees for their sub-agents inside their own. Git deletes these with it, so keep their
+  // work, too.
   const inner = (await listWorktrees(folder)).filter(
     ({ root }) => root !== worktree.root && isInside(worktree.root, root),
   )

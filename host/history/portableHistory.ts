@@ -6,8 +6,8 @@ import * as z from 'zod'
 import type { Store } from '../store/openStore.ts'
 
 /*
- * A conversation as a file. Each line has one row: first the complete items, then the turns. Items are copied
- * as they are stored, because a long conversation with images wouldn't fit into memory.
+ * A conversation as a file. Each line has one row: first the complete items, then the turns. Items are
+ * written one by one, as they are stored, because a long conversation with images takes up much memory.
  */
 
 const ItemRowSchema = z.tuple([

@@ -22,10 +22,7 @@ export type ThreadState = {
   hasBackgroundAgents?: true
   followUps?: FollowUpQueue
   pendingSteer?: FollowUp
-  /**
-   * Messages in the history that no agent has received. Existing databases contain this property, so don't
-   * rename it.
-   */
+  /** Messages that no agent has received. Existing databases contain this property, so don't rename it. */
   unheard?: UndeliveredMessage[]
   /**
    * Background texts, such as memories, that the agent hasn't received yet, because they aren't sent together
@@ -37,7 +34,7 @@ export type ThreadState = {
    * without this list they would be deleted as unused.
    */
   typedFiles?: string[]
-  /** The worktree that still has to be created before an agent can work. */
+  /** The worktree that still has to be created or set up before an agent can work. */
   newPlace?: NewPlace
 }
 
