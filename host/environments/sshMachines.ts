@@ -62,8 +62,8 @@ type Machine = {
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
   /**
-   * The failed attempts to connect to each machine, by its id. Also contains machines that were never
-   * reached, because windows keep trying to reach them.
+   * For each machine, by its id, the latest of its errors that are listed in `REFUSALS`. Also contains
+   * machines that were never reached, because windows keep trying to reach them.
    */
   const refusals = new Map<string, Refusal>()
   /** Aborts running installations on remote machines when this host stops, because they can take minutes. */
@@ -195,7 +195,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
       const { tunnel, host } =
         standing ??
         (await attempt(machine, { replacesHost, isAutomatic }).catch((error: unknown) => {
-          // A machine that was never reached isn't retried, so forget it.
+          // The host itself only reconnects to machines that it has reached before, so forget this one.
           if (!machine.last && machines.get(connectionId) === machine) machines.delete(connectionId)
           throw error
         }))

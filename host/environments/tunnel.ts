@@ -168,7 +168,8 @@ const answers = (port: number, patienceMs?: number): Promise<boolean> =>
   )
 
 /**
- * Whether nothing listens on this port. Returns false after a timeout, because a slow host may only be busy.
+ * Whether nothing listens at the remote end of the tunnel that begins at this port. Returns false after a
+ * timeout, because a slow host may only be busy.
  */
 const isDeserted = (port: number): Promise<boolean> =>
   ask(port).then(

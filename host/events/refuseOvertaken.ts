@@ -17,9 +17,9 @@ export function noteRun(store: Store, epoch: string): void {
 }
 
 /**
- * Refuses a request if an agent has got a new message in one of these threads since the client last updated
- * its state. A phone's request may arrive minutes after the tap, and another device may have been used
- * meanwhile. Older clients don't send `asSeen` and aren't checked.
+ * Refuses a request if the agent of one of these threads was sent a message that the client hadn't seen yet.
+ * A phone's request may arrive minutes after the tap, and another device may have been used meanwhile. Older
+ * clients don't send `asSeen` and aren't checked.
  */
 export function refuseOvertaken(
   { store }: Pick<HostContext, 'store'>,

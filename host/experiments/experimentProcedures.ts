@@ -22,8 +22,8 @@ import { readOwnWork } from './ownWork.ts'
 
 /**
  * Procedures for experiments, in which several threads (the candidates) work on the same task. They manage
- * the candidates' worktrees, and let an agent judge the results. There are no routes, because only desktop
- * windows call them.
+ * the candidates' worktrees, and let an agent judge the results. Remote clients can't call them, because only
+ * desktop windows show experiments.
  */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()

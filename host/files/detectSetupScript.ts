@@ -31,8 +31,8 @@ const COMMANDS: readonly (readonly (readonly [file: string, command: string])[])
 ]
 
 /**
- * Returns the commands that prepare a fresh checkout, one for each package manager, or null if there are
- * none.
+ * Returns the commands that prepare a fresh checkout, at most one for each programming language, or null if
+ * there are none.
  */
 export async function detectSetupScript(folder: string): Promise<string | null> {
   const files = new Set(await readdir(folder).catch(() => []))
