@@ -73,9 +73,9 @@ function commandsOf(agentPid: number | undefined, running: ReadonlyMap<number, R
 const [INPUT, OUTPUT] = [0, 1]
 
 /**
- * Whether a stream of the process is a pipe. This tells commands from the other programs that agents start,
- * such as their own updates: agents read only the output of commands, through a pipe. The program's name
- * isn't always enough, because a shell may be replaced by the command that it runs.
+ * Whether a stream of the process is a pipe. This tells commands from programs such as the agent's own
+ * updates, whose output the agent doesn't read. The program's name isn't always enough, because a shell may
+ * be replaced by the command that it runs.
  */
 function isPiped({ pid }: Running, stream: number): boolean {
   try {

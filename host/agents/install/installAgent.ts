@@ -13,7 +13,7 @@ export const INSTALLABLE = AGENTS.filter(
 )
 
 /**
- * Returns the built-in definition of an agent or of its profile, if the host can install it.
+ * Returns the built-in definition of an agent, also for a profile of that agent, if the host can install it.
  * Clients can't choose any other package.
  */
 export const installable = (agentKind: string) =>

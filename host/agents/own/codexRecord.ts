@@ -5,7 +5,10 @@ import { codexHome } from '../setup/codexHome.ts'
 
 const DAY_MS = 86_400_000
 const TAIL_BYTES = 65_536
-/** How much of a record to read for its session's id and folder, which are at its beginning. */
+/**
+ * How much of a record to read for the session's folder and the program that began it, which are at its
+ * beginning.
+ */
 const HEAD_BYTES = 4096
 const SESSION_ID = /([0-9a-f]{8}(?:-[0-9a-f]{4}){3}-[0-9a-f]{12})\.jsonl$/
 

@@ -109,7 +109,7 @@ export function createInterfaceFollower(dataDir: string) {
       }
     } catch {
       // If the disk is full, start the agent without the files in which it writes down its session and its
-      // state. It still runs, but the host can't show its state.
+      // state. It still runs, but the host may not notice when they change.
       return undefined
     }
   }
