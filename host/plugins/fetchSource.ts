@@ -3,8 +3,9 @@ import { checkRef, checkRemoteUrl } from '../git/checkNames.ts'
 import { git } from '../git/git.ts'
 
 /**
- * Downloads the latest state of a repository into a new folder, and returns its commit. `signedInUrl` is the
- * address with a password. It is passed to git in a way that shows it in no process list and no message.
+ * Downloads a single commit of a repository, by default the latest, into a new folder, and returns its id.
+ * `signedInUrl` is the address with a password. It is passed to git in a way that shows it in no process list
+ * and no message.
  */
 export async function fetchSource(
   folder: string,

@@ -5,7 +5,7 @@ import { type ListeningPort, listListeningPorts } from './listeningPorts.ts'
 
 const PATIENCE_MS = 4000
 
-/** Asks the process that uses a port to exit, and returns whether the port is free then. */
+/** Asks the process that uses a port to exit, and returns whether it has stopped using the port. */
 export async function closePort(wanted: ProcedurePayload<'closeLocalPort'>): Promise<{ closed: boolean }> {
   const holder = await findHolder(wanted)
   // The process that used the port may have exited, and another one may have its id now, so don't end it.

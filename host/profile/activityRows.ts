@@ -7,7 +7,7 @@ const HOUR_MS = 3_600_000
 /** The largest offset of any time zone. */
 const MAX_OFFSET_MINUTES = 14 * 60
 
-/** The user's time zone, and the agent whose activity is shown, or null for all agents. */
+/** The user's time zone, and the agent's account whose activity is shown, or null for all accounts. */
 export type View = { offsetMs: number; provider: string | null }
 /** A range of days in the user's time zone, counted from 1 January 1970. `to` is exclusive. */
 export type Days = { from: number; to: number }
@@ -41,8 +41,8 @@ export function viewOf(request: { utcOffsetMinutes: number; provider?: string | 
 export const localDay = (time: number, { offsetMs }: View): number => Math.floor((time + offsetMs) / DAY_MS)
 
 /**
- * Sums up the records of what the user did. Each query names an index that contains everything the query
- * needs, so that SQLite doesn't have to read a hundred thousand records.
+ * Sums up the records of what the user did. Queries over many days name an index that contains everything
+ * they need, so that SQLite doesn't have to read a hundred thousand records.
  */
 export function createActivityRows(store: Store) {
   const spanOf = ({ from, to }: Days, { offsetMs }: View) =>
@@ -138,7 +138,7 @@ export function createActivityRows(store: Store) {
         .map(({ kind, record, count }) => ({ ...(JSON.parse(record) as Partial<RunRow>), kind, count }))
         .filter(({ provider }) => view.provider === null || provider === view.provider),
     /**
-     * Returns the tokens that were used, by day, agent and model. `days` must end with today, because only
+     * Returns the tokens that were used, by day, account and model. `days` must end with today, because only
      * today's tokens are read from the records. Those of earlier days are cached.
      */
     spent(days: Days, view: View): TurnRow[] {

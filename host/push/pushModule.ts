@@ -30,8 +30,8 @@ type Devices = z.infer<typeof DevicesSchema>
 /** How long the user has to answer on another device before a phone rings. */
 const PATIENCE_MS = 10_000
 /**
- * When to retry, in multiples of `PATIENCE_MS`. An agent often fails because the host is offline, which then
- * can't send the message either.
+ * How long to wait before each retry, in multiples of `PATIENCE_MS`. An agent often fails because the host is
+ * offline, which then can't send the message either.
  */
 const TRIES_AGAIN_AFTER = [3, 12, 60, 180]
 /**
@@ -107,8 +107,8 @@ export function createPushModule(
         sessions.exists(sessionId) && (wishes?.outcomes.includes(news) ?? true),
     )
     // Whether the thread's status matches the notice now. If it does, and the status changes before the
-    // message is sent, the notice is outdated. Notices from programs in terminals never match, so they can't
-    // be checked this way.
+    // message is sent, the notice is outdated. Some programs in terminals don't report their state, so their
+    // notices can't be checked this way.
     const isInRow = catalog.thread(threadId)?.status === news
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])

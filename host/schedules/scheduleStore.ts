@@ -24,7 +24,10 @@ export type StoredRun = ScheduleRun & {
      * nothing. Its message is then removed from the thread, so that the prompt doesn't appear twice.
      */
     | { kind: 'starting'; replaces?: string }
-    /** The prompt was sent. The agent may have acted on it, so the run is never started again. */
+    /**
+     * The prompt was sent, or was about to be. The agent may have acted on it, so the run is never started
+     * again.
+     */
     | { kind: 'prompted' }
     | { kind: 'retry'; at: number; stopReason?: string }
 }
