@@ -19,17 +19,21 @@ type Known = BrowserDownload & {
   path?: string
   /** The page that offered the file. A download that began in a frame has the frame's id instead. */
   pageId: string
-  /** Whether the download started without a click. Its file is kept aside until the user accepts it. */
+  /**
+   * Whether the download started without a click of the user, or with one that had already started another
+   * download. Its file is kept aside until the user accepts it.
+   */
   isHeld?: boolean
 }
 
 /**
- * How many downloads that started without a click may wait for the user. Further ones are cancelled. Counts
- * those of all pages, because they share the disk, and a page could use many frames.
+ * How many downloads that started without the user's click may wait for the user. Further ones are cancelled.
+ * Counts those of all pages, because they share the disk, and a page could use many frames.
  */
 const MAX_HELD = 3
 /**
- * Larger downloads that started without a click are cancelled, because an endless one would fill the disk.
+ * Larger downloads that started without the user's click are cancelled, because an endless one would fill the
+ * disk.
  */
 const MAX_HELD_BYTES = 2 * 1024 ** 3
 const LASTING_MS = 1000
@@ -210,7 +214,7 @@ export function createDownloads(options: {
       if (!(await steer(id, 'pause'))) throw new HostError(409, 'no_pause', "This download can't be paused.")
       if (find(id).state === 'progressing') update(id, { state: 'paused' })
     },
-    /** Continues a paused download, or accepts one that started by itself. */
+    /** Continues a paused download, or accepts one that waits for the user's consent. */
     async resume(id: string): Promise<void> {
       const { isHeld, state, endTime } = find(id)
       if (!isHeld) {

@@ -337,8 +337,8 @@ it('picks an element far down a page, and stays at the address of that page when
   const { selector, attachmentPath } = (await picked) as BrowserPickerOutcome
   clearInterval(pressing)
   expect(selector).toBe('#card >>> #end')
-  // The picture of the element is stored with the thread's other attachments, so that it moves along when the
-  // thread moves to another machine.
+  // The picture of the element is stored like an attachment, so that it moves along when its thread moves to
+  // another machine.
   expect(dirname(dirname(attachmentPath!))).toBe(threadFolder(host.dataDir, 'picked'))
   const png = readFileSync(attachmentPath!)
   const start = png.indexOf('IDAT')

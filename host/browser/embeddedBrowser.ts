@@ -128,8 +128,8 @@ export function createEmbeddedBrowser({
       if (tabId && isStillRunning()) forgetTab(tabId)
     },
     onLost(hasLasted) {
-      // The browser has quit, and with it all pages. Those on screen restart now, the others when a client
-      // next shows their tab.
+      // The browser has quit, and with it all pages. Those on screen restart now, unless it quit soon after
+      // its start. The others restart when a client next shows their tab.
       pages.clear()
       if (!hasLasted) return
       views.lookAnew()
