@@ -52,8 +52,8 @@ export type Running = { pairingLink?: () => string; close(): Promise<void> }
  * request.
  */
 export function runQuorvane(options: RunOptions): Promise<Running | undefined> {
-  // If no window is requested and a host is already running, there is nothing to do, so don't wait until that
-  // host releases the data folder.
+  // If neither a window nor the browser should open, a running host has nothing to do for this start. So fail
+  // at once, instead of waiting until that host releases the data folder.
   return startWhenFree(
     () => run(options),
     () => options.view === 'none' && isDataFolderInUse(options.dataDir),

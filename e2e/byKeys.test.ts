@@ -8,8 +8,7 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
     page.locator('[data-live-announcer]').getByText(text).waitFor({ state: 'attached' })
   const { finished, inWorktree } = world.threads
 
-  // Move through the list of threads by keys. The list must announce each thread and its state to screen
-  // readers.
+  // Move through the list of threads by keys, and open one. Screen readers must be told its title.
   await page.locator('.sidebar-row__label', { hasText: inWorktree.title }).first().focus()
   await keyboard.press('Tab')
   await keyboard.press('Shift+Tab')

@@ -29,7 +29,7 @@ journey(
     await desktop.reload()
     await desktop.page.getByText('Written on the way.', { exact: true }).waitFor()
     expect(await desktop.page.getByText('Written at the desk.', { exact: true }).count()).toBe(1)
-    // The window appears before it has loaded its threads, so wait for the composer.
+    // The composer must get the focus, although the window appears before it has loaded its threads.
     await desktop.page.getByRole('textbox', { name: 'Message' }).and(desktop.page.locator(':focus')).waitFor()
   },
 )

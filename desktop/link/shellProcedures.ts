@@ -23,7 +23,10 @@ type Rows = {
 const NOT_INSTALLED = { installed: false, signed: false }
 const unsupported = () => ({ ok: false, status: NOT_INSTALLED, error: 'unsupported_platform' })
 
-/** Procedures that need a window or the desktop. All others belong to the host. */
+/**
+ * Procedures that need a window or the desktop. Pages handle some more themselves (see
+ * `windowProcedures.ts`), and the host all others.
+ */
 export const shellProcedures: Rows = {
   getManagedLoopbackBootstrap: (_, { host, attachInfo }) =>
     attachInfo ? null : { endpoint: host.address, pairingUrl: host.pairingLink({ isWindow: true }) },

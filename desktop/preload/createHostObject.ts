@@ -9,8 +9,8 @@ import type { PreloadValues } from './preloadValues.ts'
 import { windowProcedures } from './windowProcedures.ts'
 
 /**
- * Members of `window.quorvaneHost` that the window implements itself. All others are functions of the desktop
- * shell, called by name.
+ * Functions of `window.quorvaneHost` that the window implements itself. All others belong to the desktop
+ * shell, and are called by name.
  */
 export type WindowMembers = Pick<
   ShellHost,

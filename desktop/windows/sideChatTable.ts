@@ -12,7 +12,7 @@ export type SideChatTable = {
   readonly detachedIds: readonly string[]
   /** The side chat in the main window's panel. */
   readonly shownId?: string
-  /** Closed side chats whose threads the main window still has to delete. */
+  /** Closed side chats whose threads the main window must delete. They stay in this list after that. */
   readonly disposing: readonly KeptSideChat[]
 }
 

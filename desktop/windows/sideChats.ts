@@ -26,7 +26,7 @@ const QUIT_MS = 1000
 
 export type SideChats = ReturnType<typeof createSideChats>
 
-/** Manages the side chats. Each change updates their windows, and is saved to `file`. */
+/** Manages the side chats. Each change is reported to all windows, and saved to `file`. */
 export function createSideChats(windows: () => Windows, file: string) {
   let table = readSideChats(file)
   const entryOf = ({ kind, key }: ShellWindow) =>
