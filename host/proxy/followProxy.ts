@@ -9,7 +9,10 @@ export async function followProxy(env: Environment = process.env): Promise<void>
   // Decode the user name and the password: otherwise, a SOCKS proxy would get them with their URL encoding.
   const { username, password } = new URL(httpsProxy)
   const account = { username: decodeURIComponent(username), password: decodeURIComponent(password) }
-  // As in curl, a name in the list of hosts without a proxy includes all its subdomains.
-  const noProxy = directHosts(env).flatMap((host) => (/^[*.[\d]|:/.test(host) ? host : [host, `.${host}`]))
+  const direct = directHosts(env)
+  // undici only accepts `*` by itself. As in curl, all other names in the list include their subdomains.
+  const noProxy = direct.includes('*')
+    ? ['*']
+    : direct.flatMap((host) => (/^[*.[\d]|:/.test(host) ? host : [host, `.${host}`]))
   setGlobalDispatcher(new EnvHttpProxyAgent({ ...account, httpProxy, httpsProxy, noProxy: noProxy.join() }))
 }

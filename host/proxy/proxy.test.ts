@@ -69,6 +69,9 @@ it('takes fetches through the proxy, but not to this machine', async () => {
   await followProxy()
   expect(await (await fetch('http://registry.example/')).text()).toBe('site')
   expect(await (await fetch(own)).text()).toBe('site')
+  vi.stubEnv('NO_PROXY', '*')
+  await followProxy()
+  expect(await (await fetch(own.replace('127.0.0.1', '0.0.0.0'))).text()).toBe('site')
   expect(asked).toEqual([`registry.example:80 ${account}`])
 })
 
