@@ -1,4 +1,4 @@
-/** An error that prevents the host from starting. The message is a single sentence for the user. */
+/** An error that prevents the host from starting. The user sees only its message, without a stack trace. */
 export class StartError extends Error {
   override name = 'StartError'
 }

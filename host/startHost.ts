@@ -51,7 +51,9 @@ export type HostOptions = {
   agentPath?: string
   /** Replaces the host's modules in tests. */
   modules?: readonly CreateHostModule[]
-  /** Stores the key that encrypts the secrets. Tests pass their own, so that they don't touch the user's. */
+  /**
+   * Stores the key that encrypts the secrets. Without it, as in most tests, they are stored as plain text.
+   */
   keyStore?: KeyStore
   log: HostLog
 }

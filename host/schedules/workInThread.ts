@@ -121,8 +121,8 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
-    // In an existing thread, keep the permissions that the user has chosen there, because nobody is there
-    // during a scheduled run to approve more.
+    // In an existing thread, the user has already chosen what the agent may do. So use the thread's
+    // permissions instead of the schedule's.
     const config = runConfig(
       target ? { ...schedule, config: withPermissions(schedule.config, target.config) } : schedule,
       agents,

@@ -10,8 +10,8 @@ import { type Key, newKey, seal, type Sealed, SealedSchema, unseal } from './sea
 type Secrets = Readonly<Record<string, string>>
 
 /**
- * The keys and tokens of all services, separate from everything that clients can read. Each scope belongs to
- * one part of the host, such as push messages.
+ * The keys and tokens of all services, separate from everything that clients can read. Each scope has the
+ * secrets of one owner, such as an agent's profile.
  */
 export type SecretStore = {
   read(scope: string): Secrets
@@ -40,12 +40,15 @@ const FileSchema = z.union([SealedSchema, ScopesSchema])
  * user may be away or not see the system's question.
  */
 const START_WAITS_MS = 2_000
-/** The pause between attempts to read the key, because a locked store asks the user each time. */
+/**
+ * After this time, `read` asks the key store again. Not sooner, because a locked store asks the user each
+ * time.
+ */
 const ASK_AGAIN_MS = 5 * 60_000
 
 /**
  * Opens the secrets. Without a key store, as on a machine where no user logs in to a desktop, the file is
- * plain text that only its owner can read. It is encrypted as soon as there is a key store.
+ * plain text that only its owner can read. The host encrypts it at its first start with a key store.
  */
 export async function openSecretStore(dataDir: string, keyStore?: KeyStore): Promise<SecretStore> {
   const path = join(dataDir, 'secrets.json')
@@ -135,7 +138,7 @@ function unreadable(path: string, isSealed: boolean): HostError {
 
 function write(path: string, content: Scopes | Sealed): void {
   const draft = `${path}.new`
-  // An existing file would keep its permissions, so delete it first.
+  // An earlier attempt may have left a draft. Delete it, because writing fails if the file exists.
   rmSync(draft, { force: true })
   writeFileSync(draft, JSON.stringify(content), { mode: 0o600, flag: 'wx', flush: true })
   renameSync(draft, path)

@@ -61,7 +61,10 @@ export async function scanSkills({
   }
 }
 
-/** `owners` are all agents that look for skills in this folder. */
+/**
+ * `owners` names the agents that look for skills in this folder. If it is the shared one, this is only
+ * "Shared".
+ */
 type SkillsFolder = { root: SkillRoot; path: string; owners: string }
 
 /**

@@ -54,8 +54,8 @@ export class OutputTail {
   }
 
   /**
-   * Returns the initial output for a new viewer. If old output was dropped, the rest
-   * starts at the beginning of a line.
+   * Returns the initial output for a new viewer. If old output was dropped, it begins with the terminal's
+   * modes, and then at the start of a line if there is one nearby.
    */
   readWholeLines(): { fromCursor: number; data: string } {
     const data = newestOutput(this.#chunks.join(''), this.#limit, this.#modes)
