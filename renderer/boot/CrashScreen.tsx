@@ -14,7 +14,8 @@ export function CrashScreen({ report }: { report: CrashReport }) {
   const [copied, setCopied] = useState<boolean>()
   const text = formatCrashReport(report)
 
-  // The call fails if the host has never started. Then let the browser reload the page.
+  // The call fails on a page without a host, such as the one that shows all controls. Then let the browser
+  // reload the page.
   const reload = () => callHost('reloadRenderer').catch(() => location.reload())
   const copy = () =>
     copyText(text).then(

@@ -26,7 +26,7 @@ const starting = import('./start.tsx')
 
 if (globalThis.quorvaneHost) await starting
 else {
-  // Load both modules in parallel, so that pairing can continue while the window renders for the first time.
+  // Load both modules in parallel, so that pairing can begin while the window renders for the first time.
   const [{ consumePairingLink }] = await Promise.all([import('./pairFromLink.ts'), starting])
   const consume = () => ignoreFailure(consumePairingLink(location.href)) // Reports failures itself.
   consume()

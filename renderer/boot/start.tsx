@@ -46,8 +46,8 @@ const container = document.getElementById('root')
 if (!container) throw new Error('Root element not found.')
 
 /**
- * The state of the interface, which only gets worse: a crash screen is never replaced, and a crash screen
- * that has failed isn't shown again.
+ * The state of the interface, which only gets worse: after a crash, the app never replaces the crash screen,
+ * and a crash screen that has failed isn't shown again.
  */
 let phase: 'running' | 'crashed' | 'crash screen failed' = 'running'
 

@@ -25,8 +25,8 @@ import { useBrowserSync } from './useBrowserSync.ts'
 const panels = usePanelStore.getState
 
 /**
- * Positions the main window's single browser. It stays the same element everywhere, so that pages keep their
- * state when it moves.
+ * Positions the main window's single browser. It stays the same element everywhere, because a new one would
+ * lose the focus, and show nothing until the host sends the page's next image.
  */
 export function BrowserHost() {
   useBrowserSync()

@@ -39,7 +39,7 @@ export type ScheduleDraft = ReturnType<typeof automationToForm> & {
   model: string
   effort: string
   fast: boolean
-  /** The selected permissions. Without any, the agent may do only what needs no approval. */
+  /** The selected permissions. Without any, the host uses the agent's default ones, but never full access. */
   permissions: SchedulePermissions
   repeatMode: ScheduleRepeatMode
   days: number[]

@@ -9,8 +9,8 @@ import { selectActiveProjectId } from '../../state/selectors/panes.ts'
 import { rowsOfHost, type ScheduleHostKey } from './scheduleHost.ts'
 
 /**
- * Opens a new thread in which an agent helps to set up a schedule. Returns false if there is no project for
- * it.
+ * Opens the draft of a new thread, with a prompt that asks an agent to help set up a schedule. Returns false
+ * if there is no project for it.
  */
 export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
   const app = useAppStore.getState()

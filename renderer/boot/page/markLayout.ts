@@ -1,6 +1,6 @@
 /**
  * Sets attributes that describe the screen and the window, for styles that are used before the client starts.
- * The client keeps the attributes up to date.
+ * The client keeps those for the compact layout and for touch screens up to date.
  */
 export function markLayout() {
   try {
@@ -24,6 +24,6 @@ export function markLayout() {
       (navigator.platform === 'MacIntel' && navigator.maxTouchPoints > 1)
     if (isInstalled && isIos) root.style.height = '100lvh'
   } catch {
-    // A failure can be ignored, because the client sets the same attributes again when it starts.
+    // A failure can be ignored, because the client sets the attributes for the layout again when it starts.
   }
 }

@@ -76,7 +76,8 @@ export function createPictureDecoder({ onPicture, onLost, onForeign }: Options) 
 }
 
 /**
- * Returns the codec string for an H.264 configuration, whose bytes 2 to 4 contain the profile and the level.
+ * Returns the codec string for an H.264 configuration, whose second to fourth bytes contain the profile and
+ * the level.
  */
 const codecOf = (record: Uint8Array): string =>
   `avc1.${Array.from(record.subarray(1, 4), (byte) => byte.toString(16).padStart(2, '0')).join('')}`
