@@ -22,8 +22,7 @@ async function askToMove(app: App, title: string) {
 
 journey(
   'moves a thread to another host with its work, and loses none when that host is gone',
-  // The other host refuses the moved thread's first message, because the thread's agent isn't running there
-  // yet. Later, the test stops that host.
+  // Requests fail after the test has stopped the other host.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {
     const { page, press, world } = app

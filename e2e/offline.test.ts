@@ -20,7 +20,6 @@ const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
   'starts without its host, shows what it has, and goes on when the host is back',
-  // The agent ended together with its host, so the restarted host refuses the next message at first.
   { on: ['phone', 'browser'], offline, expectedErrors: [...expectedErrors, /409/] },
   async ({ page, openThread, reload, restartHost, world, send }) => {
     await openThread(world.threads.finished)

@@ -45,7 +45,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       await form.getByText('Write a comment first.').waitFor()
       await form.getByRole('textbox').fill('Nearly there.')
       await press(form.getByRole('button', { name: 'Send review' }))
-      // The form closes late, because the window first considers the host to be unreachable.
+      // The host's answer is lost, so the window first has to ask the host whether it has sent the review.
       await form.waitFor({ state: 'detached', timeout: 90_000 })
       await shownFile(app, 'src/pickUp.ts').getByText('Not sent yet').waitFor({ state: 'detached' })
       expect(pickUp!.reviews.slice(earlier)).toMatchObject([
