@@ -33,7 +33,7 @@ journey(
       const highlight = '.quorvane-setting-highlight'
       await page.locator(highlight).waitFor({ state: 'detached' })
       await Promise.all([
-        // The highlight disappears after two seconds, so wait for it within the page, without delays.
+        // The highlight disappears within two seconds, so wait for it within the page, without delays.
         page.waitForFunction((selector) => document.querySelector(selector), highlight),
         press(options.nth(entries.findLastIndex(([, name]) => name === section))),
       ])

@@ -37,8 +37,7 @@ journey(
     await app.reload()
     await expect.poll(firstTitle).toBe('A tour')
 
-    // An open thread stays open even if it is missing in the host's list, but it must close when it is
-    // deleted.
+    // A thread that is deleted must also close in the windows that have it open.
     for (const window of [app, other]) {
       await window.openThread(starred)
       await window.page.getByText('has 17 lines').waitFor()

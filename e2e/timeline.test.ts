@@ -386,7 +386,6 @@ journey(
 
 journey(
   'goes on showing a photo that was just sent while its way back from the host is slow',
-  // The agent has ended, so the host refuses the first message.
   { on: ['tablet'], expectedErrors: [/409/] },
   async ({ page, press, openThread, enterComposer, world }) => {
     await page.route('**/api/files/image*', () => undefined)

@@ -192,8 +192,7 @@ async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEn
   const away = page.getByText(/^(The host is out of reach|Connecting to the host)/).or(button('Reconnect'))
   await restartHost(() => away.first().waitFor(), 'SIGKILL')
   await away.first().waitFor({ state: 'detached' })
-  // Wait for this text, which shows that the window is connected again. A message sent over the old
-  // connection would come back to the composer.
+  // Wait for this text, which shows that the window is connected again, and knows that the agent has ended.
   await said('Quorvane ended before the agent was done.')
   await turnEnded()
   await send(scripted('Go on', { say: 'The dough has risen.' }))
