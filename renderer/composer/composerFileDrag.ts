@@ -14,7 +14,7 @@ import { joinLocationPath } from '../state/files/editorPaths.ts'
  */
 export const COMPOSER_FILE_DRAG_TYPE = 'application/quorvane-composer-file'
 
-/** A folder on this machine or on a paired host. */
+/** A folder on this window's own host, or on the paired host `remoteServerId`. */
 export type FileRoot = { projectLocation: ProjectLocation; remoteServerId?: string | undefined }
 
 const DraggedFileSchema = lazy(() =>

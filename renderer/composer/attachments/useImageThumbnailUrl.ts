@@ -4,7 +4,7 @@ import { type ImageFit, shrinkImage } from './shrinkImage.ts'
 
 /**
  * Returns the URL of an image at the size at which it is displayed, because large images would fill up the
- * memory. The host scales its own files. All others are scaled here once they have loaded.
+ * memory. The desktop app scales local files itself. All other images are scaled here once they have loaded.
  */
 export function useImageThumbnailUrl(
   source: string,

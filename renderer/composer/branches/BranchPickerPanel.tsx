@@ -112,8 +112,8 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
-          // An experiment runs several agents on one task, each in a worktree that it removes itself. Don't
-          // offer to delete these worktrees here.
+          // An experiment gives one task to several agents, each in its own worktree, and later removes these
+          // worktrees itself. Don't offer to delete them here.
           const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
           const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch

@@ -34,7 +34,7 @@ export type ControlBarProps = {
 
 /**
  * The row of controls below the prompt. When it gets narrower, labels are hidden tier by tier. If not even
- * the icons fit, the controls wrap onto two lines: cutting one off could hide the permissions.
+ * the icons fit, the bar takes two lines: cutting a control off could hide the permissions.
  */
 export function ControlBar({
   controls,

@@ -58,8 +58,8 @@ function writeBehind(chip: HTMLElement | null, root: HTMLElement): void {
 }
 
 /**
- * Shows the quoted text on hover or click. A click returns the focus to the editor, so that typing continues
- * there.
+ * Shows the quoted text in a tooltip, or in a popover on touch screens and in narrow windows. After a click,
+ * or when the popover closes, the focus returns to the editor, so that typing continues there.
  */
 function SelectionPreview({
   text,

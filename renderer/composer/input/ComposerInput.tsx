@@ -71,7 +71,7 @@ export function ComposerInput({ ref, ...props }: ComposerInputProps) {
   const isListShown = isMentioning && list.results.length > 0
   const isPopoverShown = isListShown || (isMentioning && list.error !== undefined)
   const listId = useId()
-  /** The query for which the user pressed Enter before its results had loaded. */
+  /** The query for which the user pressed Enter or Tab before its results had loaded. */
   const awaitedQuery = useRef<string>(undefined)
   /**
    * The time at which Enter last confirmed IME input. Some browsers send that Enter again as a normal key

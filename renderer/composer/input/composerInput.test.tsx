@@ -444,8 +444,8 @@ it('keeps what is typed while a dictation is being written down', async () => {
   editor.previewVoiceTranscript('fix')
   await keyboard(', now')
   editor.previewVoiceTranscript('fix the')
-  // The preview of a dictation isn't part of the text. Otherwise, its words would be there twice once the
-  // final transcript is inserted.
+  // The preview of a dictation isn't part of the text. If it were sent with a message, the final transcript
+  // would repeat its words in the composer.
   expect(editor.serialize()).toBe('please, now')
   await keyboard('!')
   editor.commitVoiceTranscript('fix the test')

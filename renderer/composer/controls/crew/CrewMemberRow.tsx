@@ -34,8 +34,8 @@ type Props = {
   editor?: ReactNode
   onSelectionChange: (selection: AgentSelection) => void
   /**
-   * Opens or closes the editor for a helper's role. For the lead agent, hands the thread over to another
-   * agent.
+   * Opens or closes the editor for a helper's role. For the lead agent, opens the dialog that hands the
+   * thread over to another agent.
    */
   onAction?: (() => void) | undefined
 }

@@ -16,8 +16,8 @@ import type { AgentSelection } from '../../../contracts/records/threads/threadCo
 import { compactAgentSelection } from './crewEdits.ts'
 
 /*
- * Applies changes to the model, effort, speed and context size of one agent in a crew (a lead agent and its
- * helpers), and lists the options for them.
+ * Applies a selected model, effort or speed to one agent in a crew (a lead agent and its helpers). Also lists
+ * the efforts and context sizes that this agent can use.
  */
 
 export type SelectionIntent = 'family' | 'exact'

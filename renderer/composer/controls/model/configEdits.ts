@@ -46,8 +46,9 @@ export function defaultModelConfig(
 }
 
 /**
- * Applies a change to one option of a model family, such as the effort. If no model of the family has this
- * combination of options, returns undefined and shows a toast.
+ * Returns the settings that change when the user selects a model, effort or speed. If the selection isn't
+ * possible, for example because no model of a family has this combination, returns undefined and shows a
+ * toast.
  */
 export function resolveFamilySelection(
   capabilities: ProviderCapabilities,

@@ -38,8 +38,8 @@ export function providerEntryForMode(
 }
 
 /**
- * Returns the agent's entries for the model menu. There are several if its models depend on whether it runs
- * in a terminal, or on which of its installed programs is used.
+ * Returns the agent's entries for the settings that list its models. There are several if its models depend
+ * on whether it runs in a terminal, or on which of its installed programs is used.
  */
 export function providerEntriesForAgent(status: AgentStatus): ModelPickerProvider[] {
   const { capabilities } = status
