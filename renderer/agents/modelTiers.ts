@@ -10,7 +10,8 @@ export function classifyModelTier(model: string, label = ''): ModelTier {
 }
 
 /**
- * Returns the cheapest model other than the current one, as its fallback. Prefers a model of the same agent.
+ * Returns one of the cheapest models other than the current one, for a new helper in a crew (a group of
+ * agents). Prefers a model of the same agent.
  */
 export function pickFallbackCandidateByTier<One extends Candidate>(
   candidates: readonly One[],

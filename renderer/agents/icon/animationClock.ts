@@ -1,7 +1,7 @@
 /*
- * Runs all progress animations with a single timer. CSS animations would repaint at the screen's refresh
- * rate, for each working thread, all day. This timer slows down in the background, and stops when nothing is
- * visible.
+ * Runs the animations that show an agent at work, all with a single timer. CSS animations would repaint at
+ * the screen's refresh rate, for each working thread, all day. This timer slows down in the background, and
+ * stops when nothing is visible.
  */
 
 export type Motion = 'shimmer' | 'scan' | 'pulse'

@@ -17,8 +17,8 @@ import {
 } from './resolveLaunchConfig.ts'
 
 /*
- * Functions that change the agent, mode and settings for a new thread after the user has selected something.
- * They return undefined if that selection isn't possible.
+ * Functions that change the agent, mode and settings with which a thread will start, after the user has
+ * selected something. They return undefined if the agent has no model that matches the selection.
  */
 
 export type LaunchTarget = { agentKind: string; presentationMode: PresentationMode; config: ThreadConfig }

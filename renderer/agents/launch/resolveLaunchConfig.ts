@@ -28,7 +28,7 @@ export type LaunchPreferences = Partial<
 
 /**
  * Returns the closest configuration that the agent supports. Unknown permissions are replaced by the agent's
- * default, never by broader ones.
+ * default, or by the first ones that it lists if it has no default.
  */
 export function resolveLaunchConfig(
   capabilities: ProviderCapabilities,

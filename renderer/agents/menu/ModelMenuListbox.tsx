@@ -46,7 +46,10 @@ type Props = {
   ref?: Ref<ModelMenuListboxHandle>
   domIdPrefix: string
   items: readonly ModelMenuItem[]
-  /** The search text that `items` match. A new text makes the first row active. */
+  /**
+   * The search text that `items` match. A new text makes the first row active, an empty one the selected
+   * model.
+   */
   search: string
   selectedKeys: ReadonlySet<string>
   modelRowHeight: number

@@ -37,8 +37,8 @@ const TIME_LIMIT_MS = 600_000
 const CLOSE_AFTER_MS = 1200
 
 /**
- * Runs a command in a new shell. Shows the shell in an overlay, except for updates. The overlay only closes
- * by itself if the command succeeds.
+ * Runs a command in a new shell. Shows the shell in an overlay, except for updates. The overlay stays open if
+ * the command fails.
  */
 export function startTerminalRun(asked: TerminalRun) {
   const { label, purpose, project, agent, command, startFailure, onSettled } = asked

@@ -20,7 +20,7 @@ import {
 
 /**
  * Returns a configuration that the agent accepts, as close as possible to the requested one. Only contains
- * the fields that depend on the agent, so callers merge it into their own.
+ * the fields that depend on the agent, so callers must keep all others themselves.
  */
 export function normalizeThreadConfig(agent: AgentStatus, requested?: Partial<ThreadConfig>): ThreadConfig {
   const { kind, capabilities } = agent

@@ -4,7 +4,7 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { ConversationMode } from '../../contracts/records/threads/threadConfig.ts'
 
-/* Each function takes a requested value and returns one that the agent accepts. */
+/* Most of these functions take a requested value and return one that the agent accepts. */
 
 export function resolveModelForAgent({ kind, capabilities }: AgentStatus, model = ''): string {
   return resolveModelId(capabilities, normalizeProviderModelId(kind, model, capabilities.models))
@@ -51,7 +51,7 @@ export function resolveAgentMode({ capabilities }: AgentStatus, mode?: Conversat
 
 /**
  * Replaces an unknown policy with the agent's default, because an agent must never run with a policy that it
- * doesn't know.
+ * doesn't know. Only `read-only` is always kept.
  */
 export function resolveApprovalPolicy({ capabilities }: AgentStatus, policy?: string): string {
   const { approvalPolicies, defaultApprovalPolicy, bypassPermissions } = capabilities
