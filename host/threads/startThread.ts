@@ -16,7 +16,8 @@ export function startThread({ host, threads, followUps }: ThreadParts, asked: St
   const publishThreadsChanged = () =>
     host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
   if (requireThread(host, threadId).archived && (start.prompt || start.segments?.length)) {
-    // The thread was archived while the message was being sent. An agent must not work where nobody sees it.
+    // Restore an archived thread that gets a message. It may have been archived while the message was being
+    // sent, and an agent must not work where nobody sees it.
     applyThreadCommand(host, { kind: 'unarchive', threadId })
     publishThreadsChanged()
   }

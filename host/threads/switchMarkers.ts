@@ -4,7 +4,7 @@ import type { Histories } from '../history/histories.ts'
 import type { SwitchedInput } from './launchInput.ts'
 
 /**
- * Creates the timeline's markers for a switch to another agent or model. The client already shows them, and
+ * Creates the timeline's markers for a switch to another agent or model. If the client already shows them, it
  * has sent their ids, so that they don't appear twice.
  */
 export function switchMarkers(
@@ -36,8 +36,9 @@ export function switchMarkers(
 }
 
 /**
- * Returns the id of the timeline marker that shows a change of the model before a queued message. The client
- * couldn't add this marker, because it didn't know which model would answer the message before.
+ * Returns the id of the timeline marker that shows a change of the model before a queued message. If the
+ * client has sent none, the host creates one, because the client may not have known which model would answer
+ * the message before.
  */
 export function switchOfWaiting(
   { items }: Histories,

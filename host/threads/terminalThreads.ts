@@ -131,8 +131,8 @@ export function withTerminalThreads(
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // Also store why the program has ended, because the terminal shows this only until the program's
-            // next start.
+            // Also store the reason and the unread messages, because the terminal shows them only until the
+            // program's next start.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },

@@ -145,9 +145,9 @@ export function requireThread({ catalog }: HostContext, threadId: string): Threa
 }
 
 /**
- * Call before threads are archived, deleted or marked as done. Throws if an agent has begun to work in one of
- * them, because the user may not know that: the client's list may be outdated, or the command may arrive
- * late.
+ * Call before threads are archived, deleted, marked as done, closed or moved. Throws if an agent is working
+ * in one of them and the user doesn't know that, because the client's list was outdated or the command
+ * arrives late.
  */
 export function refuseAgentsAtWork(
   host: HostContext,

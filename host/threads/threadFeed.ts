@@ -147,8 +147,7 @@ export function createThreadFeed(host: HostContext, histories: Histories): Threa
         threadStatusSource: 'server',
         updatedAt: next.updatedAt,
         ...told,
-        // Clients remove `interruptedTurn` themselves when work begins, and would take a null for an
-        // interruption. So only send it if there is one.
+        // Clients remove `interruptedTurn` themselves when work begins, so only send it if there is one.
         ...(interruptedTurn && { interruptedTurn }),
         // `completedTurn` has the turn's times as the host measured them. Without it, clients would use the
         // time at which they got the event.

@@ -57,8 +57,8 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       refuseOverlongMessage(input)
       host.store.transaction(() => {
         followUps.add(withHeldPermissions(host, threadId, input))
-        // No agent is running, so the previous turn was cut off. The queue stays paused until the user
-        // resumes it.
+        // No agent is running, and the previous turn may have been cut off. So the queue stays paused until
+        // the user resumes it.
         if (!isLive) followUps.pauseIncludingSteering(threadId)
       })
       threads.wake(threadId)

@@ -222,7 +222,7 @@ export class ThreadSession {
     return this.#turn?.isOver === false
   }
 
-  /** Whether a further message would have to wait. */
+  /** Whether a further message would have to wait for an earlier one. */
   get isBusy(): boolean {
     return this.isWorking || this.#inputs.length > 0
   }
@@ -625,8 +625,8 @@ export class ThreadSession {
     // Don't send the queued messages, because they would fail for the same reason.
     if (outcome.kind === 'failed' && !turn.wasStopped) return
     this.wake()
-    // Begin the next turn at once. If the thread came to rest even for a moment, the user would be notified
-    // that the agent has finished.
+    // Begin the next turn at once. If the thread came to rest until the agent's next output, the user would
+    // be notified that the agent has finished.
     if (goesOn) this.#beginOwnWork(turn.id)
   }
 
@@ -947,8 +947,8 @@ export class ThreadSession {
   }
 
   /**
-   * Records the tokens used so far. A turn may do this several times, but
-   * only its last record has a duration.
+   * Records the tokens used since the last record. A turn may do this several times, but only the record at
+   * its end has a duration.
    */
   #recordSpent(durationMs?: number): void {
     const { threadId, definition, usage } = this.#options

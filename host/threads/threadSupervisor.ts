@@ -475,8 +475,8 @@ export function createThreadSupervisor(
         if (hasInput) inOneWrite(() => deliver(running, { ...launch, threadId: thread.id }))
         return
       }
-      // Throw now if the thread has no folder. The client's command is recorded as done below, and can't fail
-      // after that.
+      // Throw now if the thread has no folder. The agent only starts after the client's command was recorded
+      // as done, and the command can't fail any more then.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
       // With this strategy, the message itself contains the earlier conversation, so don't add a transcript.
