@@ -118,7 +118,7 @@ export function withFirstMessages(
 
   /**
    * After a failed move to a worktree, keeps the thread in the project's folder. If only moving the
-   * uncommitted changes has failed, the thread stays in the worktree.
+   * uncommitted changes has failed, the thread works in the worktree from now on.
    */
   function endFailedMove(threadId: string): void {
     const thread = catalog.thread(threadId)

@@ -32,8 +32,9 @@ export type FollowUps = {
   queue(threadId: string): FollowUpQueue | null
   add(input: SteerInput): void
   /**
-   * Queues a message that the user has sent while the agent works. If the queue is paused, the message goes
-   * before the paused ones, because the user wants it sent now. Otherwise, it goes to the end.
+   * Queues a message that the user has sent while the agent works. It goes to the end, but before paused
+   * messages, because the user wants it sent now. With `steers`, it goes to the front, after earlier ones
+   * like it.
    */
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id is still waiting. */

@@ -90,8 +90,8 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
     },
     /**
      * Returns what to send to the agent when a client sends this message. If the host has stored the message,
-     * but no agent has received it, that is the stored message. If an agent already has it, the prompt is
-     * empty, so that the agent doesn't get it twice.
+     * but no agent has received it or is about to, that is the stored message. If an agent has it or will get
+     * it, the prompt is empty, so that the agent doesn't get it twice.
      */
     toLaunch(threadId: string, asked: LaunchInput, hasAgent: boolean): LaunchInput {
       const waiting = undelivered.find(threadId, asked.userMessageItemId) ?? recall(threadId, asked)

@@ -72,7 +72,8 @@ export type ForgePullRequest = {
   threads: ForgeThread[]
   events: ForgeEvent[]
   /**
-   * The files that the logged-in user has marked as viewed, with their content at that time. Keyed by path.
+   * The files that the logged-in user has marked as viewed. Keyed by path, with the output of `git ls-tree`
+   * at that time, which shows whether a file has changed since.
    */
   viewed: Map<string, string>
   /**

@@ -184,7 +184,10 @@ export function createRepository(options: {
       }
     },
 
-    /** Adds a run of a workflow for the newest commit of a branch. It is finished by default. */
+    /**
+     * Adds a run of a workflow for the newest commit of a branch. It is finished, unless the outcome of a job
+     * is null.
+     */
     run(
       branch: string,
       workflow: string,

@@ -34,7 +34,10 @@ export const restRoutes: RestRoute[] = [
   {
     method: 'GET',
     path: /^branches\/([^/]+)$/,
-    /** Finds a renamed branch by its former name, too, like the real forge. `gh` relies on that. */
+    /**
+     * Finds a renamed branch by its former name, too. The real forge redirects to the new name, and the host
+     * relies on that.
+     */
     answer({ resolve, formerBranches }, { parts: [asked] }) {
       const name = formerBranches.get(asked!) ?? asked!
       const sha = resolve(`refs/heads/${name}`)
