@@ -17,7 +17,7 @@ const UNUSED = 'unusedAttachments'
 const KEPT_UNUSED_MS = 30 * 24 * 60 * 60_000
 
 /**
- * Deletes attachments that no message uses any more. Each composer uploads to a separate folder, so whole
+ * Deletes attachments that no message uses any more. Each attachment has a folder of its own, so whole
  * folders are deleted.
  */
 export function createAttachmentRelease({
