@@ -26,8 +26,8 @@ export const flag = z.boolean()
 export const count = z.int().nonnegative()
 
 /**
- * The content of a file. Checks the type's name, because `instanceof` fails for bytes from a worker or
- * another window.
+ * The content of a file. Checks the type's name, because `instanceof` fails for bytes that were created in
+ * another window or frame.
  */
 export const bytes = lazy(() =>
   z.custom<Uint8Array>(

@@ -51,7 +51,10 @@ it('has schemas that can all be built', () => {
   expect(broken).toEqual([])
 })
 
-/** Visits all parts of a schema, which builds them. Unions only build their members when they are used. */
+/**
+ * Visits all parts of a schema, which builds them. Also parses something with each union, because a union
+ * only checks its members then.
+ */
 function buildWhole(part: unknown, seen = new Set<unknown>()): void {
   if (typeof part !== 'object' || part === null || seen.has(part)) return
   seen.add(part)

@@ -37,7 +37,10 @@ export const EMPTY_PAYLOAD_SCHEMA = z.object({})
 /** A schema, or a function that builds it when it is first needed. */
 type Deferred<Schema extends z.ZodType = z.ZodType> = Schema | (() => Schema)
 
-/** Marks a result that isn't validated, because it is only sent over the desktop shell's own channel. */
+/**
+ * Marks a result that isn't validated here. It either comes over the desktop shell's own channel, or from a
+ * separate HTTP endpoint whose client validates it.
+ */
 export type Unchecked<Result> = { readonly uncheckedResult: Result }
 const uncheckedMark = {}
 export function unchecked<Result>(): Unchecked<Result> {
@@ -61,8 +64,8 @@ export type ProcedureRow = {
    */
   remote?: RemoteRouteEntry
   /**
-   * Set instead of `remote` if the procedure has a separate HTTP endpoint for calls from other machines. Says
-   * which member of the payload determines the desktop to call.
+   * Set instead of `remote` if hosts have a separate HTTP endpoint for the procedure. Says which member of
+   * the payload determines the desktop to call.
    */
   adapter?: RemoteAdapterOwner
 }

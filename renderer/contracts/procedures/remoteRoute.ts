@@ -26,8 +26,8 @@ export type RemoteRouteEntry = {
   /** For calls that use the network, agents or repositories, and may take minutes. */
   readonly timeout?: 'long'
   /**
-   * Set if the call changes something. If its answer is lost, the client's error then says that the change
-   * may have been made.
+   * If this is set and the answer is lost, the client's error says that a change may have been made. Not set
+   * for every call that changes something.
    */
   readonly mutation?: true
   /**

@@ -37,7 +37,10 @@ const hookPluginStatus = () => z.object({ status: AgentHookPluginStatusSchema })
 const statuses = () =>
   z.object({ wslDistros: z.array(nonEmpty).default([]), scope: AgentStatusScopeSchema.optional() })
 
-/** The agents to which an agent can delegate tasks, and the models that suit these tasks best. */
+/**
+ * The agents to which an agent can delegate tasks, and the models that suit these tasks best. `providers`
+ * also lists agents that the user has excluded, so that they can be included again.
+ */
 export type CrossagentRouting = {
   providers: { kind: string; label: string; execution: 'structured' | 'one-shot' }[]
   ranked: {

@@ -16,7 +16,7 @@ const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmp
 const snapshotOf = () =>
   inProject().extend({ experimentId: nonEmpty, baseCommit: nonEmpty, candidates: placedCandidates() })
 
-/** All results list the agents of the experiment in the order of the request. */
+/** In the results, lists of `candidates` have the same order as in the request. */
 export const experimentProcedures = defineProcedureGroup('supervisor', {
   createExperimentWorktrees: {
     payload: () =>

@@ -38,7 +38,7 @@ const viewedFiles = () =>
   })
 
 export const forgeProcedures = defineProcedureGroup('supervisor', {
-  /** Null if the project is on no forge that the host supports. */
+  /** Null if the project has no remote on a forge, or if `gh` isn't installed on the host. */
   forgeGetRepository: {
     payload: inProject,
     result: () => PrSourceSchema.nullable(),

@@ -208,8 +208,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   /**
-   * Allows git to run programs that are configured in the repository itself. Until the user agrees, git runs
-   * none of them.
+   * Allows programs that git or a language server would run because of the repository's own settings and
+   * files. Until the user agrees, they don't run.
    */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
@@ -243,9 +243,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
       inProject.extend({
         requestId: nonEmpty,
         /**
-         * What the client sent with `gitCommit`. If the host no longer knows the request, it uses this to
-         * find the commit in the history. `after` is the commit on which the new one was made. Only older
-         * hosts use the message.
+         * Lets a host that no longer knows the request look for its commit in the history. `after` is the
+         * commit that was checked out before the request. Only older hosts use the message.
          */
         sent: z.object({ message: text, after: z.hex().optional() }).optional(),
       }),

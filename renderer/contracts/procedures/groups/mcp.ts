@@ -26,8 +26,8 @@ const nativeSetup = () =>
   z.object({
     supported: flag,
     /**
-     * Revision of the agent's configuration file. Changes must include it, so that they fail if the file has
-     * changed since.
+     * Revision of the MCP servers in the agent's configuration and in the app. Changes must include it, so
+     * that they fail if either has changed since.
      */
     revision: nonEmpty.optional(),
     configPath: text.optional(),

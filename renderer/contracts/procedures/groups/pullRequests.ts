@@ -14,8 +14,8 @@ import {
 } from '../../records/git/pullRequest.ts'
 
 /*
- * Payloads and results for pull requests. Each operation exists twice, as `gh…` and as `forge…`. The
- * second one only adds the repository and the account.
+ * Payloads and results of the pull request operations that exist twice, as `gh…` and as `forge…`. The second
+ * one only adds the repository and the account.
  */
 
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))

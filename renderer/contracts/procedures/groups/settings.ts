@@ -23,8 +23,8 @@ import { defineProcedureGroup, unchecked } from '../define.ts'
 export const settingsProcedures = defineProcedureGroup('main-local', {
   getSharedSettings: { result: unchecked<unknown>() },
   /**
-   * The change isn't validated here, because the host validates the stored document key by key when reading
-   * it.
+   * The change isn't validated here, because the host validates the changed settings key by key before it
+   * stores them.
    */
   setSharedSettings: { payload: () => z.custom<SettingsWrite>() },
   settingsTransactionMutate: {

@@ -6,8 +6,8 @@ export const ProfileVariableSchema = lazy(() =>
     value: text,
     sensitive: flag.default(false),
     /**
-     * The name under which the host stores the secret. Set if `value` is only a mask. The host then finds the
-     * secret even if the user has renamed the variable.
+     * Sent with a mask as the `value`: the name under which the host stores the secret. The host then finds
+     * the secret even if the user has renamed the variable.
      */
     storedAs: nonEmpty.optional(),
   }),
