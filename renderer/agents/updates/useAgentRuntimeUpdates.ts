@@ -73,8 +73,8 @@ export function useAgentRuntimeUpdates(
   }
 
   /**
-   * Updates all outdated runtimes of an agent. Returns false if there are none. Throws the first error after
-   * trying all of them.
+   * Updates all outdated runtimes of an agent. Returns false if there are none, or if an update is already
+   * running. Throws the first error after trying all of them.
    */
   async function updateStatus(status: AgentStatus): Promise<boolean> {
     const key = pendingKey(status)

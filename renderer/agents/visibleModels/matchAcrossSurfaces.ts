@@ -15,8 +15,8 @@ export type SurfaceSource = { entry: ModelPickerProvider; label: string; models:
 type Sighting = { source: SurfaceSource; model: SurfaceModel }
 
 /**
- * Finds the models that an agent offers in several of its modes or runtimes (its surfaces). Returns them by
- * the id of the row that they share.
+ * Groups the models of an agent's modes and runtimes (its surfaces), so that the same model gets only one
+ * row. Returns the groups by the id of that row.
  */
 export function matchAcrossSurfaces(
   kind: string,

@@ -236,8 +236,8 @@ async function generateTitle({ id, title, prompt, candidates }: Experiment, proj
 }
 
 /**
- * Starts the agents of an experiment. Returns how many of them are running, including those that had already
- * received their prompt from another window.
+ * Starts the agents of an experiment. Returns how many of them have been started, including those that had
+ * already received their prompt from another window.
  */
 async function startCandidates(
   experiment: Experiment,

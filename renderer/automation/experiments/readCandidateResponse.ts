@@ -18,7 +18,7 @@ export class ExperimentResponseTooLargeError extends Error {
 
 /**
  * Returns the messages in the thread of an experiment's agent. If they are very long, the oldest ones are
- * left out.
+ * left out. Throws if the thread has too many entries to load.
  */
 export async function readCandidateResponse(threadId: string): Promise<string> {
   const items: RuntimeItem[] = []

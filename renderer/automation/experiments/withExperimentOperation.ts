@@ -41,7 +41,7 @@ export async function withExperimentOperation(
       return false
     }
     return operation(experiment, project).catch((error: unknown) => {
-      // If a git hook has refused the commit, show its output, which explains what to fix.
+      // If a hook has refused a git command, show its output, which explains what to fix.
       if (isRefusedByHook(error)) showGitError(error)
       else showExperimentFailure(experimentId, error, failure)
       return false

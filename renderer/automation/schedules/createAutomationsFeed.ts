@@ -68,8 +68,8 @@ export function createAutomationsFeed(loaders: AutomationsLoaders) {
     try {
       const first = await loaders.snapshot(asked)
       if (mine !== generation) return false
-      // New and running runs are always on the first page. So if that page is unchanged, the other pages are
-      // unchanged too.
+      // New and running runs are usually on the first page. So if that page is unchanged, the other pages
+      // hardly ever change.
       if (isSameData(first, readWith)) return true
       const runs = [...first.runs]
       for (let held = 1; held < pages && runs.length === held * SCHEDULE_RUN_PAGE_SIZE; held += 1) {
