@@ -2,8 +2,8 @@
 export class TurnClock {
   #startedAt = 0
   /**
-   * How long the agent has waited for the user since the thread was last at rest. This may include several
-   * turns: if the agent continues by itself after a turn, the user sees both as one.
+   * How long the agent has waited for the user, or the computer has slept, since the thread was last at rest.
+   * This may include several turns: if the agent continues by itself after a turn, the user sees both as one.
    */
   #waitedMs = 0
   /** How much of `#waitedMs` had already passed when the running turn began. */

@@ -49,8 +49,8 @@ function permitsWork({ toolCall, options }: RequestPermissionRequest): boolean {
 const OWN_WORDS = '_custom'
 
 /**
- * Returns the questions of a form by Claude, in which each choice has a
- * second field for the user's own words.
+ * Returns the questions of a form by Claude, in which each question has a second field for the user's own
+ * words.
  */
 export function questionsOfForm(request: CreateElicitationRequest): Question[] | undefined {
   const fields = valueAtPath(request, ['requestedSchema', 'properties'])

@@ -37,8 +37,8 @@ const ManifestSchema = z.object({
   /** Messages that still wait to be sent to the agent. */
   waiting: z.array(MessageSchema).default([]),
   /**
-   * Undelivered messages, with their items in the conversation. The key keeps this name because older hosts
-   * expect it.
+   * Undelivered messages, with the ids of their items in the conversation. The key keeps this name because
+   * older hosts expect it.
    */
   unheard: z.array(z.object({ itemId: z.string().min(1), input: MessageSchema })).default([]),
   git: z

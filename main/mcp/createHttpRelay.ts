@@ -179,7 +179,7 @@ export function createHttpRelay(config: McpHttpRelayConfig, write: (line: string
       for (const line of lines) if (line.trim()) handle(line.replace(/\r$/, ''))
       if (unread.length > INPUT_LIMIT) void relay.close()
     },
-    // `closing` must be set before requests are aborted. Otherwise the agent would get their errors.
+    // Set `closing` before requests are aborted. From then on, nothing more is sent to the agent.
     close: () => (closing ??= Promise.resolve().then(end)),
   }
   return relay

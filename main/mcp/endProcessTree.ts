@@ -87,7 +87,10 @@ export function startProcessGuard(): ProcessGuard {
 
 const LOOK_EVERY_MS = 10
 
-/** Resolves when the program and everything that it has started have exited, or after the time limit. */
+/**
+ * Resolves when the program and everything that it has started have exited, or after the time limit. On
+ * Windows, only waits for the program itself.
+ */
 export async function processTreeEnds(child: ChildProcess, limitMs: number): Promise<void> {
   const end = Date.now() + limitMs
   const isAlive = () =>

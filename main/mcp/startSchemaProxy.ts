@@ -17,8 +17,8 @@ type Options = {
 }
 
 /**
- * Messages that are passed on at once. All others wait until the MCP server has received an earlier
- * `notifications/initialized`, if there was one.
+ * Messages that are passed on as soon as the MCP server has started. All other requests and notifications
+ * also wait until it has received an earlier `notifications/initialized`, if there was one.
  */
 const UNGATED = ['initialize', 'notifications/initialized', 'notifications/cancelled']
 

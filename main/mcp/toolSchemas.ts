@@ -119,7 +119,7 @@ function isValidPattern(pattern: string): boolean {
   }
 }
 
-/** Returns a copy of a schema, with `change` applied to every schema inside it. */
+/** Returns a copy of a schema, with `change` applied to each schema directly inside it. */
 function mapChildren(node: Schema, maps: readonly string[], change: (child: unknown) => unknown): Schema {
   const copy: Schema = { ...node }
   for (const key of maps) {

@@ -15,8 +15,8 @@ export function chooseDraftAgent(
   return (
     candidates.find(({ kind }) => kind === lastKind) ??
     candidates.find(isAgentReady) ??
-    // An agent from the registry needs little setup: what it needs is installed with the first message, and
-    // the composer offers a sign-in if necessary.
+    // An installed agent that only lacks its adapter, which connects it to the host, needs little setup: the
+    // adapter is installed with the first message, and the composer offers a sign-in if necessary.
     candidates.find(({ requiredRegistryAgentId }) => requiredRegistryAgentId) ??
     candidates.find(({ authState }) => authState === 'missing') ??
     candidates[0]
