@@ -29,7 +29,10 @@ function optionalSchemasOf<Key extends SharedSettingsKey>(keys: readonly Key[]) 
   }
 }
 
-/** Hosts should never send credentials. Remove them here too, in case one does. */
+/**
+ * The host uses this schema to remove credentials from the settings that it sends. The client uses it, too,
+ * in case a host has sent some.
+ */
 const agentSettings = SETTINGS.agentSettings.schema.transform(withoutAgentSecrets)
 
 export const DesktopSettingsSchema = z.object({

@@ -3,10 +3,7 @@ import { flag, text } from '../kit.ts'
 import { SelectionBindingSchema } from '../records/threads/threadConfig.ts'
 import { setting } from './setting.ts'
 
-/**
- * The model for a task that the host starts itself, such as writing commit messages. Selected by the user in
- * the model picker.
- */
+/** The model that the user has chosen for a small task of an agent, such as writing commit messages. */
 export const GeneratorSelectionSchema = z.strictObject({
   model: text,
   effort: text.optional(),
@@ -18,9 +15,9 @@ export const GeneratorSelectionSchema = z.strictObject({
 export type GeneratorSelection = z.infer<typeof GeneratorSelectionSchema>
 
 /**
- * The agents that a host runs automatically, for short texts and decisions. The settings of each start with
- * its name: `commitGenProvider`, `commitGenModel` and so on. All except `experimentJudge` have a separate
- * variant for work inside WSL.
+ * The small tasks for which the user can choose an agent, such as writing commit messages. The settings of
+ * each start with its name: `commitGenProvider`, `commitGenModel` and so on. All except `experimentJudge`
+ * have a separate variant for work inside WSL.
  */
 export const GENERATORS = [
   'commitGen',
@@ -34,8 +31,8 @@ export const GENERATORS = [
 export type Generator = (typeof GENERATORS)[number]
 
 /**
- * The settings for a task that the host automatically gives to an agent. With "auto", the host chooses the
- * agent. An empty model or effort means that none was chosen.
+ * The settings for a small task that an agent does, such as writing commit messages. With "auto", the client
+ * chooses the agent. An empty model or effort means that none was chosen.
  */
 export function generatorSettings(anchor?: string) {
   const options = { ...(anchor && { anchor }), desktop: 'shared' as const }

@@ -87,7 +87,7 @@ export class SettingsSync {
     this.#apply(change(this.#local.read()))
   }
 
-  /** Applies settings that were read from the host. They aren't written back to it. */
+  /** Applies settings that the host has already stored. They aren't written back to it. */
   applyHostValues(values: Partial<SharedSettings>): void {
     if (!this.#hydrated) this.#earlyChanges.push(() => values)
     this.#revision++

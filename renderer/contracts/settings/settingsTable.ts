@@ -71,7 +71,7 @@ export const SETTINGS = {
     { anchor: 'appearance.sidebarFrosting' },
   ),
 
-  // The agents that the host runs automatically, for short texts and decisions.
+  // The agents for small tasks, such as writing commit messages.
   commitGenProvider: commitGen.provider,
   commitGenModel: commitGen.model,
   commitGenEffort: commitGen.effort,
@@ -87,7 +87,7 @@ export const SETTINGS = {
   conflictResolverPresentationMode: setting(PresentationModeSchema, 'gui', { desktop: 'shared' }),
   /**
    * The agent that compares the results when several agents solve the same task in an experiment. Empty until
-   * the user chooses one, because there is no automatic choice.
+   * the user has chosen one. This setting has no value "auto".
    */
   experimentJudgeProvider: setting(text, ''),
   experimentJudgeModel: setting(text, ''),

@@ -53,7 +53,7 @@ export function flushSharedSettings(options?: FlushOptions): Promise<void> {
   return sync.flush(options)
 }
 
-/** Applies settings that were read from the host, without writing them back to it. */
+/** Applies settings that the host has already stored, without writing them back to it. */
 export function applyDesktopSettingsPatch(patch: Partial<SharedSettings>): void {
   sync.applyHostValues(patch)
 }

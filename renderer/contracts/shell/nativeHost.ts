@@ -25,8 +25,8 @@ export interface HostSocketRelay {
 
 export type Subscription<Args extends unknown[]> = (listener: (...args: Args) => void) => () => void
 /**
- * An event of any host, and its number. The desktop shell (`ipc`) and the back end's own socket (`loopback`)
- * number their events separately, so only compare numbers with the same `space`.
+ * An event of the window's own host, and its number. The desktop shell (`ipc`) and the back end's own socket
+ * (`loopback`) number their events separately, so only compare numbers with the same `space`.
  */
 type SupervisorEventArgs = [event: unknown, sequence?: number, space?: 'ipc' | 'loopback']
 

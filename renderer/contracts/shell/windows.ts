@@ -14,10 +14,7 @@ export type ThreadTarget =
   | { kind: 'file'; path: string; lineNumber?: number }
   | { kind: 'review' }
 
-/**
- * Sent when the user clicks a notification about this thread, or something in the thread's own window that
- * only the main window can show.
- */
+/** Asks the main window to show a thread, for example when the user clicks a notification about it. */
 export type ThreadOpenRequest = { threadId: string; target?: ThreadTarget }
 
 /** The shell passes `input` from the quick composer to the main window without reading it. */

@@ -237,7 +237,8 @@ export const HostSocketClientMessageSchema = lazy(() =>
     z.object({ type: z.literal('ping'), id: nonEmpty.optional(), sentAt: z.number().optional() }),
     /**
      * Requests images of the page in the embedded browser. Sent again for each new size. Without `answers`,
-     * nobody can answer the page's dialogs, so the host cancels them.
+     * this client can't answer the page's dialogs. If no other viewer can either, the host answers them
+     * itself.
      */
     z.object({
       type: z.literal('browser-watch'),

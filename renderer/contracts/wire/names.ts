@@ -7,7 +7,7 @@ export const PROTOCOL_VERSION = 15
 
 export const DISCOVERY_PATH = '/.well-known/quorvane/environment'
 export const SOCKET_PATH = '/ws'
-/** Paths that the host handles itself. All other paths belong to the page. */
+/** Paths that the host handles itself. All others belong to the page, except `SOCKET_PATH`. */
 export const RESERVED_PATHS = ['/api/', '/oauth/', '/.well-known/', '/forward/', '/mcp-apps/'] as const
 
 export const HEADERS = {
@@ -32,8 +32,8 @@ export const HEADERS = {
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**
-   * Set by a parent host on requests that it forwards to another host. The other host lets these requests use
-   * its API, but not the ports that it forwards.
+   * Set by a parent host on requests that it forwards to another host. Tells the other host that the client
+   * can reach its API, but not the addresses of the ports that it forwards.
    */
   throughParent: 'x-quorvane-through-parent',
   /**

@@ -30,8 +30,8 @@ export const agentChanges = {
   }),
 
   /**
-   * Removes an agent profile and all settings that were stored for it. Each profile has its own agent kind,
-   * so no other profile uses these settings.
+   * Removes an agent profile and most of the settings that were stored for it. Each profile has its own agent
+   * kind, so no other profile uses these settings.
    */
   removeAgentInstance(settings: SharedSettings, id: string): Change {
     const profile = settings.agentInstances[id]
