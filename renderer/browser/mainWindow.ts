@@ -33,8 +33,8 @@ type Message = { id: string } & ({ task: Name; values: unknown[] } | { answer: u
 
 const CHANNEL = 'quorvane-browser-window-v1'
 /**
- * The timeout for an answer from the main window. Long, because that window may be copying an image to
- * another machine. If it is reloading, it never answers.
+ * The timeout for an answer from the main window. Long, because that window may be sending the picked element
+ * to another machine. If it is reloading, it never answers.
  */
 const PATIENCE_MS = 20_000
 

@@ -44,7 +44,10 @@ type Gesture = {
   hasScrolled: boolean
 }
 
-/** Shows the active tab of another machine's browser as a picture. Sends taps, scrolling and keys to it. */
+/**
+ * Shows the active tab of the host's browser in windows that only mirror it, such as on a phone. Sends taps,
+ * scrolling and keys to it.
+ */
 export function BrowserMirrorView({
   activeTabId,
   visible,

@@ -10,10 +10,7 @@ import { callHost } from '../../runtime/bridge.ts'
 type Answer = Omit<PageAnswer, 'viewId'>
 type Props = { question: PageQuestion | null; onAnswer: (answer: Answer) => void }
 
-/**
- * Shows a question that a page asks, or lets the user choose files for it. The page is blocked until the user
- * answers.
- */
+/** Shows a question that a page asks, or lets the user choose files for it. The page waits for the answer. */
 export function PageQuestionDialog({ question, onAnswer }: Props) {
   const chooseFiles = useEffectEvent(async () => {
     const paths = await callHost('pickFiles', {}).catch(() => null)

@@ -22,9 +22,9 @@ export const MIRROR_KEY_NAMES: Readonly<Record<string, NamedKey | undefined>> = 
 const MOST_UNITS = 1024
 
 /**
- * Sends what the user types to a page in another machine's browser. A hidden text field receives the keys.
- * On-screen keyboards may report one letter as a key, as input and as part of a composition, so duplicates
- * are skipped. Returns a function that stops listening.
+ * Sends what the user types to a page of the host's browser that this window only mirrors. A hidden text
+ * field receives the keys. On-screen keyboards may report one letter as a key, as input and as part of a
+ * composition, so duplicates are skipped. Returns a function that stops listening.
  */
 export function createMirrorTyping(
   field: HTMLTextAreaElement,

@@ -133,7 +133,7 @@ function handleShortcut(event: KeyboardEvent): void {
   const tab = tabs.find((each) => each.tabId === tabId)
   const shortcut = browserShortcut(event)
   if (!shortcut || !tab || !tabId || tab.internalPage) return
-  // If the browser runs on another machine, only a normal reload is supported.
+  // Windows that only mirror the host's browser, such as on a phone, support only a normal reload.
   if (shortcut !== 'reload' && !hasClientCapability('nativeBrowserWebContents')) return
   event.preventDefault()
   event.stopPropagation()

@@ -59,7 +59,10 @@ function pickTerminalInput({ attachmentPath: path, mimeType, selector, sourceUrl
   }
 }
 
-/** Copies the image of the picked element to the thread's machine, if that isn't this one. */
+/**
+ * If the thread is on another machine, stores a copy of the element's image that is uploaded there with the
+ * message.
+ */
 async function relocatePickedImage(
   capture: BrowserPickCapture,
   threadId: string,

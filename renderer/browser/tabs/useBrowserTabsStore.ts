@@ -171,8 +171,7 @@ export const useBrowserTabsStore = create<BrowserTabsState & BrowserTabsActions>
         const { activeTabId } = applyPendingBrowserTabEdits(state, false)
         set({ activationIntent: null, activeTabId })
       } else if (hostActiveTabId === intent.tabId) set({ activationIntent: null })
-      // If the host hasn't reported the new tab as active yet, keep showing it as active until the next
-      // report.
+      // If the host hasn't reported the new tab as active yet, keep showing it as active until it does.
     },
 
     setPickerActive: (pickerActive) => set({ pickerActive }),

@@ -68,7 +68,7 @@ export function BrowserAddressBar({ activeTabId, activeUrl, disabled, onPreviewC
 
   const suggest = (query: string, mayComplete: boolean) => {
     clearRows()
-    // There are no suggestions for a browser on another machine.
+    // Windows that only mirror the host's browser, such as on a phone, get no suggestions.
     if (!query.trim() || !hasClientCapability('nativeBrowserWebContents')) return
     const { number } = request.current
     request.current.timer = window.setTimeout(async () => {
@@ -231,8 +231,8 @@ function SuggestionPopup(props: {
           className={`flex h-7 items-center gap-2 rounded-md px-2 text-start ${index === highlight ? 'bg-default' : ''}`}
           // Keep the focus in the field.
           onMouseDown={(event) => event.preventDefault()}
-          // Don't use `mouseenter`: if the list opens below a resting pointer, that would replace the typed
-          // text.
+          // Don't use `mouseenter`: if the list opens below a resting pointer, that would highlight an entry,
+          // and Enter would open it instead of the typed address.
           onMouseMove={() => index !== highlight && onHighlight(index)}
           onClick={() => onChoose(value)}
         >

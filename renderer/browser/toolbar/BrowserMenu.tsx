@@ -66,7 +66,7 @@ const copyAddress = (tab: BrowserTab | undefined): ContextMenuEntry => ({
   isDisabled: !tab?.url,
 })
 
-/** Returns the menu for a browser on another machine, which supports only a few commands. */
+/** Returns the menu for windows that only mirror the host's browser. They support only a few commands. */
 const mirrorEntries = (tab: BrowserTab | undefined): ContextMenuEntry[] => [newTab(), copyAddress(tab)]
 
 function nativeEntries(

@@ -35,7 +35,7 @@ type ItemProps = { attachment: DraftAttachment; bar: AttachmentBarProps }
 export const ATTACHMENT_THUMBNAIL_CSS_PX = 32
 const CARD_CSS_PX = 64
 
-/** The attachments of a prompt, in a composer or below a sent message. */
+/** The attachments of a prompt, in a composer or in a sent message. */
 export function AttachmentBar(bar: AttachmentBarProps) {
   const { attachments, leading, layout = 'inset' } = bar
   if (attachments.length === 0 && !leading) return null

@@ -14,8 +14,8 @@ import {
 import { devicePreviewCreditMessage, devicePreviewStreamClosedError } from './previewMessages.ts'
 
 /**
- * Opens the host's video stream and returns it as a response. The host only sends more data after the
- * previous data has been read. If the stream ends by itself, reading fails, because live video has no end.
+ * Opens the host's video stream and returns it as a response. The host only sends a limited amount of data
+ * before the reader has read it. If the stream ends by itself, reading fails, because live video has no end.
  */
 export async function openDevicePreviewStream(
   url: string,
