@@ -6,7 +6,7 @@ type OpenSignals = Partial<Record<ComposerControlTarget, number>>
 const NONE: OpenSignals = {}
 const useRequests = create<Readonly<Record<string, OpenSignals>>>()(() => ({}))
 
-/** Opens a composer's control from outside of that composer. */
+/** Opens a control's menu in a composer, for example when the user has pressed its keyboard shortcut. */
 export function requestComposerControl(composerKey: string, target: ComposerControlTarget): void {
   useRequests.setState(({ [composerKey]: signals }) => ({
     [composerKey]: { ...signals, [target]: (signals?.[target] ?? 0) + 1 },

@@ -31,8 +31,8 @@ export function listenToEditor(editor: ComposerEditor, intake: EditorIntake, sig
     const { inputType } = event
     const direction = historyDirectionOf(inputType)
     const range = editorRange(root)
-    // Handle deletion here and not on key press: on-screen keyboards don't report keys, and browsers on
-    // Android don't delete elements that can't be edited.
+    // Delete chips here, too, and not only on key press: on-screen keyboards don't report keys, and browsers
+    // on Android don't delete elements that can't be edited.
     const chip = /^delete.*Backward$/.test(inputType) ? chipBeforeCaret(root) : undefined
     if (direction) {
       event.preventDefault()

@@ -53,7 +53,10 @@ export type ComposerAddMenuProps = {
   machineKey: string
 }
 
-/** The menu with everything that the user can add to the next message, or enable for it. */
+/**
+ * The menu with what the user can add to the next message, and with the agent's tools, MCP servers and
+ * memory.
+ */
 export function ComposerAddMenu(props: ComposerAddMenuProps) {
   const {
     planControl: plan,

@@ -7,7 +7,8 @@ type Props = { threadId?: string | undefined; hostKey?: string | undefined; onMa
 export function MemoryMenu({ threadId, hostKey, onManage }: Props) {
   const { enabled, learning, status, remote, statusText, setMemorySettings, setThreadMode } =
     useThreadMemoryMode(threadId, hostKey)
-  // Hide the learning switch if the host only stores memories that the user has added.
+  // Only show the switches for learning if the host has reported that it can learn from threads. The status
+  // of a paired host isn't loaded.
   const canLearn = status?.learning === true
   return (
     <MenuPage label={t('Memory')} caption={statusText}>

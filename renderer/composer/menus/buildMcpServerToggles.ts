@@ -15,7 +15,7 @@ export type McpServerToggle = {
   id: string
   name: string
   enabled: boolean
-  /** Undefined if the user can't edit the list. */
+  /** Undefined if the user can't enable or disable the server here. */
   onToggle?: (isOn: boolean) => void
   /** Undefined for servers on other hosts. Users sign in to these on the settings page. */
   oauth?: { server: McpServerConfig; projectLocation?: ProjectLocation }

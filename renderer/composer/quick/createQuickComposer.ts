@@ -14,8 +14,8 @@ import type { SubmissionOutcome } from '../../threads/actions/launch/submission.
 const OPENING_MS = 220
 const CLOSING_MS = 180
 /**
- * How long to wait for a thread to start. The host may take ten minutes to create the worktree, and another
- * ten to start the thread.
+ * How long to wait for a thread in a new worktree to start. Creating the worktree of a large repository may
+ * take many minutes.
  */
 export const WORKTREE_LAUNCH_SUBMISSION_WAIT_MS = 2 * 600_000 + 60_000
 

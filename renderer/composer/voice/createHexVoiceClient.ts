@@ -68,8 +68,8 @@ export function createHexVoiceClient(send: Send = createHexVoiceCaller()) {
       throw new HexVoiceError('cancelled')
     }
     try {
-      // Some versions of the speech engine can't keep a job open while the user speaks. Cancel the job then,
-      // because it was started before the recording.
+      // A host that doesn't support `wait` requests can't keep a job open while the user speaks. Cancel the
+      // job then, because it was started before the recording.
       if (!(await within(start)).supportsWait) cancel()
     } catch (error) {
       if (pending === own) cancel()

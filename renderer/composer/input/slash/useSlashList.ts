@@ -8,7 +8,7 @@ import { filterSlashCommands } from './matchSlashCommand.ts'
 
 /**
  * Connects an editor with its command list. Pass `inputProps` to `ComposerInput` and `listProps` to
- * `SlashCommandList`, and call `handleKey` first in `onInterceptKey`.
+ * `SlashCommandList`, and call `handleKey` in `onInterceptKey`.
  */
 export function useSlashList(
   commands: readonly SlashCommandEntry[],

@@ -4,7 +4,7 @@ import { refreshAgentStatusOn } from '../../../agents/statuses/detectAgents.ts'
 const POLL_MS = 3000
 const GIVE_UP_MS = 600_000
 
-/** Polls the project's host until the agent is signed in. */
+/** Polls the project's host until the agent is signed in, for at most ten minutes. */
 export const watchSignInByPolling: ProviderLoginWatcher = ({ status, project, onAuthenticated }) => {
   if (status.authState === 'authenticated') return () => undefined
   let isStopped = false
