@@ -1,7 +1,7 @@
 /*
- * Converts arguments from and to a single line. They are separated by spaces, unless they are quoted. A
- * backslash is special only inside double quotes, so that Windows paths work as typed, and an apostrophe
- * inside a word isn't a quote.
+ * Converts arguments from and to a single line. Spaces separate them, except inside quotes. A backslash is
+ * special only inside double quotes, so that Windows paths work as typed, and an apostrophe inside a word
+ * isn't a quote.
  */
 
 export function formatArguments(args: readonly string[]): string {

@@ -136,8 +136,8 @@ it('offers to take a deleted server out of the agents into which the user had pu
     saveServers: async (changed: McpServerConfig[]) => void (servers = changed),
   }
   await deleteMcpServer(source, servers[0]!, undefined)
-  // Close the notice with Undo. Only then does the offer appear to remove the server from the agents' own
-  // configurations, too.
+  // Close the notice that offers Undo, without pressing it. Only then does the offer appear to remove the
+  // server from the agents' own configurations, too.
   told.mock.calls[0]?.[1]?.onClose?.()
   await vi.waitFor(() => expect(told).toHaveBeenCalledTimes(2))
   const offer = told.mock.calls.find(([text]) => typeof text === 'string' && text.includes('Codex'))

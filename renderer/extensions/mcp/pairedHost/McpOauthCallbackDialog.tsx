@@ -12,7 +12,7 @@ import { openSystemBrowserUrl } from '../../../runtime/values/links.ts'
 type Props = {
   serverName: string
   authorizationUrl: string
-  /** Rejects with a message that tells the user what to do. */
+  /** Rejects with a message for the user. */
   onComplete: (callbackUrl: string) => Promise<void>
   onClose: () => void
 }

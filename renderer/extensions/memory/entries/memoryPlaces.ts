@@ -85,7 +85,7 @@ export function matchMemories(
   )
 }
 
-/** The fields of a memory that the editor can change. */
+/** The fields of a memory that the editor submits. */
 export type EditedMemory = Pick<MemoryEntry, 'summary' | 'pinned' | 'scope' | 'projectId'>
 
 export const editedPart = ({ summary, pinned, scope, projectId }: MemoryEntry): EditedMemory => ({

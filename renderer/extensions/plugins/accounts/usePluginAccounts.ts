@@ -12,7 +12,8 @@ type Pending = { serverName: string; kind: 'connect' | 'disconnect' }
 export type PluginAccounts = ReturnType<typeof usePluginAccounts>
 
 /**
- * Manages the sign-ins to one plugin's servers. Only one operation runs at a time, but it can be cancelled.
+ * Manages the sign-ins to one plugin's servers. Only one operation runs at a time, but a running sign-in can
+ * be cancelled.
  */
 export function usePluginAccounts(plugin: PluginEntry) {
   const host = usePluginHost()

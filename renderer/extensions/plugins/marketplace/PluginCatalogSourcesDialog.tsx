@@ -94,8 +94,8 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
         <div className="flex items-end gap-2">
           <TextField
             // The new key renders the field again, with the focus, after a source was added or removed. The
-            // pressed button has disappeared by then, and the dialog only closes on Escape if it contains the
-            // focus.
+            // pressed button has disappeared or is disabled by then, and the dialog only closes on Escape if
+            // it contains the focus.
             key={result.catalogs.length}
             autoFocus={result.catalogs.length !== countAtFirst}
             className="flex-1"

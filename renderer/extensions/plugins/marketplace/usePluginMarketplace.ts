@@ -144,8 +144,8 @@ export function usePluginMarketplace(
       default:
         return
     }
-    // The action has changed the installed plugins. Agents and the composer also use their list, so reload
-    // it.
+    // The action has changed the installed plugins. The composer and other pages also use their list, so
+    // reload it.
     await ops.reloadPlugins()
   }
 
