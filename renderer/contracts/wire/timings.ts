@@ -16,9 +16,7 @@ export const REMOTE_CONNECTION_TIMINGS = {
    * connection still works.
    */
   resumeHealthPingTimeoutMs: 2500,
-  /**
-   * The timeout for opening a socket, and for the request before that, which reads the host's capabilities.
-   */
+  /** The timeout for opening a socket, and for each of the requests before that. */
   connectTimeoutMs: 15_000,
   /**
    * After a lost answer, the client asks the host whether it has executed the request. This is meant as the

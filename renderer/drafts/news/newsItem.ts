@@ -35,8 +35,8 @@ export type NewsItem = {
   /** The change in a release that the item's button shows as a card. */
   highlight?: ChangelogHighlight
   /**
-   * Called the first time that the user sees the item on a page. Not called again until the page is opened
-   * anew.
+   * Called when the user first sees the item during a visit (`NewsLineVisit`). A visit continues when the
+   * user returns to the same page.
    */
   onShown?: () => void
   onDismiss: () => void

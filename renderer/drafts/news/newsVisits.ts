@@ -9,8 +9,8 @@ import { type DiscoveryHistory, type HighlightHistory, useNewsLineStore } from '
 export type NewsLineVisit = {
   seed: number
   /**
-   * When the user first saw the line of news. Items expire relative to this time instead of the current one,
-   * so that none disappears while the user is reading.
+   * When this visit began. Items expire relative to this time instead of the current one, so that none
+   * disappears while the user is reading.
    */
   startedAt: number
   /**

@@ -149,8 +149,8 @@ function hasShownModels(
 }
 
 /**
- * Replaces the selected context size with the agent's default. Only for drafts in which the user hasn't
- * selected a size.
+ * Replaces the draft's context size with that of the agent's last stored configuration. Only for drafts in
+ * which the user hasn't selected a size.
  */
 export function followDefaultContextSize(
   selection: Selection,

@@ -2,8 +2,8 @@ import { normalizeCrewRoles } from '../../contracts/records/agents/crewBinding.t
 import { type Crew, CrewSchema } from '../../contracts/records/threads/threadConfig.ts'
 
 /**
- * Returns the crew (a team of agents) as it can be saved. Undefined if a role would be lost, because it has
- * no name or the name of another role.
+ * Returns the crew (a team of agents) as it can be saved. Undefined if the crew has no name, or if a role
+ * would be lost, because it has no name or the name of another role.
  */
 export function validateCrewDraft(draft: Crew): Crew | undefined {
   const roles = normalizeCrewRoles(draft.roles)

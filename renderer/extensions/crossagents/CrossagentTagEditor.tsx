@@ -34,7 +34,7 @@ export function CrossagentTagEditor({ agentLabel, tags, isBusy, onChange }: Prop
     if (next.join('\0') !== current.join('\0')) onChange(next)
   }
   function handleKey(event: KeyboardEvent): void {
-    // Only Escape and Tab may reach the list around this editor, because it would also react to other keys.
+    // Keep all keys except Escape and Tab in this field, so that nothing around it reacts to them.
     if (event.key !== 'Escape' && event.key !== 'Tab') event.stopPropagation()
     if (event.key === 'Enter' && !isComposing(event) && text.trim()) add()
   }
