@@ -67,8 +67,8 @@ export const RoutingTargetSchema = lazy(() => z.object(routingTarget()))
 export type RoutingTarget = z.infer<typeof RoutingTargetSchema>
 
 /**
- * Always sends tasks with these tags to the same agent, regardless of earlier choices. An override is
- * identified by its tags.
+ * Sends tasks with these tags to this agent, regardless of earlier choices, unless the delegating agent names
+ * an agent or a model itself. An override is identified by its tags.
  */
 export const RoutingOverrideSchema = lazy(() =>
   z.object({

@@ -5,7 +5,10 @@ export const GitFileChangeSchema = lazy(() =>
   z.object({
     path: nonEmpty,
     oldPath: text.optional(),
-    /** The short status letter: `M`, `A`, `D`, `R`, or `?` for an untracked file. */
+    /**
+     * The short status letter: `M`, `A`, `D`, `R`, `U` for a file with conflicts, or `?` for an untracked
+     * file.
+     */
     status: nonEmpty,
     staged: flag,
     insertions: count,

@@ -59,7 +59,7 @@ export const PrCapabilitiesSchema = lazy(() =>
     updateBranch: flag.optional(),
     rebaseBranch: flag.optional(),
     commitDiffs: flag.optional(),
-    /** Whether an administrator can bypass the rules for merging. Absent means yes. */
+    /** Whether the user can merge as an administrator, which bypasses the rules. Absent means yes. */
     adminMerge: flag.optional(),
     autoMerge: flag.optional(),
     autoFix: flag.optional(),

@@ -30,7 +30,7 @@ export type PortForwardEntry = z.infer<typeof PortForwardEntrySchema>
 export const StartedPortForwardSchema = z.looseObject({
   forward: PortForwardSchema,
   enterPath: nonEmpty.optional(),
-  /** A program other than a browser must send this ticket first when it connects to the forwarded port. */
+  /** A program other than a browser must send this header line with its requests to the forwarded port. */
   connectTicket: nonEmpty.optional(),
 })
 export type StartedPortForward = z.infer<typeof StartedPortForwardSchema>

@@ -122,7 +122,7 @@ export const hostEventSchema = lazy(() =>
     z.object({ type: z.literal('worktree-files-left'), folder: text }),
     /** Git has checked out a branch, but the repository's own post-checkout hook failed afterwards. */
     z.object({ type: z.literal('checkout-hook-failed'), folder: text, output: text }),
-    /** Some changes that were stashed for a merge couldn't be restored after it. */
+    /** Some changes that were stashed for a pull or a merge couldn't be restored after it. */
     z.object({
       type: z.literal('stash-kept'),
       folder: text,

@@ -156,7 +156,7 @@ export type RuntimeEventBatch = { threadId: string; events: RuntimeEvent[] }
 export const runtimeRequestPayloadSchema = lazy(() =>
   z.looseObject({
     summary: text.optional(),
-    /** The name of the sub-agent that asks. Absent if the thread's own agent asks. */
+    /** The name of the agent that asks, if the thread's own agent has delegated a task to it. */
     asker: text.optional(),
     details: z.unknown().optional(),
     options: z

@@ -161,9 +161,9 @@ export type PutAwayTerms = Pick<ThreadCommandOf<'archive'>, 'unlessAtWork' | 'un
 export type ThreadCommandOf<Kind extends ThreadCommand['kind']> = Extract<ThreadCommand, { kind: Kind }>
 
 /**
- * Whether the host records its answer to this command, so that a retry gets the same answer instead of
- * applying the command twice. `start` and `import-session` need no record: the client chooses the new
- * thread's id, by which the host recognizes a retry.
+ * Whether the client must send an id with this command. By that id, the host recognizes a retry, and returns
+ * its first answer instead of applying the command twice. `start` and `import-session` need none: the client
+ * chooses the new thread's id, which serves the same purpose.
  */
 export function isCatalogThreadCommand({ kind }: Pick<ThreadCommand, 'kind'>): boolean {
   return kind !== 'start' && kind !== 'import-session'

@@ -69,7 +69,7 @@ export const SteerInputSchema = lazy(() =>
     keepsPermissions: z.literal(true).optional(),
     clientContext: ClientContextSchema.optional(),
     /**
-     * The id of the message. A paired host also uses it as the command's id, so that a retry doesn't send the
+     * The id of the message. By this id, the host also recognizes a retry, so that the agent doesn't get the
      * message twice.
      */
     userMessageItemId: nonEmpty.optional(),

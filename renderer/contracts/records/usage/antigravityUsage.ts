@@ -51,7 +51,8 @@ export function groupAntigravityUsageWindows(windows: readonly UsageWindow[]): r
 
 /**
  * Makes both rings of the usage meter show something. If all limits of a group would be in the same ring, the
- * first one goes to the outer ring and the others to the inner one.
+ * first one goes to the outer ring and the others to the inner one. The groups `gemini` and `claude` don't
+ * change.
  */
 function fillBothRings(group: MutableGroup): UsageRingGroup {
   if (defaultKeys.has(group.key)) return group
