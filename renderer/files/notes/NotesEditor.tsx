@@ -58,7 +58,8 @@ export function NotesEditor({ projectId, isReadOnly }: { projectId: string; isRe
       useProjectNotesStore.getState().setDoc(projectId, written.current)
     },
   })
-  // The editor reads its options only once, but the permissions can change when the device is paired again.
+  // `useEditor` applies no later change of `editable`, but the permissions can change when the device is
+  // paired again.
   useEffect(() => editor.setEditable(!isReadOnly, false), [editor, isReadOnly])
   const doc = useProjectNotesStore(({ byProject }) => byProject[projectId]?.doc)
   useEffect(() => {

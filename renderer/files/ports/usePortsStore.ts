@@ -2,7 +2,7 @@ import { useEffect } from 'react'
 import { create } from 'zustand'
 
 interface PortsState {
-  /** Incremented when the user reloads the ports. */
+  /** Incremented to reload the ports. */
   refreshVersion: number
   /** Incremented to open the form in which the user forwards a port by its number. */
   manualForwardVersion: number

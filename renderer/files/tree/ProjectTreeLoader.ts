@@ -50,7 +50,7 @@ export class ProjectTreeLoader {
     this.#owners.delete(owner)
     if (!this.#isActive) this.#rest()
     // Wait for the end of the current task. A view that is only being remounted has registered again by then,
-    // so the loaded folders are kept.
+    // so its folders aren't loaded again.
     queueMicrotask(() => {
       if (this.#owners.size === 0) this.dispose()
       else if (!this.#isActive) this.#isStale = true

@@ -39,8 +39,8 @@ export function TreeNameInput({ initialName = '', onCommit, onCancel }: Props) {
     last.current = { name, state: 'running' }
     onCommit(name).catch((error: unknown) => {
       last.current = { name, state: 'refused' }
-      // Identify the error by its folder and not by the name, so that it is removed once the user succeeds
-      // with another name.
+      // Identify the error by the tree's root folder and not by the name, so that it is removed once the user
+      // succeeds with another name.
       showFailure(error, { identify: ([payload]) => isRecord(payload) && payload.projectLocation })
     })
   }

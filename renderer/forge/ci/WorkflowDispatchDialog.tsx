@@ -65,8 +65,8 @@ export function WorkflowDispatchDialog(props: Props) {
   const form = isSameData(kept.definition, definition) ? kept : start()
   const isEdited = definition && isOpen && !isSameData(form.values, defaultInputValues(definition))
   const stored = typedDispatch.read(props.projectId)
-  // The stored inputs may be for a workflow or branch that isn't selected now. Keep them until the user
-  // selects it again.
+  // The stored inputs may be for another workflow or branch than the one shown, for instance while the page
+  // restores its selection after a reload. Keep them until their form is shown.
   const isStillToCome = !isOpen || stored?.workflowId !== workflow.id || stored.ref !== definition?.ref
   // Store the typed inputs, so that they survive a reload. Remove them once they were sent, or the page would
   // offer to run the same workflow again.

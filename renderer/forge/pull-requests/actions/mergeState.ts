@@ -61,8 +61,8 @@ const REASONS: Record<string, Message> = {
   HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
 }
 /**
- * States that don't block a merge. `HAS_HOOKS` means that the forge accepts any merge and runs its hooks
- * afterwards, so treating it as a block would prevent every merge.
+ * States that don't block a merge. `HAS_HOOKS` means that the forge runs its own hooks when somebody merges,
+ * and only they decide whether it is allowed. If this state counted as a block, nobody could merge.
  */
 const FREE = new Set(['CLEAN', 'DRAFT', 'UNKNOWN', 'HAS_HOOKS'])
 

@@ -77,8 +77,8 @@ export function usePrActions(options: Options) {
     setPrDataBatch(Object.fromEntries([...keys, prKey].map((key) => [key, summary])))
   }
   /**
-   * Whether the pull request is still displayed. Compares only number and repository, because a poll may have
-   * updated the rest in the meantime.
+   * Whether the pull request is still displayed. Compares only the number, repository and account, because a
+   * poll may have updated the rest in the meantime.
    */
   const isSamePr = (pr: PrSummary) => {
     const now = current()
