@@ -63,8 +63,8 @@ export function pullSourceBranch(target: ReviewTarget, knownSource?: string): Pr
           useStashDialogStore.getState().setDialog({ projectId: project.id, worktreePath, sourceBranch })
         } else if (result.conflicting) {
           showConflicts(target)
-          // If the project is a subfolder of its repository, git review doesn't list conflicts outside of it.
-          // Show them here.
+          // If the project is a subfolder of its repository, the list in git review leaves out conflicts
+          // outside of it. Show them here.
           if (result.conflictFiles?.some((path) => path.startsWith('../'))) showMergeFailure(result)
         } else if (!result.merged) showMergeFailure(result)
       })

@@ -7,7 +7,7 @@ type StashOutcome = ProcedureResult<'gitAbortMerge'>
 /**
  * Reports whether the changes that were stashed for a merge could be reapplied. Pass `folder` if the merge
  * wasn't ended by the user, but by an agent or a terminal. The user may be away then, so a warning stays open
- * until it is closed. A warning with a command to copy always stays open.
+ * until it is closed. A warning that changes are still in the stash always stays open.
  */
 export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }

@@ -65,7 +65,7 @@ export function planConflictResolverLaunch(
 
 /**
  * Returns the user's settings for resolving conflicts. Projects inside WSL have separate ones, but use the
- * general settings until the user changes those.
+ * general settings until the user selects an agent or a model for WSL.
  */
 export function getConflictResolverSettings(
   kind: ProjectLocation['kind'],

@@ -57,7 +57,9 @@ export function useConflictResolverLaunch(target: ReviewTarget, conflicts: reado
   return { agent: conflictResolverCandidates(statuses, provider, disabledAgents)[0], handleResolveWithAgent }
 }
 
-/** Closes the full-window review, which would hide the new thread. */
+/**
+ * Closes what would hide the agent's thread: the full-window review, a phone's page or a floating side panel.
+ */
 function uncoverAgent(): void {
   usePanelStore.getState().setGitOverlayOpen(false)
   uncoverPanes()

@@ -140,7 +140,10 @@ function locate(line: CommentedLine, diffFile: DiffFile): FoundComment {
 
 type Placed = Record<string, { data: FoundComment }>
 
-/** Places the comments at their lines. Those whose line is missing or hidden are `unplaced`. */
+/**
+ * Places each comment at its line, or where that line was. Those whose place is hidden or already taken are
+ * `unplaced`.
+ */
 function placeComments(lines: readonly CommentedLine[], diffFile: DiffFile) {
   const placed = { oldFile: {} as Placed, newFile: {} as Placed }
   const comments = lines.map((line) => locate(line, diffFile))

@@ -73,7 +73,8 @@ export function DiffLinesView<Comments>({
   renderAbove,
   renderComments,
 }: DiffLinesViewProps<Comments>) {
-  // Keep the old diff while a comment box is open: a newer one would unmount the box and discard its text.
+  // Keep the old diff while a comment box is open: a newer one would replace the box, and the user would lose
+  // the focus while typing.
   const [openBoxes, setOpenBoxes] = useState(0)
   const isEditing = openBoxes > 0
   const [shown, setShown] = useState(diffFile)

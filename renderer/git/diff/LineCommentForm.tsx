@@ -23,7 +23,7 @@ type Props = {
 
 /**
  * The form for a comment on a line of a diff. Handles Escape itself, so that the key doesn't close the whole
- * page and discard the text.
+ * page while the user is typing.
  */
 export function LineCommentForm({
   label,

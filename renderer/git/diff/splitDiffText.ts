@@ -12,8 +12,8 @@ export function diffFileNamesFromHeader(diff: string): { oldName: string; newNam
 }
 
 /**
- * Splits a diff into one piece per file, with a header that the diff view understands. `filePath` is the
- * file's name if the diff has no header.
+ * Splits a diff into one piece per file, or several if the file was edited more than once. Each has a header
+ * that the diff view understands. `filePath` is the file's name if the diff has no header.
  */
 export function splitDiffText(diffText: string, filePath: string): DiffPiece[] {
   const text = diffText.replaceAll('\r\n', '\n')

@@ -40,7 +40,7 @@ export const StackedDiffRow = memo(function StackedDiffRow({
       </div>
       {/*
        * A collapsed diff stays mounted while the user is writing a comment in it. Hide it by its height only,
-       * because the diff view would discard the comment if it had no width.
+       * because the diff view would unmount the comment's box if it had no width.
        */}
       {(isExpanded || isEditing) && (
         <div className={isExpanded ? 'isolate border-y border-border' : 'invisible h-0 overflow-hidden'}>

@@ -55,8 +55,8 @@ export function GitReviewPanelBody({
   const headSha = status?.headSha
   const { actionPhase } = useGitReviewPanelState(review.storeKey)
   const isAnswered = readError === undefined
-  // Find out what became of an interrupted commit, but only once the host answers: the page may have been
-  // loaded offline.
+  // Find out what became of an interrupted commit. Ask again once the host answers, because the page may have
+  // been loaded offline.
   useEffect(() => {
     if (isAnswered) void recoverCommitOutcome(review)
   }, [review, isAnswered, headSha])
