@@ -30,7 +30,7 @@ export interface ResponsiveMenuSurfaceProps {
   children: ReactNode | ((state: { expanded: boolean }) => ReactNode)
 }
 
-/** Shows a popover beside its trigger, or a bottom sheet on phones. */
+/** Shows a popover beside its trigger, or a bottom sheet on phones and tablets. */
 export function ResponsiveMenuSurface(props: ResponsiveMenuSurfaceProps) {
   const { mobile, stackSubmenus } = useResponsiveMenuMode()
   const surface = { ...props, opening: useOpenings(props.isOpen) }

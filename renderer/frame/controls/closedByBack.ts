@@ -10,8 +10,8 @@ function replaceClosers(next: readonly (() => void)[]) {
 }
 
 /**
- * The dialogs that are currently open. A phone's Back button closes the topmost one before it leaves a
- * screen.
+ * Everything that is open above the page: dialogs, menus, and overlays. Going back, on a phone or in a
+ * browser, closes the topmost one before it leaves a screen.
  */
 export const openDialogs = {
   /**
@@ -35,8 +35,9 @@ export const useHasOpenDialog = (): boolean =>
   useSyncExternalStore(openDialogs.subscribe, () => openDialogs.count() > 0)
 
 /**
- * Makes a phone's Back button close this dialog. `close` may do nothing, for example if typed text would be
- * lost. `isBeneath` returns whether this dialog opens below another one, which Back must close first.
+ * Makes a phone's or browser's Back close this dialog, menu or overlay. `close` may do nothing, for example
+ * if typed text would be lost. `isBeneath` returns whether this one opens below another one, which Back must
+ * close first.
  */
 export function useClosedByBack(isOpen: boolean, close: () => void, isBeneath = () => false): void {
   const closeNow = useEffectEvent(close)

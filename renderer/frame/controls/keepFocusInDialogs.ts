@@ -11,7 +11,7 @@ const RETURN_MS = 100
  * closed, the focus returns to the element that had it before. Returns a function that removes the listeners.
  */
 export function keepFocusInDialogs(): () => void {
-  /** All open dialogs that have had the focus. The most recent one comes last. */
+  /** The open dialogs that have had the focus since it left the page. The most recent one comes last. */
   let entered: readonly HTMLElement[] = []
   const lastFocused = new WeakMap<HTMLElement, HTMLElement>()
   /** The element that had the focus before the first dialog opened. */

@@ -4,8 +4,8 @@ import { holdLayout } from '../../runtime/values/viewport.ts'
 import { askToDiscard } from './askToDiscard.ts'
 
 /**
- * Functions that close the forms with unsaved text. Called when the user leaves the page, because some forms
- * would otherwise stay open.
+ * Functions that close the forms with unsaved text and delete that text. Called when the user leaves the
+ * page, because some forms would otherwise stay open, or later return with the discarded text.
  */
 const editedForms = new Set<() => void>()
 
@@ -16,8 +16,8 @@ const editedForms = new Set<() => void>()
 export const EditedFormsContext = createContext<Dispatch<SetStateAction<number>>>(() => undefined)
 
 /**
- * Use it in a form whose text isn't saved anywhere else. The app then asks before the user leaves the page or
- * closes the dialog around the form.
+ * Use it in a form whose text is lost when the form closes. The app then asks before the user leaves the page
+ * or closes the dialog around the form.
  */
 export function useConfirmBeforeLeaving(isEdited: boolean, discard?: () => void): void {
   const close = useEffectEvent(() => discard?.())

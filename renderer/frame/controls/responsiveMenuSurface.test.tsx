@@ -13,7 +13,7 @@ vi.mock('../../runtime/clientRuntime.ts', async (load) => ({
   ...(await load<object>()),
   isRemoteHttpWebsocketTransport: () => client.isRemote,
 }))
-// A headless browser reports neither mouse nor touch, so the tests choose one of them.
+// Lets each test choose whether there is a mouse, because the test browser always reports one.
 vi.mock('../util/useMediaQuery.ts', () => ({ useMediaQuery: () => client.hasMouse }))
 afterEach(() => void Object.assign(client, { isRemote: false, hasMouse: true }))
 

@@ -46,7 +46,7 @@ type Props = {
   menuClassName?: string
 }
 
-/** A menu, shown as a popover or, on a phone, as a bottom sheet. */
+/** A menu, shown as a popover or, on phones and tablets, as a bottom sheet. */
 export function ResponsiveActionMenu({ sections, ...props }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const filled = sections.filter(({ items }) => items.length > 0)

@@ -23,8 +23,8 @@ export type PrContentRequest = {
 
 export type PrContentOutcome =
   /**
-   * `loadError` says why the diff is missing, even if the rest of the pull request was loaded. `cached` means
-   * that the host is unreachable, so an earlier version is shown.
+   * `loadError` says why the diff is missing, or is null if everything was loaded. `cached` means that the
+   * host is unreachable, so an earlier version is shown.
    */
   { isLoaded: true; cached: boolean; loadError: string | null } | { isLoaded: false; loadError: string }
 

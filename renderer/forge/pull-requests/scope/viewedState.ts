@@ -45,8 +45,8 @@ export function readDeviceMarks(): DeviceMarks {
 }
 
 /**
- * Stores which files of one pull request are marked as viewed. If there are too many pull requests, drops
- * those that were changed longest ago.
+ * Returns a copy of all marks in which those of one pull request are replaced. If there are too many pull
+ * requests, drops those that were changed longest ago.
  */
 export function withDeviceMarks(all: DeviceMarks, scopeKey: string, marks: ViewedMarks): DeviceMarks {
   const next = new Map(all)

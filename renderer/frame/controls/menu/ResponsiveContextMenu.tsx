@@ -10,7 +10,7 @@ export interface ResponsiveContextMenuProps extends ContextMenuProps {
   label: string
 }
 
-/** A menu at the pointer on wide layouts, an action sheet on phones. */
+/** A menu at the pointer, or an action sheet on phones and tablets. */
 export function ResponsiveContextMenu({ label, ...props }: ResponsiveContextMenuProps) {
   const { mobile } = useResponsiveMenuMode()
   return mobile ? <ContextMenuSheet label={label} {...props} /> : <ContextMenu {...props} />
