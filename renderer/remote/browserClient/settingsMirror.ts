@@ -145,7 +145,8 @@ export function pushDesktopSettings(
   { changedFrom: _mirrored, ...change }: SettingsWrite,
 ): void {
   unsent = { ...unsent, ...change }
-  // Both functions show an error themselves if the host refuses.
+  // `sendChanges` itself shows an error if the host refuses the change. If the settings can't be read, the
+  // change is sent later.
   if (client) ignoreFailure(mirror ? sendChanges(client) : refreshDesktopSettings(client))
 }
 

@@ -2,9 +2,9 @@ import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { SlashCommandReport } from '../../contracts/records/agents/agentStatusReport.ts'
 
 /*
- * Slash commands are the largest part of a host's list of agents and rarely change, so hosts leave them out
- * of that list. The commands of an agent are loaded when the user works with it, and again whenever the host
- * sends a new list.
+ * Slash commands are the largest part of a host's list of agents and rarely change, so this client requests
+ * the list without them. The commands of an agent are loaded when the user works with it, and again whenever
+ * the list was read anew.
  */
 
 interface AgentLists {

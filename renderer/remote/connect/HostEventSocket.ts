@@ -122,9 +122,7 @@ export class HostEventSocket implements HostSocketEntry {
     this.#decoder = new FrameDecoder(connectionKey, () => this.noteLostEvents())
   }
 
-  /**
-   * Resolves when the attempt to open a socket has ended. The host may not have sent anything over it yet.
-   */
+  /** Resolves when a socket was created or that has failed. The socket may not be open yet. */
   async connect(): Promise<void> {
     if (!this.#isCurrent() || this.connecting || this.socket) return
     this.connecting = true

@@ -46,8 +46,8 @@ function isKnownPlatform(platform: string | undefined): platform is NonNullable<
 export interface SocketCapabilities {
   boundedCatalogChanges: boolean
   /**
-   * The version of the protocol by which a broken terminal stream resumes. If undefined, the stream is read
-   * from the beginning.
+   * The version of the protocol for watching terminals. Undefined if the host doesn't number their output, so
+   * that gaps in it can't be detected.
    */
   cursorSyncVersion?: 1 | 2
 }

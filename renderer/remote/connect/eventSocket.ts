@@ -19,7 +19,7 @@ const OPENING = 0
 const OPEN = 1
 
 /**
- * Opens a host's event socket and keeps it open. Resolves after the first attempt; later ones happen
+ * Opens a host's event socket and keeps it open. May resolve before the socket is open. Later attempts happen
  * automatically.
  */
 export async function startRemoteServerEventStream(

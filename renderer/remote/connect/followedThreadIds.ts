@@ -31,7 +31,7 @@ function idsOf(threads: readonly Thread[]): ReadonlySet<string> {
   return ids
 }
 
-/** Returns the threads created in this window, which the host lists only once their worktree is ready. */
+/** Returns the threads that this window is creating in a new worktree. The host may not list them yet. */
 function threadsOnTheirWay(connectionKey: string): string[] {
   const { threads, provisioningWorktreeThreadIds: provisioning } = useAppStore.getState()
   if (Object.keys(provisioning).length === 0) return []

@@ -101,8 +101,8 @@ function deliver(
   else if (event.type === 'thread-follow-up-queue') {
     intakeSupervisorEvent(projectRemoteThreadEvent(connectionKey, event))
   }
-  // Ignore the projects and threads in events from before the socket opened: the host's list was read after
-  // those events, so it may be newer.
+  // Ignore the threads in events from before the socket opened: this window may have read the host's list
+  // after those events, and the list is then newer.
   const isTaken = seq > readySeq && takeChangedRows(connectionKey, event, seq)
   if (!isTaken) noteCatalogChange(connectionKey, event.type, seq, isWanted)
 }

@@ -12,7 +12,7 @@ import { applyGitStateSnapshot } from '../../state/git/applyGitStateSnapshot.ts'
 /** The last known state of each host's folders and pull requests, with the host's own ids. */
 const stateByHost = new PerHost<GitStateSnapshot>()
 
-/** Applies the git state of a host's repositories. `state` is undefined if the host doesn't send it. */
+/** Applies the git state of a host's repositories. Ignores it if it is malformed. */
 export function applyHostGitState(connectionKey: string, state: unknown): void {
   const read = GitStateSnapshotSchema.safeParse(state)
   // Accept the state even if its revision is lower, since a restarted host starts counting again.

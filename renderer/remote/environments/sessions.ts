@@ -52,8 +52,8 @@ export function environmentSessionFor(server: RemoteServer): Session | undefined
 }
 
 /**
- * Ends the sessions with all environments behind a host. Call when that host is removed, since they can no
- * longer be reached.
+ * Ends the sessions with all environments behind a host, since they can no longer be reached. Call when that
+ * host is removed or, if it is this window's own back end, when the connection to it has ended.
  */
 export function disposeEnvironmentSessionsOf(parent: EnvironmentParentRef): void {
   const parentKey = parentKeyOf(parent)
