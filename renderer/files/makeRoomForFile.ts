@@ -19,7 +19,7 @@ export function makeRoomForFile(): void {
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 
-/** Call when the user closes the file. Reopens the side panel that was closed to make room for it. */
+/** Call when the user closes the editor. Reopens the side panel that was closed to make room for a file. */
 export function returnToPanel(): void {
   if (replaced) usePanelStore.setState(replaced)
   forgetReplacedPanel()

@@ -4,7 +4,10 @@ import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { type LocalizedPlugin, localizePlugin } from './localizePlugin.ts'
 import { selectPluginsForScope, useEnsurePluginsLoaded, usePluginsStore } from './usePluginsStore.ts'
 
-/** Returns the plugins of this window's host, for a project or in general. */
+/**
+ * Returns the plugins for a project, from the host that has the project. Without one, returns those of this
+ * window's host.
+ */
 export function useLocalizedPlugins(location?: ProjectLocation): LocalizedPlugin[] {
   useEnsurePluginsLoaded(location)
   const plugins = usePluginsStore((state) => selectPluginsForScope(state, location))

@@ -34,7 +34,7 @@ let generation = 0
 /** Plugin scans that were requested while the same folders were still being loaded. They run next. */
 const waiting = new Map<string, LoadOptions>()
 
-/** The plugins of the host, as last loaded by this window. */
+/** The plugins of the hosts, as last loaded by this window. */
 export const usePluginsStore = create<PluginsState>()((set, get) => {
   const withMark = (key: string, isLoading: boolean) => {
     const { [key]: _mark, ...others } = get().loading

@@ -136,8 +136,8 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
       const newest = entry && (await findNewest(entry))
       const isChangedMeanwhile = newest && newest.body !== entry.body && newest.summary !== edited.summary
       if (isChangedMeanwhile && edited.summary !== seen?.summary) {
-        // Another window has changed this memory. Keep the user's text in the editor, and let them decide: if
-        // they save again, it replaces the other change.
+        // The memory was changed elsewhere. Keep the user's text in the editor, and let them decide: if they
+        // save again, it replaces the other change.
         setEditor(newest)
         setSaveError(
           t('This memory was changed meanwhile. Save again to replace it: {text}', {

@@ -89,8 +89,8 @@ export function SkillFileViewer(props: Props) {
       // save.
       else if (newest.content === written) finish(newest)
       else {
-        // Another window has changed the file. Keep the user's text in the editor, and let them decide: if
-        // they save again, it replaces the other change.
+        // The file was changed elsewhere. Keep the user's text in the editor, and let them decide: if they
+        // save again, it replaces the other change.
         change(newest)
         setWrittenAtMs(newest.modifiedAtMs)
         setSaveError(t('This skill was changed meanwhile. Save again to replace it, or cancel to see it.'))
