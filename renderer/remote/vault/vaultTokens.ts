@@ -33,7 +33,7 @@ export type VaultTokens =
 
 export interface VaultCommit {
   subject: TokenSubject
-  /** The version of the token that the writer last read. */
+  /** The version of the token that the writer last read or wrote. */
   expected: RefreshSlot
   /** If undefined, the stored token is deleted. */
   refreshToken: string | undefined

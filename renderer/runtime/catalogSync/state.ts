@@ -84,8 +84,8 @@ export function createListState(): CatalogListState {
 }
 
 /**
- * Returns the functions that read and write the connection's projects and threads. Undefined if another
- * module has taken over the connection.
+ * Returns the functions that read and write the connection's projects and threads. Undefined if the host was
+ * removed, since its connection then has no owner.
  */
 export function depsOfState({ ownerId, connectionKey }: CatalogSyncState): CatalogSyncDeps | undefined {
   const owner = catalogSyncOwnerById(ownerId)

@@ -21,7 +21,7 @@ export type BoundedReadErrorCode =
 
 /**
  * Thrown if a host doesn't support or confirm the requested size limits, rejects the position in a list, or
- * sends an invalid page.
+ * sends an invalid page. Also thrown if this client refuses to send an invalid request.
  */
 export class BoundedReadError extends Error {
   override name = 'BoundedReadError'

@@ -77,8 +77,8 @@ export class CertPinnedEndpoint {
   }
 
   /**
-   * Call before sending anything secret. Throws if the certificate doesn't match the pin, or if that of an
-   * HTTPS host can't be determined.
+   * Call before sending anything secret. If a certificate is pinned, throws if the host presents another one,
+   * or if that of an HTTPS host can't be determined.
    */
   async refuseUnexpectedCertificate(): Promise<void> {
     const pin = this.pinnedCertFingerprint

@@ -121,7 +121,8 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
 ])('a change that is %s ends in the right error', async (_name, handle, expected) => {
   const onRequestError = vi.fn()
   const { client } = await clientOf(handle, {
-    // The answer that never ends needs a short timeout. The others may take a while on a busy machine.
+    // Only the requests that are meant to time out need a short timeout. The others may take a while on a
+    // busy machine.
     requestTimeoutMs: expected.code === 'timeout' ? 150 : 10_000,
     maxResponseBodyBytes: 1000,
     onRequestError,

@@ -17,7 +17,7 @@ export type RemoteRequestEvidence = {
   responseEvidence?: Record<string, string>
 }
 
-/** The host was asked for the outcome of a request, but no longer knows it. */
+/** The outcome of a request is unknown, because the host no longer knows it or can't be asked. */
 export const OUTCOME_UNKNOWN = 'outcome_unknown'
 
 /**

@@ -46,7 +46,10 @@ export function classifyRequestLane(method: string, path: string, body?: unknown
   return backgroundPosts.has(route) ? 'background' : 'interactive'
 }
 
-/** Whether the request sends a message or command to an agent. These must not wait behind any reads. */
+/**
+ * Whether the request sends a message to an agent, or a command about its thread. These must not wait behind
+ * any reads.
+ */
 const isWordToAgent = (route: string) =>
   route === '/api/threads/start' ||
   /^\/api\/threads\/[^/]+\/(?:command|send|interrupt|steer\/set|requests\/resolve)$/.test(route)

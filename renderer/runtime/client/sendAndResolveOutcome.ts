@@ -38,9 +38,9 @@ const NoAnswerSchema = z.union([
 
 /**
  * Sends a change and returns its outcome, even if the connection breaks on the way. The request includes an
- * id by which the host can be asked for the outcome later. The request is only sent again if the host is
- * certain that it never arrived, or would recognize it as a duplicate. No connection stays open while the
- * host works. Older hosts choose the id themselves, and only for long-running work.
+ * id by which the host can be asked for the outcome later. The request is only sent again if it certainly
+ * never arrived, or if the host would recognize it as a duplicate. No connection stays open while the host
+ * works. Older hosts choose the id themselves, and only for long-running work.
  */
 export async function sendAndResolveOutcome(
   { send, patienceMs, limitMs }: Errand,
