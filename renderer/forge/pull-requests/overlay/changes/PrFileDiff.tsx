@@ -56,7 +56,8 @@ export function PrFileDiff(props: Props) {
     return () => report(false)
   }, [diff.shown])
 
-  // While the user writes a comment, keep showing the diff that it is about, even if there are newer commits.
+  // While the user writes a comment, `DiffLinesView` keeps showing the diff that it is about. Assign all
+  // comments to the lines of that diff, even if there are newer commits.
   const [isEditing, setEditing] = useState(false)
   const [shown, setShown] = useState({ entry, patch, headSha })
   const isOld = shown.entry !== entry || shown.patch !== patch || shown.headSha !== headSha

@@ -138,7 +138,8 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
         drafts={props.drafts}
         draftKey={props.draftKey}
         headSha={props.headSha}
-        // Comments are disabled during a reload, but that must not close a form that is already open.
+        // Comments are disabled while new commits are loaded or the host is unreachable, but that must not
+        // close a form that is already open.
         commentsEnabled={props.commentsEnabled || isEditing}
         onEditingChange={setEditing}
         onBuiltChange={setBuilt}

@@ -108,7 +108,10 @@ function writeHunk({ oldStart, newStart, section, lines }: Hunk): string[] {
   return [head, ...body]
 }
 
-/** Returns the index pairs of a longest common subsequence. */
+/**
+ * Returns the index pairs of a longest common subsequence. If the table would be too large, only compares
+ * lines with the same index.
+ */
 export function lcsPairs(a: readonly string[], b: readonly string[]): [number, number][] {
   if (a.length * b.length > MAX_CELLS)
     return a.slice(0, b.length).flatMap((value, index) => (value === b[index] ? [[index, index]] : []))

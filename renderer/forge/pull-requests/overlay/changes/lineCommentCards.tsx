@@ -194,7 +194,7 @@ export function NewCommentForm({
 
 /**
  * Opens our own form instead of the diff view's comment box, which would disappear with its text when the
- * diff is scrolled out of sight.
+ * file is collapsed or the tab changes.
  */
 export function BeginComment({ onBegin, onClose }: { onBegin: () => void; onClose: () => void }) {
   const begin = useEffectEvent(() => {

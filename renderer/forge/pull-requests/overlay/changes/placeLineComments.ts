@@ -28,7 +28,7 @@ export function placeLineComments(
   lines: DiffLineSets,
   threads: readonly PrReviewThread[],
   drafts: readonly PrDraftComment[],
-  /** Comments that are being written. */
+  /** New comments that are being written. */
   open: readonly OpenComment[],
   now: { headSha: string | undefined; fingerprint: string | undefined },
 ) {

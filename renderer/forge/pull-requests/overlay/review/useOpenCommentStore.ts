@@ -15,7 +15,7 @@ const OpenCommentSchema = z.object({
   fingerprint: z.string(),
 })
 
-/** A comment in an open form, which isn't part of the review yet. */
+/** A comment whose form is open. The text in the form isn't part of the review yet. */
 export type OpenComment = z.infer<typeof OpenCommentSchema>
 
 const KeptSchema = z.object({

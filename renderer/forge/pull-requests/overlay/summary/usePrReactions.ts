@@ -19,7 +19,8 @@ export type PrReactionsProps = {
 type Intent = { add: boolean; isSettled: boolean }
 
 /**
- * The reactions to a comment, or to the pull request itself. Updates are optimistic, and survive a reload.
+ * The reactions to a comment, or to the pull request itself. The viewer's changes show immediately, and stay
+ * visible if older data is loaded before the forge has them.
  */
 export function usePrReactions(
   subjectId: string | undefined,
