@@ -17,8 +17,8 @@ import type { SectionLinkProps } from './SettingsSidebar.tsx'
 type Props = SectionLinkProps & { isRail: boolean }
 
 /**
- * The "Agents" entry in the sidebar of the settings, with a page for each agent. Expanded while one of these
- * pages is open.
+ * The "Agents" entry in the sidebar of the settings. While one of its pages is open, it lists them: two
+ * general ones, and one for each installed agent.
  */
 export function AgentsTree(props: Props) {
   const { isRail, activeSection, onSectionChange } = props

@@ -10,7 +10,10 @@ import { ReadOnlyPage } from './ReadOnlyPage.tsx'
 
 type Props = SectionRouterProps & { anchor: PendingAnchor | undefined }
 
-/** Renders a page in its scroll area, once its code has loaded and, in a browser, its host is connected. */
+/**
+ * Renders a page in its scroll area, once its code has loaded. In a browser, some pages also wait until the
+ * host is connected.
+ */
 export function SettingsPageArea({ anchor, ...route }: Props) {
   const { section } = route
   const isCompact = useCompactLayout()

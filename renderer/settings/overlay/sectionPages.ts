@@ -128,7 +128,7 @@ export const ArchivedMachineBar: Page<ArchivedMachineProps> = page(() =>
   import('../pages/archived/ArchivedMachineSelector.tsx').then((m) => m.ArchivedMachineSelector),
 )
 
-/** Loads a page in advance, when the user points at its section. */
+/** Loads a page in advance, for example when the user points at its section. */
 export function preloadSettingsPage(section: SettingsSectionId): void {
   const loading = (isAgentSection(section) ? AgentKindPage : SETTINGS_SECTION_PAGES[section]).preload?.()
   if (loading) ignoreFailure(loading)

@@ -28,7 +28,7 @@ const TRUST_LABELS: Partial<Record<string, ReturnType<typeof msg>>> = {
 const BAR_ORDER = ['connection', 'pair', 'toggle', 'edit', 'trust', 'upgrade', 'adopt', 'delete']
 
 /**
- * Describes the newer version that is available for the host on this machine. The host keeps its version
+ * Describes the newer version that is available for the machine's host. A running host keeps its version
  * until the user upgrades it.
  */
 function describeUpgrade({ versions }: ManagedEnvironment): string | undefined {

@@ -114,7 +114,7 @@ export function ManagedEnvironmentsSection({ parent, parentScopes, compact = fal
       <FormError text={status === 'error' ? controller.error : undefined} />
       <FormError text={wasLeft ? error : undefined} />
       {isAdding && !compact && (
-        // The form opens at the end of a long dialog, so scroll it into view.
+        // The form opens below the list of machines and may be out of view, so scroll it into view.
         <div ref={bringIntoScrollArea} className="rounded-panel border border-border p-3">
           {addForm}
         </div>

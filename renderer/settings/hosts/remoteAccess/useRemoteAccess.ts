@@ -9,10 +9,7 @@ import { callHost, readBridge } from '../../../runtime/bridge.ts'
 
 export type PairingRole = 'operator' | 'viewer'
 
-/**
- * Links expire after a few minutes. Renew them early, so that a user who has just started to scan still gets
- * in.
- */
+/** Links expire after a few minutes. Renew them early, so that the page never shows an expired one. */
 const RENEW_AHEAD_MS = 60_000
 
 export type RemoteAccess = ReturnType<typeof useRemoteAccess>

@@ -30,7 +30,7 @@ const ROLE_TEXTS = {
 
 type Props = { connectionKey: string; isOnline: boolean; canRead: boolean; canWrite: boolean }
 
-/** Selects the agents that a host uses for background tasks. */
+/** Selects the agents that a host uses for small tasks, such as writing titles. */
 export function RemoteAiRolesBlock({ connectionKey, isOnline, canRead, canWrite }: Props) {
   const agents = useRemoteServersStore(({ runtime }) => runtime[connectionKey]?.agentStatuses)
   const [environment, setEnvironment] = useState<'windows' | 'wsl'>('windows')

@@ -6,8 +6,8 @@ const ROLES: readonly ModelRole[] = ['titleGen', 'commitGen', 'conflictResolver'
 const MODE_KEYS = ['conflictResolverPresentationMode', 'wslConflictResolverPresentationMode'] as const
 
 /**
- * Returns the changed settings for a host's background tasks, both inside and outside WSL. Includes all
- * settings of a changed task, because they depend on each other.
+ * Returns the changed settings for a host's small tasks, such as writing titles, both inside and outside WSL.
+ * Includes all settings of a changed task, because they depend on each other.
  */
 export function aiRoleSettingsPatch(
   loaded: DesktopSettingsPatch,
