@@ -149,7 +149,7 @@ export const useGitReviewActionStore = create<GitReviewActionStore>()((set, get)
   }
 })
 
-/** The part of the state that is stored: only texts, because a running action ends with the page. */
+/** The part of the state that is stored. Leaves out the running action, because it ends with the page. */
 const KeptPanelSchema = z
   .object({
     commitMessage: z.string(),

@@ -21,8 +21,8 @@ const MAX = {
 }
 
 /**
- * Durations are stored by the name of their workflow. This key is for runs whose workflow has no name, and
- * for the time that all checks took together.
+ * The key for the time that all checks took together, and for workflow runs without a name. Other runs are
+ * stored under the name of their workflow.
  */
 export const ALL_CHECKS = '__all__'
 
@@ -149,7 +149,10 @@ function widen(spans: Map<string, Span>, name: string, [start, end]: Span): void
   spans.set(name, [Math.min(held[0], start), Math.max(held[1], end)])
 }
 
-/** Whether this duration hasn't been recorded yet. Every poll returns the same checks again. */
+/**
+ * Whether this duration hasn't been recorded since the page was loaded. Every poll returns the same checks
+ * again.
+ */
 function isFirstSight(sample: string): boolean {
   if (seen.has(sample)) return false
   if (seen.size >= MAX.seen) seen.clear()

@@ -34,7 +34,7 @@ export function useProjectDestination(dialog: 'clone' | 'create', onEdit: () => 
     distros: useListedWslDistros(),
     /**
      * Returns the location of the home folder on the selected machine or WSL distribution. Requests contain
-     * it, so that the host sees which machine or distribution is meant.
+     * it, because it determines where they are carried out.
      */
     readHome,
     folder,

@@ -206,7 +206,10 @@ import {
 } from 'lucide-react'
 import { type Message, msg } from '../../frame/text/t.ts'
 
-/* The catalog is large, so it is loaded only when a project uses one of its icons. */
+/*
+ * The catalog is large, so it is loaded only with the project settings, or when a project uses one of its
+ * icons.
+ */
 
 export type ProjectIconEntry = { id: string; Icon: LucideIcon; keywords?: string }
 export type ProjectIconCategory = { id: string; label: Message; icons: readonly ProjectIconEntry[] }

@@ -59,8 +59,8 @@ export function pairedHostAdapter(connectionKey: string, hostId: string): HostAd
       return isConnected()
     },
     get omitsHistoryScrollback() {
-      // Hosts that can resume terminal output after a lost connection send this output over the socket. Their
-      // histories don't contain it.
+      // Once the event socket has been opened, it delivers the terminal output, so histories needn't contain
+      // it.
       return terminalCursorSyncOf(key) !== undefined
     },
     get recentHistoryKey() {

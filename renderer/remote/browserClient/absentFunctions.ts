@@ -17,7 +17,10 @@ export const refusedFunctions = {
   pickQuickComposerFiles: refuse(QUICK_COMPOSER),
 } satisfies HostBridge
 
-/** Does nothing, because a browser page receives the desktop shell's events over the socket to its host. */
+/**
+ * Does nothing, because a browser page has no desktop shell. The events of its host arrive over a socket
+ * instead.
+ */
 const subscribeToNothing = () => () => undefined
 
 export const silentSubscriptions = {

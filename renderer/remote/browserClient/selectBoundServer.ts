@@ -47,8 +47,8 @@ export function selectBrowserBridgeDesktop(desktopId: string): void {
 
 /**
  * Returns the host that the page should use. The page keeps a host that goes offline, because its
- * conversations are on screen. A host that is only remembered from before a reload is replaced by one that is
- * online.
+ * conversations are on screen. A host that is only remembered from before a reload is used only if it is
+ * online, otherwise the default one.
  */
 export function selectBrowserBridgeClientServer(state: State): RemoteServer | undefined {
   const { connectionKey, hasBeenOnline } = boundServerChoice
