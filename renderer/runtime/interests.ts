@@ -14,8 +14,8 @@ export type EventInterestKind = 'runtime' | 'terminal'
 export interface RendererEventInterestSnapshot {
   readonly terminalThreadIds: readonly string[]
   /**
-   * The watched threads, newest first. If there are more than a host accepts, only the events of the first
-   * ones are requested.
+   * The watched threads, newest first, followed by the ones that views have released last. If there are more
+   * than a host accepts, only the events of the first ones are requested.
    */
   readonly runtimeThreadIds: readonly string[]
 }

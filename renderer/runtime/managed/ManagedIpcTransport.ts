@@ -11,7 +11,7 @@ import { isManagedHostEventInterest, snapshotRendererEventInterests } from '../i
 import { isRoutableProcedure } from '../routing/entries.ts'
 import { captureRendererException } from '../../frame/telemetry/crashReporting.ts'
 
-/** The functions that the desktop shell provides to each of its windows. */
+/** The functions of the desktop shell that `ManagedIpcTransport` uses. */
 export interface DesktopShell {
   invokeProcedure(invocation: ProcedureInvocation): Promise<unknown>
   onBackendSupervisorReset?(listener: () => void): () => void

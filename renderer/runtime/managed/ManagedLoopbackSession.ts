@@ -110,7 +110,8 @@ export class ManagedLoopbackSession {
       const ticket = await this.#obtainTicket()
       this.#ended.signal.throwIfAborted()
       clearTimeout(this.#decodeRetry)
-      // If the socket closes before it opens, its close handler has already scheduled a retry.
+      // If the socket closes before it opens, its close handler has already scheduled a retry or reported
+      // that the host refused the session.
       return await this.#socket.open(ticket)
     } catch (error) {
       if (error instanceof PairingCredentialRefusedError) this.#exhaustCredential()
@@ -181,8 +182,8 @@ export class ManagedLoopbackSession {
   }
 
   /**
-   * Schedules a reconnect after frames were lost because decoding them failed or was too slow. Waits longer
-   * than after a lost connection, because the same could happen again.
+   * Schedules a reconnect after frames were lost, because decoding them failed or the page couldn't keep up.
+   * Waits longer than after a lost connection, because the same could happen again.
    */
   #retryAfterLostFrames(): void {
     const { decodeRetryDelayMs = 5000 } = this.#deps

@@ -26,7 +26,7 @@ export interface RouteTarget {
 
 /**
  * Returns the host to which a call belongs, or undefined for this window's own host. Throws if that host
- * can't be reached, and if the call names two hosts, because it must not run on either.
+ * isn't known, and if the call names two hosts, because it must not run on either.
  */
 export function resolveRouteTarget(
   owner: ProcedureRouteEntry['owner'],

@@ -11,7 +11,10 @@ export interface SocketLivenessOptions {
   onRetry: () => void
   /** Called after `maxLocalAttempts` failures in a row. If omitted, connecting is retried forever. */
   onEscalate?: () => void
-  /** Called when a socket no longer responds. The owner must close it and call `noteTransportFailure`. */
+  /**
+   * Called when a socket doesn't open in time or no longer responds. The owner must close it and call
+   * `noteTransportFailure`.
+   */
   onDead: (socket: SocketHandle) => void
 }
 

@@ -31,7 +31,7 @@ interface SocketOwner {
   /** The socket closed without being dropped by this window. */
   onClosed: (close: { code: number; reason: string }) => void
   onFrameDecoded: () => void
-  /** The socket was dropped because decoding its frames failed or was too slow. */
+  /** The socket was dropped because decoding its frames failed or the page couldn't keep up with them. */
   onFramesLost: () => void
 }
 

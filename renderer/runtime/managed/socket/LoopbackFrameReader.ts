@@ -20,7 +20,7 @@ interface FrameReceiver {
   /** Called when messages have arrived, whatever their content. */
   onActivity: () => void
   onFrame: (frame: DesktopFrame) => void
-  /** Called when frames were lost because decoding them failed or was too slow. */
+  /** Called when frames were lost, because decoding them failed or the page couldn't keep up with them. */
   onLost: () => void
 }
 

@@ -58,8 +58,8 @@ export async function saveCredentials(
 }
 
 /**
- * Resolves to false if no terminal could be opened. A terminal that the user closed early resolves to true,
- * because the sign-in may have succeeded by then.
+ * Resolves to false if the agent has no sign-in command. A terminal that the user closed early resolves to
+ * true, because the sign-in may have succeeded by then.
  */
 function runLogin({ project }: MachineHost, status: AgentStatus, method: AuthMethod): Promise<boolean> {
   const { label, loginCommand: command } = status

@@ -22,7 +22,7 @@ export type AgentCatalogEntry = {
   installCommand: InstallCommand
   /**
    * The ids of this agent in the agent registry. The list of registry agents hides those with
-   * `nativeSupport`, because the built-in agent replaces them.
+   * `nativeSupport`, because the built-in agent replaces them, unless the user installed them from there.
    */
   acpRegistryAliases?: readonly { id: string; nativeSupport?: boolean }[]
   /**
