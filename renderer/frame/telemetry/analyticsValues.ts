@@ -1,6 +1,7 @@
 /*
  * Usage counts say what kind of thing was used, never which one. So these functions map each value to one of
- * the words below before it leaves the machine. They are idempotent.
+ * the words below before it leaves the machine. Those for providers, models and efforts are idempotent,
+ * because `sanitizeAnalyticsProperties` applies them again.
  */
 
 const MODEL_FAMILIES: readonly [RegExp, string][] = [

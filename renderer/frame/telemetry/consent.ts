@@ -18,8 +18,8 @@ export function isTelemetryHardDisabled(): boolean {
 }
 
 /**
- * Whether the settings show the option for crash reports. Hidden if this installation has no service that
- * receives them. If telemetry is disabled as a whole, the option is shown, but off.
+ * Whether the settings show the option for crash reports. Hidden if this installation can only send usage
+ * data. If it can't send anything, the option is shown, but disabled.
  */
 export const offersCrashReports = (): boolean =>
   isTelemetryHardDisabled() || readBridge()?.sentryEnabled === true

@@ -1,4 +1,4 @@
-/** The features that product news can refer to. */
+/** The features that hints introduce, and that product news can refer to. */
 export const FEATURE_USAGE_KEYS = [
   'crews',
   'chrome-extension',

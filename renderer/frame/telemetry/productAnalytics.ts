@@ -26,7 +26,7 @@ useSharedSettingsStore.subscribe(() => {
 
 /** Counts an event. Never throws, and does nothing without consent. */
 export const captureAnalyticsEvent = client.capture
-/** Call it when the user gives consent. Returns whether anything may be sent. */
+/** Reads the configuration again. Returns whether anything may be sent. Call it before tracking starts. */
 export const configureProductAnalytics = client.configure
 export const flushProductAnalytics = client.flush
 export const clearProductAnalyticsBuffer = client.clearBuffer

@@ -36,7 +36,7 @@ export type Loaded<Value> = {
   /** Why the last read failed. Cleared by the next answer. */
   error: unknown
   isLoading: boolean
-  /** Reads again, in all views that share the answer. Resolves once that has succeeded or failed. */
+  /** Reads again, in all views that use the same `shared`. Resolves once that has succeeded or failed. */
   reload: () => Promise<void>
   /**
    * Updates or replaces the value after an action. If the view shows other data by then, only the answer in
