@@ -168,8 +168,7 @@ it('tells hosts of one name apart, and keeps what the user calls them', async ()
 })
 
 it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
-  // Over http, the host only sends this page to a desktop window. Its purpose is to redirect browsers to
-  // https.
+  // Over http, other machines only get this page from the host. It makes browsers switch to https.
   const page = async () => new Response('<!doctype html>', { status: 400 })
   remoteServers.setState({
     clientFactory: (endpoint, accessToken) => {

@@ -33,10 +33,7 @@ export async function readPairedHost(client: RemoteHostClient, endpoint: string)
   return { host, snapshot, agentStatuses, hostCapabilities, hostKey }
 }
 
-/**
- * Calls `read` again after temporary failures. The pairing link works only once and has already been used, so
- * if this gave up, the user would have to create a new link.
- */
+/** Calls `read` again after temporary failures. Otherwise, the user would have to start the pairing again. */
 async function patiently<Result>(read: () => Promise<Result>): Promise<Result> {
   for (const delay of RETRY_DELAYS_MS) {
     try {

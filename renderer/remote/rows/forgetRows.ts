@@ -19,7 +19,7 @@ export interface VisualThread {
   visualHostId: string | undefined
 }
 
-/** Deletes everything that this window stores about a thread that no longer exists. */
+/** Deletes what this window stores about a thread that no longer exists. Unsent text is kept for the user. */
 export function forgetVisualThread(
   { viewThreadId, hostThreadId, visualHostId }: VisualThread,
   options?: { keepsDraft: boolean },
@@ -38,8 +38,9 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 }
 
 /**
- * Deletes everything that this window stores about a project that its host no longer has. If another client
- * removed the project, pass it as `removedElsewhere` to notify the user.
+ * Deletes what this window stores about a project that its host no longer has. Unsent text is kept for the
+ * user. If another client removed the project, pass it as `removedElsewhere`, so that the user is notified
+ * about that text.
  */
 export function forgetProjectLocally(
   projectId: string,

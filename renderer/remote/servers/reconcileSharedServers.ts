@@ -22,7 +22,7 @@ export async function reconcileRemoteServersFromSharedStorage(): Promise<void> {
     ]
   })
   if (foundKeys.length === 0) return
-  // The other window has paired with these hosts, so load the new tokens.
+  // The other window has paired with these hosts or changed their addresses, so load their tokens again.
   const { servers } = remoteServers.getState()
   const found = servers.filter((server) => foundKeys.includes(remoteServerConnectionKey(server)))
   const subjects = found.flatMap((server) => tokenSubjectOf(server) ?? [])

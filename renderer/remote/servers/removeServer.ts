@@ -49,8 +49,8 @@ type RemovalOptions = {
 }
 
 /**
- * Removes a host and everything that this client stores about it. The host itself keeps its projects and
- * threads.
+ * Removes a host and what this client stores about it, except for unsent text. The host itself keeps its
+ * projects and threads.
  */
 export async function removeServer(
   key: string,

@@ -39,8 +39,8 @@ type StoredServer = Record<string, unknown> & {
 export interface ForeignChanges {
   added: RemoteServer[]
   /**
-   * The hosts whose records have changed. `isPairedAnew` means that another window has paired the host again,
-   * so this window's tokens are outdated.
+   * The hosts whose records have changed. `isPairedAnew` means that another window has paired the host again
+   * or changed its address, so this window's tokens may be outdated.
    */
   changed: { key: string; fields: Partial<RemoteServer>; isPairedAnew: boolean }[]
   removed: string[]

@@ -67,7 +67,8 @@ export async function workThroughTroubles(
     async renameElsewhere() {
       const path = `/api/threads/${pick(threadIds)}/command`
       const rename = { kind: 'rename', title: `Other ${below(1000)}` }
-      // Ignore errors, because the host may not have received the thread yet.
+      // Ignore errors, because this change isn't required. The test only compares what the window and the
+      // host show.
       await host.client.post(path, rename, { commandId: randomUUID() }).catch(() => undefined)
     },
     look: () => client.toggleThread(pick(threadIds)),

@@ -30,7 +30,9 @@ export interface TokenOwner {
   apply: (tokens: SessionTokens, isDurable: boolean) => void
 }
 
-/** Thrown if the stored tokens of a host can't be read, or belong to another address. */
+/**
+ * Thrown if the tokens of a host can't be read or stored, or if the stored ones belong to another address.
+ */
 export class TokenVaultError extends Error {
   override name = 'TokenVaultError'
 
