@@ -30,10 +30,11 @@ export interface ClientRuntime {
   readonly transport: ClientTransportKind
   readonly capabilities: Readonly<ClientCapabilities>
   readonly hostCapabilities: HostCapabilities
-  /** The procedures that hosts offer to all clients, by name. */
+  /** The functions that call the host's procedures, by name. */
   readonly procedures: HostObject
   /**
-   * Functions and values that only some kinds of windows have, such as those of the desktop shell, by name.
+   * What the window gets from its host in addition to the procedures, by name, such as the functions of the
+   * desktop shell.
    */
   readonly native: HostObject
 }

@@ -85,7 +85,7 @@ function onceRead(withdraw: () => void): void {
 }
 
 /**
- * Withdraws a lasting error message once the failed call succeeds. An earlier message about the same call is
+ * Withdraws an error message once the failed call succeeds. An earlier message about the same call is
  * withdrawn immediately.
  */
 export function withdrawOnceItWorks(

@@ -6,7 +6,7 @@ declare global {
   var quorvaneHost: HostObject | null | undefined
   /** The host bridge of a desktop window, or the bridge object that a browser-served client installed. */
   var quorvane: HostObject | null | undefined
-  /** Resolves when the page's styles are loaded. */
+  /** Resolves when the page's styles are loaded, or couldn't be loaded. */
   var quorvaneStyles: Promise<unknown> | undefined
 }
 

@@ -39,7 +39,7 @@ export const hostEventSocketRegistry = {
     connectedHost(connectionKey).socket = entry
   },
 
-  /** Stops the socket's timers. The caller has to close the socket itself. */
+  /** Removes the socket from the registry and stops its timers. The caller has to close the socket itself. */
   forget(connectionKey: string): void {
     const host = findConnectedHost(connectionKey)
     if (!host?.socket) return

@@ -16,7 +16,9 @@ import { PostedWorkLedger } from './postedWorkLedger.ts'
 import { startEngineWorker, type StartEngineWorker } from './startEngineWorker.ts'
 
 const MAX_JSON_BYTES = 64 * 1024 * 1024
-/** Parsing a text this short is faster than posting it to the worker. */
+/**
+ * If the worker fails, the page itself parses texts up to this length, because that takes hardly any time.
+ */
 const INLINE_JSON_CHARS = 4096
 const ANSWER_LIMIT_MS = 10_000
 const HUNG_WORKER_MS = 10_000

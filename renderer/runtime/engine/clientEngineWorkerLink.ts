@@ -21,7 +21,7 @@ export type EngineWorkerMode = 'active' | 'unavailable' | 'unsupported'
 
 export interface WorkerLinkHooks {
   onResponse: (answer: EngineAnswer) => void
-  /** Receives answers to requests from before the last reset or restart. */
+  /** Receives answers to requests from before the last reset. */
   onStaleResponse: (answer: EngineAnswer) => void
   onProtocolMismatch: () => void
   onUnavailable: () => void

@@ -18,9 +18,9 @@ interface Projection {
 }
 
 /**
- * Calculates the size of a value's JSON text, at two bytes per character, without building it. Rejects
- * functions, and objects that would lose content when they are copied to a worker or written as JSON, such as
- * maps.
+ * Calculates the size of a value's JSON text, at two bytes per character, plus the memory of its objects and
+ * arrays, without building the text. Rejects functions, and objects that would lose content when they are
+ * copied to a worker or written as JSON, such as maps.
  */
 export function projectJsonSize(value: unknown, byteBudget: number): JsonSizeProjection {
   const projection: Projection = { bytes: 0, budget: byteBudget, path: new Set() }

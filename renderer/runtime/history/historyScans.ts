@@ -10,7 +10,10 @@ interface Coverage {
   readonly authority: string
   /** The loaded history contains every event up to this number. */
   appliedSeq: number
-  /** The last event that this window has applied. Earlier events may be missing if `coverageLost` is set. */
+  /**
+   * The last event that this window has applied. If `coverageLost` is set, earlier events that add to the
+   * conversation may be missing.
+   */
   controlSeq: number
   coverageLost: boolean
   unsafe: boolean
@@ -104,7 +107,8 @@ export function runtimeHistoryAppliedSeq(threadId: string, authority: string): n
 
 /**
  * Call after applying the changes in a thread's history since `scan`, the last complete read. The next read
- * then only asks for changes after `cursor`. Returns false if a newer complete read has replaced `scan`.
+ * then only asks for changes after `cursor`. Returns false if a newer complete read has replaced `scan`, or
+ * if the host has rewritten the history.
  */
 export function advanceRuntimeHistoryScan(
   threadId: string,

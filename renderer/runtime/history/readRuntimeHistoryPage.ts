@@ -7,7 +7,7 @@ import {
 } from './readViewedThreadHistoryPage.ts'
 import { viewedThread } from './viewedThreads.ts'
 
-/** Reads older items of any thread by its id in this window. `signal` also aborts the request. */
+/** Reads older items of any thread by its id in this window. Rejects if `signal` aborts. */
 export async function readRuntimeHistoryPage(
   request: HistoryPageRequest,
 ): Promise<RuntimeItemsPage | undefined> {
