@@ -71,7 +71,8 @@ export function readPullProgress(printed: string): PullProgress {
   for (const line of printed.split('\x1b]777;')[0]!.split(/[\r\n]+/)) {
     const report = parseJson(line)
     if (!isRecord(report)) {
-      // Only the end of the output is kept, so skip JSON reports that were cut off.
+      // Only the end of the output is kept, and the last report may still be incomplete. So skip JSON reports
+      // that are cut off.
       if (line.trim() && !/^\{|\}$/.test(line)) lines.add(line)
       continue
     }

@@ -47,8 +47,8 @@ export function contextLengthBounds(): string {
 }
 
 /**
- * Downloads a model and prints Ollama's progress reports. Ollama responds with status 200 before the download
- * starts, so only its last report says whether the download has succeeded.
+ * Returns a script that downloads a model and prints Ollama's progress reports. Ollama responds with status
+ * 200 before the download starts, so only its last report says whether the download has succeeded.
  */
 export function buildOllamaPullScript(tag: string, shell: Shell): string {
   if (!isOllamaModelName(tag)) throw new Error(t('Invalid Ollama model tag.'))
