@@ -137,8 +137,8 @@ const HOST_SCOPED_SECTIONS = sections(
 const HOST_SCOPED_ON_DESKTOP = sections('memory', 'skills', 'ai', 'import')
 
 /**
- * The sections that are hidden on devices with read-only access to a host, because the host doesn't send them
- * this data.
+ * The sections that show only an explanation on devices with read-only access to a host, because the host
+ * doesn't send them this data.
  */
 const HIDDEN_IF_READ_ONLY = sections('mcpServers', 'plugins', 'import', 'acpRegistry')
 /**

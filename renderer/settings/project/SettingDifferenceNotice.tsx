@@ -14,8 +14,8 @@ type Props = {
 }
 
 /**
- * Shows that a shared setting differs on a synced machine, because that machine was offline when the setting
- * changed.
+ * Shows that a shared setting differs on a synced machine, for example because that machine was offline when
+ * the setting changed.
  */
 export function SettingDifferenceNotice({ projectId, setting, read, onApplyEverywhere }: Props) {
   const entries = useProjectGroupMachineEntries(projectId)

@@ -23,7 +23,10 @@ type Props = {
   trigger: ReactNode
 }
 
-/** Selects the scope of a page: everything, one WSL distribution, or one project. */
+/**
+ * Selects where something applies, such as a new skill: everywhere, in one WSL distribution, or in one
+ * project.
+ */
 export function SettingsScopePicker({
   projects,
   value,
@@ -91,7 +94,7 @@ function ProjectScopeItem({ project }: { project: Project }) {
   )
 }
 
-/** The trigger's label while a project is selected. */
+/** The name of a project, with its icon and machine, for buttons and menus. */
 export function ProjectScopeLabel({ project }: { project: Project }) {
   const remote = useProjectRemoteInfo(project)
   return (

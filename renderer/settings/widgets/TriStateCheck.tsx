@@ -9,7 +9,10 @@ const LOOKS = {
   none: 'border-muted/60 group-hover:border-muted',
 }
 
-/** A checkbox without a role. The surrounding row, marked `group`, reports the state to screen readers. */
+/**
+ * Draws a checkbox. The surrounding row reports the state to screen readers. It needs the class `group`, so
+ * that the box changes when the user points at the row.
+ */
 export function TriStateCheck({ state, size = 'md' }: { state: SelectionState; size?: 'sm' | 'md' }) {
   const Mark = state === 'all' ? Check : Minus
   return (

@@ -11,8 +11,8 @@ import { useViewHistory } from './useViewHistory.ts'
 import { useWebPushRegistration } from './useWebPushRegistration.ts'
 
 /**
- * Provides a page in a browser with notifications, links to threads and the back button. Desktop windows get
- * these from the desktop shell instead. Render this once.
+ * Provides a page in a browser with notifications, links to threads and the back button. In a desktop window,
+ * the desktop shell shows the notifications, and the other two don't exist. Render this once.
  */
 export function BrowserRuntimeServices() {
   return isBrowserHost() && <BrowserRuntimeServicesBody />

@@ -37,8 +37,8 @@ function followViews(): () => void {
 
   function noteView(next: WorkspaceView): void {
     const before = shown.view
-    // In the browser's history, a thread replaces the draft that it came from, because nobody wants to return
-    // to that draft.
+    // In the browser's history, a thread replaces the draft that was shown before it. That draft has usually
+    // become the thread, so nobody wants to return to it.
     const isReplaced = nameOf(next) === nameOf(before) || (before.kind === 'draft' && next.kind === 'thread')
     shown = { view: next, at: isReplaced ? shown.at : shown.at + 1 }
     writeEntry(isReplaced ? 'replaceState' : 'pushState', shown)

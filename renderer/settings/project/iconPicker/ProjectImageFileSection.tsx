@@ -14,7 +14,7 @@ type Props = {
   onPick: (path: string) => void
 }
 
-/** Offers the images in the project's folder that look like its logo. */
+/** Offers the images in the project's folder as its icon. */
 export function ProjectImageFileSection({ project, isHidden, selectedPath, onPick }: Props) {
   const projectLocation = project.location
   // If the list can't be loaded, the user can still choose a glyph or use the file dialog.

@@ -61,7 +61,7 @@ export const PAGE_ROWS = {
       title: msg('Hosts'),
       description: msg('Other machines whose projects and threads you see here.'),
       keywords: 'pair servers connections ssh',
-      // On a phone, the settings don't list the hosts. The home screen links to them instead.
+      // On a phone, the settings don't list the hosts. The list of threads links to them instead.
       isOffered: () => !isCompactLayout(),
     },
   }),
