@@ -57,7 +57,10 @@ function createOutputTracker(beginName: string, isPrinted: (text: string) => boo
 export type OutputTracker = ReturnType<typeof createOutputTracker>
 
 export type PullProgress = {
-  /** The text to show: each step once, and any errors. */
+  /**
+   * The text to show: each of Ollama's steps once, and whatever else the script has printed, such as errors
+   * of `curl`.
+   */
   output: string
   percent?: number | undefined
   error?: string | undefined

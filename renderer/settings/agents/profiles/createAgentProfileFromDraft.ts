@@ -53,8 +53,8 @@ async function prepareLocalRouteDraft(
 }
 
 /**
- * Changes the context length of a profile's local model, for which Ollama creates a copy of the model.
- * Without a length, returns to the original model.
+ * Returns the route to a profile's local model with another context length, for which Ollama creates a copy
+ * of the model. Without a length, returns the route to the original model.
  */
 export async function withContextLength(
   host: AgentHostAdapter,

@@ -42,8 +42,8 @@ export function environmentPayloadFromRows(rows: readonly EnvironmentRow[]): Pro
   return Object.fromEntries(
     rows
       .filter(({ key }) => key.trim() !== '')
-      // Keep the stored secret if its field is empty, because the user can press Enter in it without typing a
-      // new value.
+      // An empty value means that the user hasn't typed a new secret, so keep the stored one. This doesn't
+      // depend on `replacing`, which is also set while the field has the focus and is still empty.
       .map(({ key, value, sensitive, storedAs }) => [
         key.trim(),
         sensitive && storedAs && value === ''
@@ -68,8 +68,8 @@ export function looksSensitiveVariableName(name: string): boolean {
 
 /**
  * Puts the preset's variables first, and keeps the user's credential under the name that the preset uses for
- * it. If the preset changes the server's address, drops the credential, because it would be sent to another
- * service.
+ * it. If the variables already contain another server's address, drops the credential, because it would be
+ * sent to another service.
  */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,
