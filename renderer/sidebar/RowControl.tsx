@@ -2,7 +2,10 @@ import type { ComponentProps } from 'react'
 
 export type RowControlProps = ComponentProps<'button'> & {
   label: string
-  /** If not set, the button is only visible while its row is hovered or focused. */
+  /**
+   * If not set, the button is hidden until the user hovers over its row or focuses it. On touch screens, rows
+   * without a time always show it.
+   */
   isAlwaysShown?: boolean
 }
 

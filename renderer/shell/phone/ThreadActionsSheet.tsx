@@ -124,7 +124,7 @@ function worktreeActions(thread: Thread): Action[] {
     return [{ id: 'new-thread', label: t('New thread in this worktree'), icon: <Plus />, run }]
   }
   const project = getProject(projectId)
-  // The home folder isn't a repository, so it can't have worktrees.
+  // The home folder usually isn't a repository, so don't offer to move its threads to a worktree.
   if ((project && isHomeProject(project)) || isCreatingWorktree(thread)) return []
   return [true, false].map((withChanges) => ({
     id: `move:${withChanges}`,

@@ -2,7 +2,7 @@ import { traceKeyboard } from './useKeyboardOffset.ts'
 
 /*
  * While the keyboard opens and closes, phones scroll the page and every container around an input, at
- * unpredictable times. The lock restores the positions repeatedly, until it ends.
+ * unpredictable times. The lock restores the positions repeatedly, also for half a second after it ends.
  */
 
 type Lock = { top: number; containers: Map<Element, number>; listening: AbortController }

@@ -60,7 +60,8 @@ const WIDE_FORMS: Partial<Record<MobileUtilityPage, WideForm>> = {
   notes: { open: () => panels().openNotesPanel(), isOpen: () => panels().notesPanelOpen },
   ports: { open: () => panels().openPortsPanel(), isOpen: () => panels().portsPanelOpen },
   browser: { open: () => panels().openBrowserPanel(), isOpen: () => panels().browserPanelOpen },
-  // A wide window never shows the list of projects, so the user can't have closed it there.
+  // Only phones have the page that manages a host's projects, so the user can't have closed it in a wide
+  // window.
   projects: { isOpen: () => true },
 }
 

@@ -45,8 +45,9 @@ export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel
 }
 
 /**
- * Deletes closed side chats, and closes those whose main thread was removed. Does so whenever a host comes
- * online, or a thread with a side chat disappears from the list. Returns a function that stops this.
+ * Whenever a host comes online, deletes the threads of closed side chats, and closes the side chats whose
+ * main thread was removed. Also does the latter when a main thread disappears from the list. Returns a
+ * function that stops this.
  */
 export function watchSideChatSources(): () => void {
   const stops = [

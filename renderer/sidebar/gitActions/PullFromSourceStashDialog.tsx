@@ -45,7 +45,10 @@ export function PullFromSourceStashDialog() {
   )
 }
 
-/** Returns false if git couldn't start the merge, so that the user can try again. */
+/**
+ * Returns false if the request failed, for example because git couldn't stash the changes. The user can then
+ * try again.
+ */
 async function stashAndPull({ projectId, worktreePath, sourceBranch }: StashDialogRequest): Promise<boolean> {
   const target = findReviewTarget(projectId, worktreePath)
   if (!target) return true

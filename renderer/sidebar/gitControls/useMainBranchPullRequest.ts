@@ -19,15 +19,15 @@ export function useMainBranchPullRequest(projectId: string | undefined): boolean
   const isBlocked = useGitStatusStore((git) => Boolean(projectId && git.githubPollingProblems[projectId]))
   const hostId = useProject(projectId)?.remoteServerId
   const connection = useOnlineGeneration(hostId)
-  // The pull request is looked up only once, and the host must be connected for that.
+  // Wait until the project's host is connected, because the lookup would fail before.
   const isAway = hostId !== undefined && connection === undefined
   const [confirmed, setConfirmed] = useState<string>()
   const key = `git:pull-request:${projectId}:${branch}`
   const isKnown = confirmed === key
 
   useEffect(() => {
-    // Look up each branch only once. Later changes arrive with the project's list of pull requests, and a
-    // phone that reconnects every minute must not ask again for every project.
+    // Don't look up the same branch again once that has succeeded. Later changes arrive with the project's
+    // list of pull requests, and a phone that reconnects every minute must not ask again for every project.
     if (!projectId || !branch || isBlocked || isAway || isKnown) return undefined
     let isWanted = true
     const lookup = runKeyedAction(key, () => lookUp(projectId, branch))

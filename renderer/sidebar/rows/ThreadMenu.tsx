@@ -176,7 +176,7 @@ function useCheckoutLines({ thread, project, showProjectActions }: Props, isFree
   if (!isFree) return worktreePath ? [runAction] : []
   if (worktreePath)
     return [newThreadInWorktreeAction(project.id, worktreePath, worktreeBranch), worktreeGit, runAction]
-  // The home folder isn't a repository, so threads there can't move to a worktree.
+  // The home folder usually isn't a repository, so don't offer to move its threads to a worktree.
   if (isHomeProject(project)) return []
   const moves = [
     {
