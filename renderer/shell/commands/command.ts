@@ -33,10 +33,7 @@ export function isCommandEnabled(command: CommandRegistryEntry, context: WhenVal
   return evaluateWhenClause(command.when, context)
 }
 
-/**
- * Runs a command and shows its failure, because no caller waits for it. Starts the command synchronously,
- * because browsers only open a file picker while they handle a key press or click.
- */
+/** Runs a command and shows its failure, because no caller waits for it. */
 export function runCommand(
   command: CommandRegistryEntry,
   args?: unknown,

@@ -8,8 +8,8 @@ type Props = ComponentProps<typeof DragDropProvider>
 type Plugins = Extract<Props['plugins'], readonly unknown[]>
 
 /**
- * Removes the drag library's accessibility plugin, which announces every draggable element as a switch, with
- * ids and in English.
+ * Removes the drag library's accessibility plugin. It marks draggable buttons as toggle buttons, and
+ * announces drags in English and with ids.
  */
 export const withoutAccessibilityPlugin = (plugins: Plugins): Plugins =>
   plugins.filter((plugin) => plugin !== Accessibility)

@@ -47,8 +47,8 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
     const data = (source?.data ?? null) as DragSource | null
     passedRow.current = null
     writeDragState({ source: data })
-    // Turn off automatic scrolling for tabs. A tab that is dragged to a dock passes other lists, and these
-    // must not scroll.
+    // Turn off automatic scrolling for panel tabs. A tab that is dragged to a dock passes other lists, and
+    // these must not scroll.
     const scroller = manager.registry.plugins.get(AutoScroller)
     if (data?.type === 'panel-tab') scroller?.disable()
     else scroller?.enable()
@@ -115,7 +115,7 @@ export function PaneDragDrop({ area }: { area: DragArea }) {
   )
 }
 
-/** Returns the focus to a row, which loses it when it is moved in the DOM or rendered again. */
+/** Returns the focus to a row, which loses it when it is moved in the DOM or mounted again. */
 function focusAgain(manager: DragDropManager, id: string | number): void {
   onNextFrame(() => {
     if (!manager.dragOperation.status.idle) return focusAgain(manager, id)

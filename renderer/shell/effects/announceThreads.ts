@@ -14,7 +14,7 @@ const NEWS = {
 }
 
 /**
- * Announces to screen readers when an agent needs the user, when the user has answered it, and when it has
+ * Announces to screen readers when an agent needs the user, when it no longer waits for them, and when it has
  * finished or failed. Returns a function that stops this.
  */
 export function announceThreads(): () => void {

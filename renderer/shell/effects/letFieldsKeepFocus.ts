@@ -4,7 +4,8 @@ import { isTextField } from '../phone/useKeyboardOffset.ts'
 
 /**
  * For this long after a thread was opened, its composer takes the focus even if the user is typing in another
- * field. They may still be finishing the previous message.
+ * field. They may already be writing to the opened thread, while the previous message field still has the
+ * focus.
  */
 const HABIT_MS = 1000
 /**

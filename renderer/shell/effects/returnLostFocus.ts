@@ -52,8 +52,8 @@ export const isPageUntouched = (): boolean => isUntouched
 
 /**
  * Returns the last focused field or editor that is visible. If the user has moved on to another pane, returns
- * that pane's message field. Returns undefined if something covers that message field. After a press on a
- * button (`pressed`), fields that the user has finished with are skipped.
+ * that pane's message field. Returns undefined if the result would be a message field that something covers.
+ * After a press on a button (`pressed`), fields that the user has finished with are skipped.
  */
 export function lastFieldInSight(pressed?: Element): HTMLElement | undefined {
   const isField = (element: HTMLElement) => isTextField(element) || element.role === 'textbox'

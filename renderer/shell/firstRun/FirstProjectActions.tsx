@@ -26,7 +26,7 @@ type Props = {
   onSelect?: () => void
 }
 
-/** The menu of every button that adds a project. */
+/** The menu of a button that adds a project. */
 export function FirstProjectActions({ trigger, onSelect }: Props) {
   const [position, setPosition] = useState<MenuPosition>()
   const isLocal = hasClientCapability('localBackend')
