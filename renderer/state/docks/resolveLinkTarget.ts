@@ -24,8 +24,8 @@ export type ThreadFileOutput = {
   name: string
   external: boolean
   /**
-   * `file` for attachments, and for links to documents. `artifact` for links to source files, or to a line of
-   * a document.
+   * `file` for attachments, files on the web, and links to local documents. `artifact` for links to other
+   * local files, or to a line of a document.
    */
   category: 'file' | 'artifact'
 }
@@ -40,7 +40,10 @@ const webFilePath = new RegExp(`\\.(?:${documents}|json|txt|md|html?)$`, 'i')
 const foreignScheme = /^(?!file:\/\/)(?![a-z]:[/\\])[a-z][a-z0-9+.-]*:/i
 const pathWithExtension = /\.[a-z0-9]{1,12}$/i
 
-/** Returns the file that a link in a message leads to. Null for pages, folders, pictures and videos. */
+/**
+ * Returns the file that a link in a message leads to. Null for most web pages, and for folders, pictures and
+ * videos.
+ */
 export function resolveLinkTarget(
   address: string,
   links: Pick<MessageLinks, 'parseLocalLink' | 'parseProjectPath'>,

@@ -84,7 +84,7 @@ export function goalFingerprint(item: RuntimeItem): string {
   return fingerprint
 }
 
-/** Searches only the items that are new since the last call. */
+/** Searches only from the first item that was added or changed since the last call. */
 function findLatestGoal(
   state: ThreadRuntimeState,
   threadId: string,

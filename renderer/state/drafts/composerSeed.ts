@@ -1,7 +1,7 @@
 /** Text that another screen wants placed in a project's composer. */
 export type ComposerSeed = {
   text: string
-  /** Incremented with every new text, so that the composer also inserts the same text a second time. */
+  /** Incremented if this text replaces one that the composer hasn't taken yet. */
   nonce: number
   /** Turns a skill's name at the start of the text into the skill, as if the user had selected it. */
   bindLeadingSkill?: true

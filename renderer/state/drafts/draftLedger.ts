@@ -37,7 +37,7 @@ export class DraftLedger {
   readonly #pending = new Map<string, PendingWrite>()
   /**
    * The kinds of drafts (of projects or threads) that were loaded into composers. If another window begins a
-   * draft of such a kind later, this window doesn't show it, and acts as if there were none.
+   * draft of such a kind later, this window acts as if there were none, until `open` reads it.
    */
   readonly #loadedKinds = new Set<DraftOwnerKind>()
   readonly #writtenAs = new WeakMap<ComposerDraftRecord, ComposerDraftRecord>()

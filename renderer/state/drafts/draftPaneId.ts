@@ -38,7 +38,8 @@ export function remapDraftPaneId(paneId: string, ids: ProjectIdMap): string {
 }
 
 function randomSuffix(): string {
-  // Browsers offer `randomUUID` only on secure pages, not over plain HTTP.
+  // The page already adds `randomUUID` if the browser lacks it, as over plain HTTP. The code below also works
+  // without it.
   if (typeof crypto !== 'undefined' && 'randomUUID' in crypto) return crypto.randomUUID()
   return `${Date.now().toString(36)}-${Math.random().toString(36).slice(2)}`
 }

@@ -24,7 +24,7 @@ export type DraftsState = {
   threadDraftContents: Record<string, DraftContent>
   pendingDraftWorktreeSelections: Record<string, DraftWorktreeSelection>
   pendingComposerSeeds: Record<string, ComposerSeed>
-  /** Asks a mounted composer to discard its content. */
+  /** Marks projects whose draft was discarded, until a composer for their next draft opens. */
   draftContentDiscardRequests: Record<string, true>
 }
 

@@ -4,7 +4,7 @@ import type { FilesRootContext } from './filesRoot.ts'
 
 export type EditorOverlayMode = 'modal' | 'fullscreen'
 
-/** The window's one editor session. Changing its root folder ends the session and discards its state. */
+/** The window's one editor session. Selecting another root folder ends the session and discards its state. */
 export type EditorSession = {
   /**
    * The folder that the editor works in. Each session has its own object, so that late results of an earlier

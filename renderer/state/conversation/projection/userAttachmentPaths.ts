@@ -10,7 +10,7 @@ const noPaths: ReadonlySet<string> = new Set()
 
 /**
  * Returns the paths of images that the user has attached. When a tool reads one of them, the conversation
- * doesn't show the image again. The set keeps its identity until a path is added.
+ * doesn't show the image again. The set keeps its identity until its paths change.
  */
 export function selectUserAttachmentImagePaths(
   state: ThreadRuntimeState,

@@ -16,7 +16,8 @@ import { unwrapCommand } from './unwrapCommand.ts'
 
 /**
  * Describes a shell command, if it only reads something or is known by name. Returns undefined for all
- * others, and for lines that do more than one thing: those are shown as they are.
+ * others, because they are shown as they are. Also returns undefined for lines that do more than one thing,
+ * unless they only call git.
  */
 export function summarizeShellCommand(line: string): CommandSummary | undefined {
   const { text, folder } = unwrapCommand(line)

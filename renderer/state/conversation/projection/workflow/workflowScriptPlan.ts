@@ -54,7 +54,8 @@ export function plannedWorkflowAgents(script: string): PlannedAgent[] {
 
 /**
  * Returns the label that a workflow's script gives to one of its agents. The script starts one agent for each
- * `entry` of a list. Without a label, returns the entry's title, key or model.
+ * `entry` of a list. If the label is an expression that can't be evaluated here, returns the entry's title,
+ * key or model.
  */
 function labelFor(options: string, item: string, entry: WorkflowEntry): string {
   const name = entry.title ?? entry.key ?? entry.model ?? ''
