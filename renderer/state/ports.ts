@@ -1,8 +1,8 @@
 import type { ClientDraftDatabase } from './drafts/clientDraftDatabase.ts'
 
 /*
- * What the stores and their selectors need from modules that they must not import. `fillStatePorts` sets
- * these functions and values at start, before the first render.
+ * What the draft stores need from a module that they can't import, because that would create a cycle.
+ * `fillStatePorts` sets it at start, before the first render.
  */
 
 export interface StatePorts {

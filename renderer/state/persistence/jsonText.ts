@@ -19,7 +19,7 @@ export async function parseJsonText(text: string): Promise<unknown> {
   return parseJson(text)
 }
 
-/** Rejects values that JSON can't represent unchanged. */
+/** Rejects values with content that JSON can't represent, such as functions and maps. */
 export async function stringifyRecord(value: unknown): Promise<string> {
   const size = projectJsonSize(value, LARGE_VALUE_BYTES - 1)
   if (size.ok) return JSON.stringify(value)

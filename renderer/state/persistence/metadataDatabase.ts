@@ -117,7 +117,7 @@ async function readRecord(
   return databaseResult(records.get(key) as IDBRequest<MetadataCacheRecord | undefined>, failed)
 }
 
-/** The total size of all other records. The record itself isn't read, because it may be large. */
+/** The total size of all other records. The record itself isn't read again, because it may be large. */
 async function sumOtherBytes(records: IDBObjectStore, key: string): Promise<number> {
   const failed = 'Unable to inspect the browser metadata cache.'
   const keys = await databaseResult(records.getAllKeys() as IDBRequest<string[]>, failed)

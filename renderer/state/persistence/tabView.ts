@@ -22,7 +22,7 @@ export function keepTabView({ view }: PersistedState): void {
     else sessionStorage.removeItem(KEY)
     keptView = view
   } catch {
-    // Storage is blocked or full: a reload shows what was last opened in any tab.
+    // Storage is blocked or full: a reload may show an earlier view of this tab, or that of another tab.
   }
 }
 

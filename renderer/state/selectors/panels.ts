@@ -100,7 +100,7 @@ function isOfProjectRoot(tab: ShellTab, projectId: string): boolean {
   return tab.projectId === projectId && !tab.worktreePath
 }
 
-/** Compares keys instead of paths, because another machine may have a worktree with the same path. */
+/** Also compares the keys, because another machine may have a worktree with the same path. */
 function showsWorktree(shown: Folder | null, projectId: string, worktreePath: Path): boolean {
   if (!worktreePath || !shown?.projectId || shown.worktreePath !== worktreePath) return false
   return worktreeKey(shown.projectId, worktreePath) === worktreeKey(projectId, worktreePath)

@@ -29,10 +29,7 @@ export function selectSubAgentItemIds(state: ItemsState, threadId: string): stri
   return selectSubAgents(state, threadId).itemIds
 }
 
-/**
- * Whether a sub-agent is running inside the agent itself. Workflows run outside it, and are tracked
- * separately.
- */
+/** Whether a sub-agent is running that isn't a workflow. Workflows are tracked separately. */
 export function selectThreadHasActiveNativeSubAgent(state: ItemsState, threadId: string): boolean {
   return selectSubAgents(state, threadId).hasNative
 }

@@ -10,8 +10,8 @@ export type PendingHostThreadCreation = {
   commandId: string
   isNewWorktree?: boolean
   /**
-   * The first message, exactly as last sent. Only set if the host accepts a message in the request that
-   * creates the thread.
+   * The first message, recorded before it is sent to the host. If it is uncertain whether the host got it, a
+   * retry repeats it unchanged.
    */
   firstMessage?: FirstMessage
   /** Whether the host has stored the thread. */

@@ -58,17 +58,17 @@ function keepOwnKnowledge(local: Thread, incoming: Thread): Thread {
   return withFields(incoming, {
     ...(local.updatedAt > incoming.updatedAt && { updatedAt: local.updatedAt }),
     ...(isSeenDifferently(local, incoming) && { status: local.status }),
-    // The live session reports its slash commands only once, and the host's lists of threads omit them. So
-    // keep the known ones.
+    // The host's lists of threads omit the slash commands, because only the running agent knows them. So keep
+    // the known ones.
     ...(isSameSession && !incoming.slashCommands && { slashCommands: local.slashCommands }),
   })
 }
 
 /**
  * Whether the two statuses only differ in whether the user has seen the last turn (`finished` means idle with
- * an unseen turn). The local status is then kept, because the host doesn't know what this window has shown.
- * Exceptions: the host's record shows that the turn was seen on another device, or that a newer turn has
- * ended.
+ * an unseen turn). The local status is then kept, because the host may not know yet what this window has
+ * shown. Exceptions: the host's record shows that the turn was seen on another device, or that a newer turn
+ * has ended.
  */
 function isSeenDifferently(local: Thread, incoming: Thread): boolean {
   if (local.status === 'finished') {
@@ -100,15 +100,17 @@ export function statusAfterUpdate(
   return { ...reconciled, standing: { ...standing, status: isNews ? 'finished' : 'idle' } }
 }
 
-/** Returns the thread's status after the host has listed what it is running. */
+/**
+ * Returns the thread's status after the host has reported that it is idle, or has listed what it is running.
+ */
 export function statusAfterSnapshot(
   thread: Thread,
   told: Standing,
   pending: PendingThreads,
 ): { standing: Standing; pending: PendingThreads } {
   if (thread.presentationMode !== 'gui') return { standing: told, pending }
-  // The host's list of running threads doesn't show whether the user has seen the last turn. With
-  // `lastTurnEndedAt`, an idle thread would count as seen on another device, so leave the time out.
+  // The host reports a thread as idle even if the user hasn't seen the last turn. With `lastTurnEndedAt`, it
+  // would count as seen on another device, so leave the time out.
   const live = { ...thread, ...told, lastTurnEndedAt: undefined }
   const reconciled = reconcileSnapshotThread(thread, live, pending)
   const { status, attention } = reconciled.thread

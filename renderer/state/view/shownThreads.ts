@@ -4,7 +4,10 @@ import { seenThread } from '../threads/threadStatus.ts'
 
 /* What the store does whenever threads come on screen. */
 
-/** Completes a patch that brings threads on screen: marks them as seen, and keeps their panes mounted. */
+/**
+ * Completes a patch that brings threads on screen: marks them as seen, and records which terminals stay
+ * mounted when they are hidden.
+ */
 export function withShownThreads(
   state: AppState,
   patch: Partial<AppState>,
@@ -22,13 +25,13 @@ export function markShownThreadsSeen(threads: Thread[], shownIds: readonly strin
 }
 
 /**
- * How many terminals stay mounted while hidden. Enough to switch between a few without redrawing them, few
- * enough to keep in memory.
+ * How many of the last shown terminals stay mounted when they are hidden. Enough to switch between a few
+ * without redrawing them, few enough to keep in memory.
  */
 const MAX_KEPT_PANES = 8
 
 /**
- * Updates which terminals stay mounted while they are hidden. Those on screen now come first. Those of done
+ * Updates which terminals stay mounted while they are hidden. The ones just shown come first. Those of done
  * or archived threads are dropped.
  */
 export function keepShownPanesAlive(

@@ -59,9 +59,7 @@ export function redistributeSplitSizes(before: SplitEntry, after: SplitEntry): n
   return inherited.map((size) => (size === null ? share : (size * room) / total))
 }
 
-/**
- * After the layout has changed, gives the panes that are still side by side the same proportions as before.
- */
+/** When the layout changes, gives the panes that stay next to each other the same proportions as before. */
 export function carrySplitSizes(before: PaneLayout | null, after: PaneLayout | null): void {
   const oldSplits = listSplits(before).map(splitEntry)
   const carried = listSplits(after).flatMap((split) => {
