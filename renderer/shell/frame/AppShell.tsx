@@ -18,7 +18,7 @@ export interface AppShellProps {
   sidebarHeader?: ReactNode
   content: ReactNode
   contentHeader?: ReactNode
-  /** The panel on the right. It isn't rendered without content. */
+  /** The panel beside or below the main area. It isn't rendered without content. */
   rightPanel?: ReactNode
   gitPanel?: ReactNode
   /**

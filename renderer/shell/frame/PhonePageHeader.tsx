@@ -47,7 +47,7 @@ function usePageKeys(title: string, onBack: (() => void) | undefined): RefObject
   const back = useRef<HTMLButtonElement>(null)
   const page = usePhonePage()
   useEffect(() => {
-    // Wait, because browsers remove the focus from a removed element only with the next frame.
+    // Wait, because browsers remove the focus from a hidden element only with the next frame.
     const timer = setTimeout(() => {
       if (isNavigatingByKeyboard() && document.activeElement === document.body) back.current?.focus()
     }, 50)

@@ -13,8 +13,8 @@ export function useFloatingRegionFocus(regionRef: RefObject<HTMLElement | null>,
     let covered: Element | undefined
     function takeFocus() {
       const focused = document.activeElement
-      // If nothing has the focus, always take it, because Escape wouldn't reach the panel otherwise. This
-      // happens in Safari and by touch, where pressing a button doesn't focus it.
+      // If nothing has the focus, always take it, because Escape wouldn't reach a floating sidebar otherwise.
+      // This happens in Safari and by touch, where pressing a button doesn't focus it.
       if (focused !== document.body) {
         // Leave the focus in dialogs and menus. They are above the floating panel, and outside the shell
         // element.

@@ -4,16 +4,16 @@ import { readBridge } from '../../runtime/bridge.ts'
 
 type KeybindingState = {
   /**
-   * The file that contains the user's keybindings. Null before the first load, and empty if the host has no
-   * such file.
+   * Where the user's key bindings are stored. Null before the first load, and empty if this window can't load
+   * them.
    */
   path: string | null
   keybindings: KeybindingEntry[]
   loaded: boolean
   load: () => Promise<void>
   /**
-   * Stores the user's key bindings on the host. Shows the new list at once, and restores the old one if the
-   * host refuses it. Wait until one save has finished before starting the next.
+   * Stores the user's key bindings, on the host or in the browser. Shows the new list at once, and restores
+   * the old one if that fails. Wait until one save has finished before starting the next.
    */
   save: (keybindings: KeybindingEntry[]) => Promise<void>
 }

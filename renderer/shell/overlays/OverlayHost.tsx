@@ -25,7 +25,7 @@ import { CiRunsScreen, ProjectSettingsScreen } from './contextScreens.tsx'
 import { OverlaySurface } from './OverlaySurface.tsx'
 import { WindowDialogs } from './WindowDialogs.tsx'
 
-/** Everything that can cover the main window. Each part is controlled by its own store. */
+/** Everything that can cover the main window. Each part decides itself whether it is open. */
 export function OverlayHost() {
   return (
     <>

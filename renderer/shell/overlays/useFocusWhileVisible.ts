@@ -28,8 +28,8 @@ export function useFocusWhileVisible(isVisible: boolean) {
 }
 
 /**
- * Returns the element that gets the focus back. After a click on a button, it is the text field beside it. If
- * the button got the focus, the next words would be lost, and a space would open the layer again.
+ * Returns the element that gets the focus back. After a click on a button, it is the text field that was used
+ * last. If the button got the focus, the next words would be lost, and a space would open the layer again.
  */
 function keysBefore(): Element | null {
   const opener = document.activeElement
