@@ -23,3 +23,28 @@ it('takes the projects of a deleted environment along: nothing leads there any m
   await useManagedEnvironmentsStore.getState().deleteEnvironment(parent, 'attic')
   expect(remoteServers.getState().servers.map(({ desktopId }) => desktopId)).toEqual(['desk', 'cellar'])
 })
+
+it('sends a change while another one still runs, but the same one only once', async () => {
+  const patches: unknown[] = []
+  let connect = () => {}
+  const connected = new Promise<void>((resolve) => (connect = resolve))
+  const client = {
+    setTokenLifecycle: () => undefined,
+    getEnvironment: async (environmentId: string) => ({ environmentId, revision: 1 }),
+    async updateEnvironment(environmentId: string, { patch }: { patch: object }) {
+      patches.push(patch)
+      await connected
+      return { environmentId, revision: 2 }
+    },
+  }
+  const desk = { desktopId: 'desk', label: 'Desk', endpoint: 'https://desk', accessToken: 'a', scopes: [] }
+  remoteServers.setState({ servers: [desk], clientFactory: () => client as never })
+  const parent = { kind: 'connection' as const, connectionId: 'desk' }
+  const { updateEnvironment } = useManagedEnvironmentsStore.getState()
+  const changes = (['running', 'running', 'stopped'] as const).map((desired) =>
+    updateEnvironment(parent, 'attic', { desired } as never),
+  )
+  await expect.poll(() => patches).toEqual([{ desired: 'running' }, { desired: 'stopped' }])
+  connect()
+  await Promise.all(changes)
+})

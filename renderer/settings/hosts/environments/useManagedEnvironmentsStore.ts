@@ -144,7 +144,7 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
         apply(parent, await ask(parent, (client) => client.createEnvironment(request))),
       ),
     updateEnvironment: (parent, id, patch) =>
-      once('update', parent, id, async () =>
+      once(`update ${JSON.stringify(patch)}`, parent, id, async () =>
         apply(
           parent,
           await write(parent, id, (client, revision) =>
