@@ -84,8 +84,8 @@ export function ToolRequestDetails({
         </p>
       )}
       {diff && (
-        // While the diff view is loading, show the same text that it shows while it prepares a diff.
-        // Otherwise, the bare text would appear briefly before the first diff.
+        // While the diff view is loading, show the same text that it shows while it prepares a diff. The
+        // diff's plain text would only appear for a moment.
         <Suspense fallback={<p className="py-1 text-xs text-muted">{t('Preparing the diff…')}</p>}>
           <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} isToAllow />
         </Suspense>

@@ -11,8 +11,9 @@ import type { RequestOutcome, RequestResolution } from './types.ts'
 const RESOLUTION_PATIENCE_MS = 10_000
 
 /**
- * The user's answer to an agent's request, while it is being sent. Stored outside the component, because the
- * composer can answer too, and the component may be remounted before the host replies.
+ * The user's answer to an agent's request. Kept while it is being sent, and for some time after the host has
+ * accepted it (`isTaken`), because the request stays open until an event closes it. Stored outside the
+ * component, because the composer can answer too, and the component may be remounted meanwhile.
  */
 type GivenAnswer = { outcome: RequestOutcome; isTaken: boolean }
 

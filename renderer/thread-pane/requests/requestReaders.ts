@@ -97,8 +97,8 @@ function withoutShellQuotes(command: string): string {
 }
 
 /**
- * Matches a command that consists only of quoted pieces. If there is more, such as a redirection to a file,
- * the command must be shown unchanged, because the user has to see all of it.
+ * Matches a command that is a single word and begins with two quoted pieces. If there is more, such as a
+ * redirection to a file, the command must be shown unchanged, because the user has to see all of it.
  */
 const QUOTED_PIECES = /^(?:"(?:[^"\\]|\\[^])*"|'[^']*'){2}(?:"(?:[^"\\]|\\[^])*"|'[^']*'|[\w@%+=:,./-])*$/
 
@@ -153,7 +153,7 @@ const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_pa
  */
 export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
   const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
-  // Compare resolved paths, because agents write the same folder in several ways, especially on Windows.
+  // Compare normalized paths, because agents write the same folder in several ways, especially on Windows.
   return folder && own && toProjectRelativeLabel(folder, own) === '.' ? undefined : folder
 }
 

@@ -8,9 +8,9 @@ import { captureParentConversationContext } from './parentSnapshot.ts'
 import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 /**
- * Asks a question in the thread's side chat. Uses the existing side chat if there is one, because starting
- * another would end it and delete its conversation. Once the question is sent, its stored copy is marked as
- * accepted.
+ * Asks a question in the thread's side chat. Uses the existing side chat if it has a conversation, because
+ * starting another would end it and delete that conversation. Once the question is sent, its stored copy is
+ * marked as accepted.
  */
 export async function askInSideChat(
   threadId: string,

@@ -12,8 +12,8 @@ import { useSideChatPanelStore } from './useSideChatPanelStore.ts'
 
 interface SideChatOptions {
   /**
-   * Id of the stored message that opens the side chat. A retry uses the same id, so that it doesn't open a
-   * second side chat.
+   * Id of the stored message that opens the side chat. The panel or window that sends the message records
+   * under this id whether the host accepted it.
    */
   clientSubmissionId?: string
   autoStart?: boolean

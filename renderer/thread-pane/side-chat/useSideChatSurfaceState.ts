@@ -97,9 +97,9 @@ export function useSideChatSurfaceState(entry: SideChatEntry, surface: SideChatS
       handOver()
     }
   }, [])
-  // While this window shows a draft, send its text to the main window regularly. If the user asks a question
-  // from there, the question replaces this draft, and only the text that the main window has received is
-  // kept.
+  // While this window shows a draft, send its text to the main window after each change. If the user asks a
+  // question from there, the question replaces this draft, and only the text that the main window has
+  // received is kept.
   useEffect(() => {
     if (surface === 'panel' || autoStart) return undefined
     const timer = setTimeout(handOverDraft, HAND_OVER_MS)

@@ -11,8 +11,8 @@ import { tokenLabel } from '../docks/context/contextUsageSummary.ts'
 type Props = { threadId: string; crewBinding?: CrewBinding | undefined; refreshKey: number }
 
 /**
- * Wait this long before reading the tokens of a completed turn, because the host needs a moment to count
- * them.
+ * How long to wait after the context's size has changed before reading the tokens, because the host records a
+ * turn's tokens a moment after it reports that size.
  */
 const SETTLE_MS = 300
 const POLL_MS = 15_000

@@ -7,8 +7,8 @@ export function canOpenThreadWindows(): boolean {
 }
 
 /**
- * Opens a thread in its own window. The main window closes the thread's pane when the shell reports the new
- * window.
+ * Opens a thread in its own window. When the shell reports the new window, the main window shows a
+ * placeholder in the thread's pane.
  */
 export async function openThreadWindow(threadId: string): Promise<void> {
   const thread = getThread(threadId)

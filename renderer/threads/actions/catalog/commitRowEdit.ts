@@ -21,7 +21,8 @@ type RowEdit<Kind extends CatalogRowKind> = Pick<CatalogEdit<Kind>, 'row' | 'wri
 export function commitThreadEdit({ row: before, change, ...edit }: RowEdit<'thread'>): void {
   const view = changeView(change)
   const after = useAppStore.getState().threads.find(({ id }) => id === before.id) ?? before
-  // Leave out the status, because only the host sets it.
+  // Leave out the status. Otherwise, this pending change would hide the status that the host reports
+  // meanwhile.
   const { status: _status, ...patch } = changedFields(before, after)
   commit('thread', before, patch, edit, (row) => {
     useAppStore.setState(({ threads }) => ({
