@@ -36,8 +36,8 @@ type ProjectTreeActions = {
   setDropTargetPath: (path: string | null) => void
   setWantedPath: (path: string | null) => void
   /**
-   * Drops `wantedPath`. Call when all folders have been read: if the path appears much later, the tree must
-   * not scroll away from what the user is looking at.
+   * Drops `wantedPath` if no folder lists it. Call when all folders have been read: if the path appears much
+   * later, the tree must not scroll away from what the user is looking at.
    */
   forgetUnlistedPath: () => void
   setCommittedSearchQuery: (query: string) => void

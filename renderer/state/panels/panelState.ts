@@ -117,7 +117,7 @@ export type PanelState = PanelLayoutRecord & {
   threadDocksPanelOpen: boolean
   /**
    * The thread for which the user has returned from a sub-agent to the panel with its goal, plan and
-   * sub-agents. That panel stays open even if it is empty.
+   * sub-agents. While this is set, the panel is hidden for other threads if it is empty.
    */
   threadDocksReturnThreadId: string | null
   /** The section to scroll to in the panel with a thread's goal, plan and sub-agents. */

@@ -22,8 +22,8 @@ export async function pollProjectPullRequests(request: Poll, projectId?: string)
     if (!isProcedureRefused(error)) throw error
     return listWithoutPolling(poll)
   })
-  // Don't store the result if the project's folder or account has changed during the poll, because it belongs
-  // to the previous one.
+  // Don't store the problem if the project's folder or account has changed during the poll, because it
+  // belongs to the previous one.
   if (project && project !== getProject(project.id)) return result
   const problem = result.status === 'blocked' ? (result.problem ?? null) : null
   for (const { id } of project ? [project] : projectsAt(poll.projectLocation)) {

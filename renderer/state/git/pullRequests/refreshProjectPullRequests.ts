@@ -84,8 +84,7 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
     // The pull requests in the store are newer than a cached list. So only use the list for those that the
     // store doesn't have.
     if (!offered || (isCached && held !== undefined)) continue
-    // Lists omit some fields that are returned when a single pull request is read. Keep these fields until
-    // the pull request has a new commit.
+    // If the pull request has no new commit, keep the stored fields that the list omits.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
     taken[key] = isSameHead ? { ...held, ...offered } : offered
   }

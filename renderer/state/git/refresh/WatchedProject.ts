@@ -35,7 +35,7 @@ export class WatchedProject {
   readonly #isActive = () => !this.#isStopped
   #isStopped = false
   #isRegistered = false
-  /** The worktrees that the host was last asked to watch. Undefined before the first refresh. */
+  /** The visible worktrees, as of the last update. Undefined before the first refresh. */
   #worktreePaths: readonly string[] | undefined
   #branches: unknown
   /** The branches of visible checkouts, keyed like their pull requests. */

@@ -44,7 +44,7 @@ export function startGitRefresh(onlyProjectId?: string): () => void {
       if (project) useGitStatusStore.getState().clearStatus(id)
     }
     const added = wanted.filter(({ id }) => !watched.has(id))
-    // A host reads its projects one after another, so start with those on screen.
+    // The projects of a host are read one after another, so start with those on screen.
     const inView = selectProjectsInView(state)
     added.sort((a, b) => Number(inView.has(b.id)) - Number(inView.has(a.id)))
     for (const project of added) {

@@ -26,7 +26,7 @@ const store = useGitStatusStore.getState
 const nothing = () => undefined
 
 /**
- * Reads the status, branches and worktrees, and whether the forge's command-line tool works. Returns false if
+ * Reads the status, branches and worktrees, and whether the project can have pull requests. Returns false if
  * the worktrees stay unknown.
  */
 export async function readSnapshot(read: GitRead): Promise<boolean> {
@@ -50,8 +50,8 @@ export async function readSnapshot(read: GitRead): Promise<boolean> {
 }
 
 /**
- * Reads the git state after a file has changed. To save time, it doesn't check whether the forge's
- * command-line tool is installed. The next fetch does.
+ * Reads the git state after a file has changed. To save time, it doesn't check whether the project can have
+ * pull requests. The next fetch does.
  */
 async function readQuickSnapshot(read: GitRead) {
   const projectLocation = read.project.location

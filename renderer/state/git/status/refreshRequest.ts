@@ -1,6 +1,7 @@
 /**
- * `initial`: the first refresh in a window. `manual`: after this client has changed something. `watcher`:
- * right after files have changed. `watcher-details`: a little later, with line counts.
+ * `initial`: when this window starts to watch the project. `manual`: when the user requests it, or after this
+ * client has changed something. `watcher`: right after files have changed. `watcher-details`: a little later,
+ * with line counts.
  */
 export type RefreshReason = 'initial' | 'manual' | 'fetch' | 'poll' | 'watcher' | 'watcher-details'
 export type RefreshScope = 'full' | 'status'
