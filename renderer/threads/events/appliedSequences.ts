@@ -65,7 +65,7 @@ export function currentThreadSequence(threads: readonly Thread[], threadId: stri
   return host?.session.threadSequence(host.hostId)
 }
 
-/** Whether the loaded history was read after this message, and so already contains it. */
+/** Whether the thread's loaded history already contains this message. */
 export function historyIncludesSequence(threadId: string, sequence: number): boolean {
   const authority = ports.historyResumeProvider?.resumeAuthority(threadId)
   const applied = authority === undefined ? undefined : runtimeHistoryAppliedSeq(threadId, authority)

@@ -34,8 +34,9 @@ import { takeTruncations } from './takeTruncations.ts'
 export type RuntimeEventPipeline = ReturnType<typeof createRuntimeEventPipeline>
 
 /**
- * Brings all host events into the store. Events of threads are queued and applied in short passes. Requests
- * to the user skip the queue. A thread that has lost events is recovered from its host.
+ * Brings the hosts' events about threads into the store. Events within conversations are queued and applied
+ * in short passes. Requests to the user skip the queue. A thread that has lost events is recovered from its
+ * host.
  */
 export function createRuntimeEventPipeline(options: RuntimeEventPipelineOptions) {
   const { store, recovery: strategy } = options

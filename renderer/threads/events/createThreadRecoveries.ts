@@ -7,8 +7,8 @@ export type RecoveryStrategy = {
   preservesOpenRequests: boolean
   preservesTranscript: boolean
   /**
-   * Reads the threads again after their queued events were dropped. Call `resume` once their histories are
-   * installed, to release the events that have arrived since.
+   * Reads the threads' histories again. Call `resume` once they are installed, to release the threads' queued
+   * events.
    */
   recoverFromQueueOverflow: (threadIds: readonly string[], resume: () => void) => RecoveryResult
   recoverFromThreadReset: (threadId: string, resume: () => void) => RecoveryResult

@@ -29,7 +29,7 @@ export const sequenceResumeTracker = createSequenceResumeTracker({
 
 let pipeline: RuntimeEventPipeline | undefined
 
-/** The window's only pipeline. Every event of every host goes through it. */
+/** The window's only pipeline. The thread events of all hosts go through it. */
 export function getRuntimeEventPipeline(): RuntimeEventPipeline {
   const hooks = runtimeEventPipelineHooks
   return (pipeline ??= createRuntimeEventPipeline({

@@ -25,7 +25,7 @@ export function markHistoryHydrated(threadId: string): void {
 
 /**
  * Marks a thread's history as not loaded, so that the next view reads it again. Call when its items were
- * removed from memory.
+ * removed from memory, or may be outdated.
  */
 export function forgetHistoryHydrated(threadId: string): void {
   hydratedThreads.delete(threadId)

@@ -4,7 +4,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { OLDER_TURNS_PAGE } from '../limits.ts'
 import { readCompletedTurns } from './completedTurnTimes.ts'
 
-/** Loads older completed turns of a thread on a paired host. Resolves true if there are more. */
+/** Loads older completed turns of a thread from its host. Resolves true if there are more. */
 export async function loadOlderRemoteTurns(threadId: string): Promise<boolean> {
   const paging = RemoteTurnsPaging.read(threadId)
   const { session, cursor } = paging ?? {}

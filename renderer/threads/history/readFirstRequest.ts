@@ -2,7 +2,7 @@ import type { HostRuntimeItem } from '../../contracts/records/threads/runtimeEve
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { ports } from '../ports.ts'
 
-/** The first user message of a thread, read without paging through the whole history. */
+/** The first user message with text, read without paging through the whole history. */
 export async function readFirstRequest(thread: Thread): Promise<HostRuntimeItem | undefined> {
   const host = ports.owningHostAdapter(thread)
   if (!host) throw new Error('History connection unavailable')

@@ -126,7 +126,10 @@ export async function refreshBranches({ id, location }: Project): Promise<void> 
   }
 }
 
-/** Ends everything that runs in a worktree, and runs the project's cleanup script. Never rejects. */
+/**
+ * Prepares a worktree for its removal: runs the project's cleanup script, and closes the worktree's
+ * terminals. Never rejects.
+ */
 export async function runWorktreeCleanup(project: Project, worktreePath: string): Promise<void> {
   cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))
   const script = project.scripts?.cleanupScript

@@ -1,4 +1,4 @@
-/** The folder name for a branch's worktree. */
+/** Returns a form of the text that can be part of a branch name. */
 export function sanitizeWorktreeName(branch: string): string {
   const name = branch
     .replace(/^origin\//, '')

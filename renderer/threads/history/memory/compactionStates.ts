@@ -1,5 +1,8 @@
 export type CompactionState = {
-  /** Number of searches through older history in progress. Nothing is removed from memory meanwhile. */
+  /**
+   * How many searches through older history and selections of text are in progress. Nothing is removed from
+   * memory meanwhile.
+   */
   paging: number
   /**
    * An item that may still change. It and everything after it stay in memory, even if that exceeds the

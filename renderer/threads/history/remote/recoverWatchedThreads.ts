@@ -19,8 +19,8 @@ export function recoverWatchedThreads(connectionKey: string, { isFull }: { isFul
   const { runtimeHydrationStatus } = useAppStore.getState()
   for (const hostThreadId of interestedThreadIds(connectionKey)) {
     const threadId = remoteThreadId(connectionKey, hostThreadId)
-    // Force a full read if events were lost. Reading only the changes wouldn't return the agent's requests
-    // and the queued messages, which have their own events.
+    // Force a full read if events were lost. Reading only the changes wouldn't return the messages that are
+    // queued for the agent, because these have their own events.
     if (isFull) forgetRuntimeHistoryScans(threadId)
     const isInDoubt = runtimeHydrationStatus[threadId] === 'failed' || hasUncertainMessages(threadId)
     if (isFull || isInDoubt) getRuntimeEventPipeline().recoverRuntimeHistory(threadId)

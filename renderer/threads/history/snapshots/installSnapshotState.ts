@@ -18,7 +18,7 @@ import { isAwaitingUser, reconcileOpenRequests } from './snapshotRequests.ts'
  */
 type Reading = InstallOptions & { isBehind: boolean; isStale: boolean }
 
-/** Installs everything in a snapshot but the conversation's items. */
+/** Installs everything in a snapshot but the thread's own data and the conversation's items. */
 export function installSnapshotState(
   snapshot: ThreadSnapshot,
   requests: readonly RuntimeRequest[],
