@@ -6,8 +6,9 @@ import { useAreaSortable } from '../../shell/drag/useDragMember.ts'
 type Place = { index: number; group: string; takesDrops: boolean; isDisabled?: boolean }
 
 /**
- * Makes a row draggable, except on a phone. Any row can be dropped on the panes, but it can only be sorted
- * among rows of its kind in its own list.
+ * Makes a row draggable, except on a phone. Threads can be dropped on the panes. Projects and worktrees can
+ * be dropped on the main area, which then shows their files. A row can only be sorted among rows of its kind
+ * in its own list.
  */
 export function useSortableRow(
   id: string,

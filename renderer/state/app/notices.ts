@@ -14,8 +14,8 @@ export type CreatedThread = {
 }
 
 /**
- * Events that the store sends to modules that it must not import: the caches for the timeline and for host
- * calls, and the module that sends new local projects and threads to their host.
+ * Events that the store sends to modules that it must not import, such as the caches for the timeline, and
+ * the records of threads that their host may not have yet.
  */
 export type AppNotices = {
   /** Sent when a thread has left this window's lists. Listeners drop everything they cached under its id. */

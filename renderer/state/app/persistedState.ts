@@ -38,7 +38,7 @@ export function migratePersistedAppState(saved: unknown): PersistedState {
 
 /**
  * Merges the stored record into the current state. Runs after every read, even without a record. What the
- * user did during the read takes precedence, and projects with the same folder are merged into one.
+ * user has opened during the read stays open, and projects with the same folder are merged into one.
  */
 export function mergePersistedAppState(
   stored: unknown,

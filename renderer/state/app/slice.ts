@@ -8,8 +8,8 @@ import type { AppState } from './types.ts'
 export type Patch = (patch: Partial<AppState> | ((state: AppState) => Partial<AppState>)) => void
 
 /**
- * One part of the application store. It may read and patch all of the state, and does everything else through
- * `env`.
+ * One part of the application store. It may read and patch all of the state. `env` provides the clock, new
+ * ids and other stores.
  */
 export type Slice<S> = (set: Patch, get: () => AppState, env: AppEnv) => S
 

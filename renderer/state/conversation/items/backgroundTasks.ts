@@ -9,7 +9,7 @@ type Rule = { event: TaskEvent; when?: Condition; action: TaskAction }
 
 const rules: readonly Rule[] = [
   { event: 'session.exited', action: 'drain' },
-  // The host sends null when it can't list the tasks at the moment. Keep the previous list then.
+  // Null means that the host can't list the tasks at the moment. Keep the previous list then.
   { event: 'background_tasks.changed', when: 'incoming-null', action: 'noop' },
   { event: 'background_tasks.changed', when: 'incoming-empty', action: 'drain' },
   { event: 'background_tasks.changed', when: 'incoming-unchanged', action: 'noop' },

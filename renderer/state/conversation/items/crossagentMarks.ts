@@ -1,9 +1,9 @@
 import type { RuntimeEvent } from '../../../contracts/records/threads/runtimeEvent.ts'
 
 /*
- * Calls to agents of other providers that this window has seen running. Such an agent may outlive the session
- * that called it, so the end of the session doesn't end the call. Calls known only from history have ended
- * long ago.
+ * Calls to agents that the host starts separately (crossagent calls), as far as this window has seen them
+ * running. Such an agent may outlive the session that called it, so the end of the session doesn't end the
+ * call. Calls known only from history have ended long ago.
  */
 
 const marks = new Map<string, Set<string>>()

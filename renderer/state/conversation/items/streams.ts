@@ -9,9 +9,9 @@ export const LIVE_HEAD_LIMIT = 256_000
 export const STREAM_TAIL_LIMIT = 4_000_000
 
 /**
- * The limit for the beginning of streams from a host's history. Such a stream may already be cut, and then
- * contains the line that says how much is missing. The higher limit leaves room for that line, so that the
- * stream isn't cut again.
+ * The limit for the beginning of streams that are loaded with a thread's history. Such a stream may already
+ * be cut, and then contains the line that says how much is missing. The higher limit leaves room for that
+ * line, so that the stream isn't cut again.
  */
 const HISTORY_HEAD_LIMIT = LIVE_HEAD_LIMIT + 128
 

@@ -6,7 +6,7 @@ import type { RuntimeItem } from './types.ts'
 
 /*
  * Classifies tool calls. A call may run another agent: a sub-agent of the same provider, a workflow of
- * several agents, or an agent of another provider (a crossagent call).
+ * several agents, or an agent of any provider that the host starts separately (a crossagent call).
  */
 
 const mcpToolName = /^mcp__(.+?)__(.+)$|^(.+?)-mcp-server-(.+)$/s

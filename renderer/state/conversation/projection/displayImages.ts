@@ -38,7 +38,7 @@ export type DisplayImageOptions = {
   pendingAsPlaceholder?: boolean
 }
 
-/** Returns the images in the result of a tool call, in order. Null for an image that can't be shown. */
+/** Returns the images in the result of a tool call, in order. Leaves out those that can't be shown. */
 export function toolItemDisplayImages(
   payload: RuntimePayload,
   resolveRef?: ImageRefResolver,

@@ -80,8 +80,8 @@ function currentPlan(state: ThreadRuntimeState, threadId: string): CachedPlan {
 }
 
 /**
- * Returns the plans since the thread switched to its current agent. Checks only items that are new since the
- * last call.
+ * Returns the plans since the thread switched to its current agent. Checks only items that are new or have
+ * changed since the last call.
  */
 function planItems(
   threadId: string,
