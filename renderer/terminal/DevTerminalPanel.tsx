@@ -110,7 +110,10 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   void startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) })
 }
 
-/** Handles a shell that ended while the page was reloading, because no event reports that. */
+/**
+ * Handles the end of a shell. Also needed for one that ended while the page was reloading, because no event
+ * reports that.
+ */
 function endShellOfTab(shellId: string): void {
   const isAction = useShellTabStore
     .getState()

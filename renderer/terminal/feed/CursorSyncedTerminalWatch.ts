@@ -61,7 +61,7 @@ export class CursorSyncedTerminalWatch {
     return this.#stoppedWith
   }
 
-  /** Starts to watch the terminal again. Call this when a socket has connected or reconnected. */
+  /** Starts to watch the terminal, or watches it again after a reconnect or a reset. */
   rearm(): void {
     this.#stoppedWith = undefined
     this.#retries = this.#resyncs = 0

@@ -1,6 +1,6 @@
 import { watchRoutedTerminal } from '../feed/watchRoutedTerminal.ts'
 
-/** Whether the shell is still running. Resolves as soon as its host can be reached. */
+/** Whether the shell is still running. Waits until its host can be reached and has answered. */
 export async function isShellRunning(shellId: string, owner: string | undefined): Promise<boolean> {
   let stopWatching = () => {}
   const answer = await new Promise<boolean>((resolve) => {

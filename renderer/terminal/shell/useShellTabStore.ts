@@ -235,7 +235,7 @@ export const useShellTabStore = create<ShellTabs>()(
 )
 
 // Shells keep running when the page reloads, so keep their tabs as well. The tabs reconnect when they are
-// shown, because the host doesn't start a shell whose id already exists.
+// shown, because the host doesn't start a shell that is already running.
 keepInSession(
   useShellTabStore,
   'quorvane-shell-tabs',

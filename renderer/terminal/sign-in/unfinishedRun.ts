@@ -11,7 +11,9 @@ const RunSchema = lazy(() =>
     label: text,
     purpose: z.enum(['login', 'install']),
     projectLocation: ProjectLocationSchema,
-    /** A random part of the marker that the command prints at its end, by which its output is recognized. */
+    /**
+     * The random part of the marker that the command prints at its end. Identifies that marker in the output.
+     */
     nonce: nonEmpty,
     /** Set if a successful sign-in can only be detected by the status of this agent. */
     agent: AgentStatusSchema.pick({ kind: true, envKind: true, envDistro: true, authState: true }).optional(),

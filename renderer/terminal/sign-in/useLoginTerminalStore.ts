@@ -10,7 +10,10 @@ export type LoginTerminalSession = {
   purpose: 'login' | 'install' | 'update'
   /** Ends the program and its shell. Called whenever the terminal is closed or replaced. */
   onForceClose: () => void
-  /** The exit code of a sign-in or installation that failed. -1 if it was interrupted. */
+  /**
+   * The exit code of a sign-in or installation that failed. -1 if it is unknown, for instance after a
+   * timeout.
+   */
   failedExitCode?: number
 }
 

@@ -35,7 +35,7 @@ export type LiveTerminalOptions = {
   openLinksInNativeBrowser?: boolean
   baseFontSize?: number
   visible?: boolean
-  /** Whether the device has read-only access to the host. */
+  /** Whether the device may watch the host's terminals, but not type in them. */
   readOnly?: boolean
   onTerminalResize?: ((size: TerminalSize) => void) | undefined
   onExited?: (exitCode: number | null) => void

@@ -21,8 +21,8 @@ const CSI_QUERIES: IFunctionIdentifier[] = [
 ]
 const COLOUR_QUERIES = [4, 10, 11, 12]
 /**
- * Sequences to ignore when old output is drawn again, because they would restore an old clipboard and an old
- * status of the program.
+ * The sequences for the clipboard and for a program's status. Ignored when old output is drawn again, because
+ * both are outdated by then.
  */
 const SWALLOWED = [52, 7501]
 const GRAPHICS_ACKNOWLEDGEMENT = /^\x1b_Gi=\d+(?:,p=\d+)?;(?:OK|E[A-Z]+:[^\x1b]*)\x1b\\$/
