@@ -128,6 +128,14 @@ it.each([
   expect(held()?.number).toBe(number)
 })
 
+it('forgets a review that was withdrawn, but keeps what the list omits', async () => {
+  git().setPrData('/w', pr({ reviewDecision: 'CHANGES_REQUESTED', checksStatus: 'FAILURE' }))
+  forge(pr)
+  await refreshProjectPullRequests(project)
+  expect(held()?.reviewDecision).toBeUndefined()
+  expect(held()?.checksStatus).toBe('FAILURE')
+})
+
 it('follows a push until its checks show, and the checks until they end', async () => {
   git().setPrData('/w', pr({ checksStatus: 'FAILURE' }))
   const states = ['FAILURE', 'PENDING', 'PENDING', 'SUCCESS']

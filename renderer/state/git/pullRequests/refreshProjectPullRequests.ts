@@ -84,9 +84,10 @@ function applyList(projectId: string, prs: PullRequestsByBranch, isCached: boole
     // The pull requests in the store are newer than a cached list. So only use the list for those that the
     // store doesn't have.
     if (!offered || (isCached && held !== undefined)) continue
-    // If the pull request has no new commit, keep the stored fields that the list omits.
+    // If the pull request has no new commit, keep the stored fields that the list omits. Reviews aren't among
+    // them: without a decision there, an earlier one was withdrawn.
     const isSameHead = held?.url === offered.url && held.headSha === offered.headSha
-    taken[key] = isSameHead ? { ...held, ...offered } : offered
+    taken[key] = isSameHead ? { ...held, reviewDecision: undefined, ...offered } : offered
   }
   setPrDataBatch(taken)
 }
