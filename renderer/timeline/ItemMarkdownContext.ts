@@ -28,7 +28,8 @@ export type ChatPaneFileActions = {
    */
   projectRootNames?: ReadonlySet<string>
   /**
-   * Opens a file of the project. Rejects if there is no such file, and the caller must then tell the user.
+   * Opens a file of the project. Rejects if a name without a folder matches no file, and the caller must then
+   * tell the user. If the file can't be opened, this function shows the error itself.
    */
   openProjectRelativePath?: (path: string, line?: number | OpenFileTarget) => Promise<void> | void
   revealProjectFolderInTree?: (path: string) => void
@@ -43,7 +44,7 @@ export type ItemContext = ItemImageContext &
   ChatPaneFileActions &
   Pick<ProviderTranscriptHooks, 'formatTranscriptMarkdown' | 'splitHtmlVisualFileReferences'> & {
     threadId?: string
-    /** Where local media are read, if that isn't `projectLocation`. */
+    /** Where local media are read. Also set in the home project, where `projectLocation` is missing. */
     mediaLocation?: ProjectLocation
     markdownImageRoots?: readonly string[]
     openThread?: (threadId: string) => void

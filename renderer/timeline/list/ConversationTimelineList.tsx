@@ -210,7 +210,7 @@ function TimelineList(props: ConversationTimelineListProps) {
         dataKey={threadId}
         keyExtractor={keyOf}
         recycleItems={false}
-        // The list checks which rows to render when its data change. It also does so when this value changes.
+        // The list renders its rows again when this value changes. It then also checks which rows to render.
         extraData={`${liveTailIndex}:${isTurnActive}:${markTailAsLive}:${offersReverts}:${drawDistance}`}
         renderItem={({ item, index }) => (
           <TimelineRow
@@ -339,8 +339,7 @@ function useRowMeasurer(
         if (!list) return undefined
         const { height, width } = size ?? { height: element.offsetHeight, width: element.offsetWidth }
         measuredKeysOf(list).add(key)
-        // Ignore a difference of less than a pixel. The list also measures its rows itself, and more
-        // precisely.
+        // Skip a height that the list already knows, because it also measures its rows itself.
         if (!isLive || !(Math.abs(height - (readMeasuredRowHeight(key) ?? Number.NaN)) < 1)) {
           announce(isLive)
           list.setItemSize(key, { height, width })

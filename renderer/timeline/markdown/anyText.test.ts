@@ -18,8 +18,8 @@ const PIECES =
     .concat(' ', '\n', '\n\n', '    ', '\t', '- ', '> ', '# ', '1. ')
 const LENGTH = 60_000
 /**
- * The limit for each text, on a busy machine. Without the parser's own time limit, the first text would take
- * minutes.
+ * The limit for each step with one text, on a busy machine. Without the time limit for the parser, the first
+ * text would take longer.
  */
 const LONGEST_MS = 15_000
 

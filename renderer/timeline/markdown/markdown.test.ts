@@ -247,8 +247,8 @@ it('reads code as the parser would, at each of its letters', () => {
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
   for (let end = 0; end <= written.length; end++) {
     const rest = written.slice(0, end)
-    // While an answer grows, code blocks are rendered without the parser. The "x" after the language forces
-    // the parser to read the block, and both results must be the same.
+    // Code blocks are rendered without the parser. The "x" after the language forces the parser to read the
+    // block, and both results must be the same.
     expect(shown(`\`\`\`TS${rest}`)).toBe(shown(`\`\`\`TS x${rest}`))
   }
 })
@@ -298,7 +298,7 @@ it('highlights a block that grew as it would have whole, and escapes it', async 
   expect(grown[1]).toMatch(/^<span style="color:light-dark\(#59636e,[^>]+>&lt;b> two<\/span>$/i)
 })
 
-/** Returns the HTML without icons, and without attributes that only affect its look. */
+/** Returns the HTML without icons, plain containers, and most attributes. */
 function shownHtml(text: string): string {
   return renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
     .replace(/<svg.*?<\/svg>|<\/?(?:div|p|span)\b[^>]*>|\n/g, '')

@@ -16,7 +16,10 @@ import { chatMediaRequest } from './chatMediaRequest.ts'
 export type ChatMediaSource = MediaSource & {
   renew: (signal?: AbortSignal) => Promise<MediaTicketRenewal>
   readImageBytes: () => Promise<Uint8Array<ArrayBuffer>>
-  /** Makes the address invalid as soon as no read is in progress. May be called more than once. */
+  /**
+   * Releases the address. The host goes on serving the file until all reads in progress have ended. May be
+   * called more than once.
+   */
   release: () => Promise<void>
 }
 

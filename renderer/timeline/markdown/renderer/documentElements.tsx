@@ -78,7 +78,10 @@ function TableCell({ node, ...props }: ElementProps<'th' | 'td'>) {
   return <Cell {...props} style={style} />
 }
 
-/** The checkbox of a task. The sanitiser removes all other inputs. */
+/**
+ * The checkbox of a task. There are no other inputs, because an `<input>` in a text is shown as it was
+ * written.
+ */
 function TaskMark({ checked }: ElementProps<'input'>) {
   return (
     <span

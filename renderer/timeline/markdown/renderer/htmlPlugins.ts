@@ -159,7 +159,10 @@ function dropNewlinesAfterBreaks() {
     })
 }
 
-/** Marks a list that contains only files, which is shown as a row of chips. */
+/**
+ * Marks a list that contains only links to documents, archives and similar files. It is shown as a row of
+ * chips.
+ */
 function markFileLinkLists() {
   return (tree: Root) =>
     visit(tree, 'element', (list) => {

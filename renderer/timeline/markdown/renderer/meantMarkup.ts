@@ -53,10 +53,7 @@ export function takeOnlyMeantMarkup(this: Processor, { tags }: { tags: ReadonlyS
   data.micromarkExtensions = [...(data.micromarkExtensions ?? []), extension]
 }
 
-/**
- * Returns one of the parser's built-in syntax rules. They can't be imported, and are only available through
- * the context that the parser passes.
- */
+/** Finds one of the parser's built-in syntax rules in the context that the parser passes. */
 type Lookup = (context: Context) => Construct
 
 function builtIn(level: 'text' | 'flow', code: number, name: string): Lookup {

@@ -14,7 +14,7 @@ const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const WORD = /[\p{L}\p{N}]/u
 
-/** Whether a mark begins emphasis. It doesn't in `x*2*3`, `src/**`, `"*.ts"` and `char *a,*b`. */
+/** Whether a mark begins emphasis. It doesn't in `x*2*3`, `src/**`, `"*.ts"` and `a,*b`. */
 export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
   if (/^\s?$/.test(after)) return false
   if (!/^$|[\s([{“‘«¿¡—–|*_~]/.test(before) && !CJK.test(before) && !(isStrong && /["',:;>-]/.test(before)))

@@ -23,7 +23,7 @@ import {
 export type ImageCardOptions = {
   /** A tile fills its cell, and is cropped to it. */
   layout?: 'inline' | 'tile'
-  /** The number of further images that are shown when the user presses this one. */
+  /** The number of further images that this tile stands for, because there is no space to show them. */
   overflowCount?: number
   showActions?: boolean
   onPreviewOpen?: () => void
