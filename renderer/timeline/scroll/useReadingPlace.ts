@@ -203,5 +203,5 @@ function drawnRows(view: HTMLElement) {
     .sort((one, other) => one.top - other.top)
 }
 
-/** Rows above this position aren't in use. The list keeps them far above the view. */
+/** A row above this position hasn't been placed yet. The list keeps such rows far above the view. */
 const PARKED_ABOVE_PX = -1_000_000

@@ -17,7 +17,7 @@ import type { UsageRow as Row } from './useUsageRows.ts'
 type Props = {
   rows: readonly Row[]
   compact: boolean
-  /** The paired host whose usage is shown. Undefined for this window's own host. */
+  /** The paired host whose usage is shown. Undefined for the host on this machine. */
   pairedHost: { key: string; view: RemoteHostUsageView } | undefined
 }
 

@@ -1,8 +1,8 @@
 import guard from './htmlVisualGuard.js?raw'
 
 /**
- * Makes cookies and databases look empty to an app without an origin. Reading them would throw an error
- * there, and many libraries do so when they start.
+ * Gives an app without an origin empty cookies and no databases. Reading them would throw an error there, and
+ * many libraries do so when they start.
  */
 const STORAGE_GUARD =
   `if(origin==="null"){Object.defineProperty(document,"cookie",{get:()=>"",set(){}});` +

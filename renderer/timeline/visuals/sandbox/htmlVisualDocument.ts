@@ -25,8 +25,8 @@ export function buildHtmlVisualDocument(html: string, theme: HtmlVisualTheme): s
 }
 
 /**
- * Returns the theme's colours as CSS variables. Themes come from files, so this leaves out values that could
- * add other styles to the page.
+ * Returns the theme's colours and fonts as CSS variables. Themes come from files, so this leaves out values
+ * that could add other styles to the page.
  */
 export function readHtmlVisualTheme(): HtmlVisualTheme {
   const style = getComputedStyle(document.documentElement)

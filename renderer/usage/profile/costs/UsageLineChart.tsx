@@ -31,7 +31,7 @@ type Props = {
   locale: string
 }
 
-/** A line chart of the cost or tokens of each day. */
+/** A line chart of the cost or tokens of each day or week. */
 export function UsageLineChart({
   points,
   series = [],
