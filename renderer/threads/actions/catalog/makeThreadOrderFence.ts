@@ -10,7 +10,7 @@ import { ports } from '../../ports.ts'
  */
 export type ThreadOrderFence = {
   readonly fenceKey: string
-  /** Whether the host stores the order of the threads for all clients. */
+  /** Whether the host stores the order of projects and threads for all clients. */
   readonly persistsOrder: boolean
   /** Whether threads of different projects can be sorted in one common list. */
   readonly supportsFlatThreadReorder: Promise<boolean>

@@ -61,8 +61,8 @@ export type ResumeInput = ThreadInputContent &
   Partial<Pick<ShownMessage, 'userMessageItemId' | 'modelSwitchItemId' | 'previousTurnModel'>>
 
 /**
- * How a send ended. The user has already been notified of an uncertain outcome. The caller must
- * report a refusal.
+ * How a send ended. The caller must report a refusal. The user may already have been notified of an uncertain
+ * outcome, and `reportCommandFailure` then does nothing.
  */
 export type InputOutcome =
   | { kind: 'accepted' }
@@ -181,8 +181,8 @@ async function sendOrLaunch(
 }
 
 /**
- * Whether the host would refuse a message because the thread's agent isn't running. The caller then launches
- * the agent with the message, which also works if the agent is running after all.
+ * Whether the thread's agent doesn't seem to be running, so that an older host would refuse a message. The
+ * caller then launches the agent with the message, which also works if the agent is running after all.
  */
 function isResting({ id, presentationMode, sessionRef }: Thread, message: ShownMessage | undefined): boolean {
   const isWaking = useAppStore.getState().connectingThreadIds[id] !== undefined

@@ -4,7 +4,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { trackThreadRequestResolved } from '../analytics/trackThreadEvents.ts'
 
 type RequestAnswer = Omit<ProcedurePayload<'resolveThreadServerRequest'>, 'threadId'> & {
-  /** What to report to analytics. Omitted for answers that the user didn't give. */
+  /** What to report to analytics, if anything. */
   analytics?: { outcome: string; requestType: string }
 }
 

@@ -105,10 +105,7 @@ function commonFields(launch: LaunchRequest) {
 
 type McpServers = ReturnType<typeof resolveLaunchMcpServers>
 
-/**
- * Resolves the MCP servers for a launch and stores their names. With these, composers show the servers that
- * the running agent has, even if the settings change later.
- */
+/** Resolves the MCP servers for a launch, and also stores their names for the thread. */
 export function noteMcpServers(thread: Thread): McpServers {
   const { projects, setThreadMcpLaunchCustomServerNames } = useAppStore.getState()
   const stored = projects.find(({ id }) => id === thread.projectId)?.mcpServers ?? []

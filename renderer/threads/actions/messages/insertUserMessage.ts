@@ -5,7 +5,10 @@ import { segmentsToMessageContent } from '../../../runtime/values/segments.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 
-/** Delivery state of a message that this client has sent. Undefined for messages that the host reports. */
+/**
+ * Delivery state of a message that this client has sent. Undefined for messages that the host has reported,
+ * and for the first message of a session unless that has failed.
+ */
 export type ClientInputDelivery = 'pending' | 'accepted' | 'uncertain' | 'failed'
 
 /**

@@ -12,7 +12,10 @@ export function prepareRightPanelTab(tab: RightPanelTab): void {
   if (rightPanelSplit?.tab === tab) setRightPanelSplit(null)
 }
 
-/** Whether the user has dragged the tab to another place, where it stays when the right panel closes. */
+/**
+ * Whether the user has dragged the tab to another place: beside the selected tab of the right panel, or to
+ * the bottom.
+ */
 export function isDockedElsewhere(tab: RightPanelTab): boolean {
   const panels = usePanelStore.getState()
   const isAtBottom = useSharedSettingsStore.getState().terminalPosition === 'bottom'

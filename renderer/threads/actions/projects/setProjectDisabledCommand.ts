@@ -8,7 +8,10 @@ import { withHostProjectCommand } from './withHostProjectCommand.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { isProjectHostOffline } from '../../../remote/servers/availability.ts'
 
-/** Disables or enables a project. A disabled project keeps its threads, but uses no resources. */
+/**
+ * Disables or enables a project. A disabled project keeps its threads, but its panels are closed, and its
+ * host stops watching its folder.
+ */
 export function setProjectDisabledCommand(projectId: string, disabled: boolean): void {
   const { projects, setProjectDisabled } = useAppStore.getState()
   const project = projects.find(({ id }) => id === projectId)

@@ -41,7 +41,10 @@ export function showTerminalPanel(shell: ShellTabs, { projectId, worktreePath }:
   else if (!isTerminalAtBottom()) setRightPanelTab('terminal')
 }
 
-/** Closes a tab, and also the panel if that would be empty. Returns whether the panel was closed. */
+/**
+ * Closes a tab, and also hides the terminal if its folder has no other tab. Returns whether the terminal was
+ * hidden.
+ */
 export function closeProjectTerminalTab(
   tab: ShellTab,
   options: { panelShowsTab?: boolean; position?: 'right' | 'bottom' } = {},
