@@ -53,7 +53,7 @@ export function CursorSdkPackageRow({ agentKind, status, wslDistros }: Props) {
   async function install() {
     const exitCode = await new Promise<number>((resolve) => {
       const command = (place: Project) => cursorInstallCommand('sdk', place)
-      if (!runAgentInstallCommand({ label: t('Install SDK'), command, project, onCommandComplete: resolve }))
+      if (!runAgentInstallCommand({ label: 'Cursor SDK', command, project, onCommandComplete: resolve }))
         resolve(-1)
     })
     if (exitCode === 0) await refresh()
