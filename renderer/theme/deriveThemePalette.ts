@@ -40,7 +40,10 @@ const over = (color: string, percent: number, base: string) =>
 
 const fade = (color: string, percent: number) => `color-mix(in oklab, ${color} ${percent}%, transparent)`
 
-/** Derives every colour of the interface from the few that a theme defines. */
+/**
+ * Derives the interface's colours from the few that a theme defines. Only the status colours, such as red for
+ * errors, are the same in all themes.
+ */
 export function deriveThemePalette(palette: ThemePalette, appearance: ThemeAppearance): ThemeVariables {
   const { bg, surface, fg, accent, accentFg, border } = palette
   const isDark = appearance === 'dark'

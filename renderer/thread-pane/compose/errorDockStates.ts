@@ -36,7 +36,7 @@ export function selectErrorDockStates(
   const items = state.runtimeItemsByIdByThread[threadId] ?? {}
   const known = knownByIds.get(ids)
   const errors = known?.errors ?? errorsSinceLastPrompt(ids, items)
-  // If the message is being sent again, the reasons why it failed before are outdated.
+  // If the message was sent again, the reasons why it failed before are outdated.
   const isSentAgain = items[errors.promptId ?? '']?.payload.isUnsent === false
   // Read the errors again even if their ids are cached, because an agent updates the text while it retries.
   const told = errors.ids.flatMap((id, index) => {

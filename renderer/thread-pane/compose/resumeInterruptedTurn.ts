@@ -13,8 +13,8 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
 const CONTINUE_PROMPT = 'Continue from where you left off.'
 
 /**
- * Sends the last message again if the agent hasn't answered it, or else asks the agent to continue.
- * Doesn't touch the draft.
+ * Sends the last message again if the agent hasn't answered it, or else asks the agent to continue. Doesn't
+ * touch the thread's draft.
  */
 export function resumeInterruptedTurn(
   threadId: string,

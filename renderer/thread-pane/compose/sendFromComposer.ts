@@ -350,8 +350,8 @@ async function giveBack(
   const draft = threadDraftContents[threadId]
   if (submission && draft && !isSameData(draft, content))
     return settleClientSubmission(submission.id, 'failed')
-  // If there is no stored copy to offer, add the text to what the user has typed since. Save a new object, so
-  // that the composer notices the change.
+  // Put the text back into the composer. If the user has typed something since, and there is no stored copy
+  // to offer, keep both. Save a new object, so that the composer notices the change.
   saveThreadDraftContent(threadId, { ...mergeDraftContent(content, draft ?? emptyDraft) })
   await discardClientSubmission(submission?.id)
   // If the thread was deleted in the meantime, it has no composer, so offer the text where new threads begin.

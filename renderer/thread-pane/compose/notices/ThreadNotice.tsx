@@ -18,8 +18,8 @@ const HISTORY_PATIENCE_MS = 1500
  */
 export function ThreadNotice({ thread: { id, remoteServerId } }: { thread: Thread }) {
   const isHostAway = useIsHostAway(remoteServerId)
-  // Don't report a failure at once, because a failed read is repeated. Reads can fail right after a start,
-  // while connections replace each other.
+  // Don't report a failure at once. Right after a start, connections may replace each other. Reads then fail,
+  // but are repeated as soon as the new connection is ready.
   const hasHistoryFailed = useHasLasted(
     useAppStore((state) => state.runtimeHydrationStatus[id] === 'failed'),
     HISTORY_PATIENCE_MS,

@@ -140,8 +140,8 @@ it('leaves its click to a control that is pressed while the keyboard comes, and 
   keyboardAt(0)
   expect(seen.dismissals).toBe(0)
 
-  // The click that follows the first touch would hit the button, which has moved under the finger, so it is
-  // cancelled.
+  // The click that follows the touch on the editor would hit the button, which has moved under the finger, so
+  // it is cancelled.
   focus.dismissKeyboard()
   editor.dispatchEvent(new PointerEvent('pointerdown', touch))
   keyboardAt(300)
