@@ -8,7 +8,7 @@ import type { CommandOptions } from '../runtime/client/threads.ts'
 
 /**
  * A connection to the host that owns a thread or project, which uses the host's own ids. It becomes invalid
- * when the host reconnects, so get a new adapter for each user action.
+ * when the connection is lost, so get a new adapter for each user action.
  */
 export interface HostConnectionAdapter {
   readonly kind: 'managed' | 'paired'
@@ -19,7 +19,7 @@ export interface HostConnectionAdapter {
   readonly sessionKey: string
   /** Whether the host groups threads under the same workspaces as this client. */
   readonly sharesClientWorkspaces: boolean
-  /** False once the connection was replaced. Check it after every `await`, before applying a result. */
+  /** False once the connection was lost or reset. Check it after every `await`, before applying a result. */
   isCurrent: () => boolean
   withClient: <Result>(work: (client: RemoteHostClient) => Promise<Result>) => Promise<Result>
   sendThreadCommand: (command: ThreadCommand, options?: CommandOptions) => Promise<unknown>

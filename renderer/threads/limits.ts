@@ -34,7 +34,7 @@ export const TAIL_BUDGET_BYTES = 8 * MiB
 /** Memory budget for older items that the user loaded by scrolling back. */
 export const PAGED_ITEMS_BUDGET_BYTES = 8 * MiB
 
-/** Histories kept in memory. Open panes may exceed these limits. */
+/** Limits for the histories that stay in memory although no view uses them. */
 export const RUNTIME_MEMORY = { maxThreads: 10, maxBytes: 64 * MiB }
 
 /** Histories cached for the next start. Sizes are in characters of JSON. */

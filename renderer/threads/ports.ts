@@ -7,9 +7,8 @@ import type { HostConnectionAdapter, OwnedRecord } from './hostConnectionAdapter
 import type { SequenceArbitration } from './events/RuntimeEventQueue.ts'
 
 /*
- * Functions from `remote/` for code in this folder that `remote/` itself imports: importing them would
- * create a cycle. `remote/` sets them with `fillThreadPorts`. They are read on each use, so the order of
- * initialization doesn't matter.
+ * Functions that code in this folder needs, but can't import without creating a cycle. `remote/` sets most of
+ * them with `fillThreadPorts`. They are read on each use, so the order of initialization doesn't matter.
  */
 
 export interface ThreadPorts {
@@ -24,10 +23,7 @@ export interface ThreadPorts {
    */
   loadThreadHistoryFromHost: LoadThreadHistoryFromHost | null
   historyResumeProvider: HistoryResumeProvider | null
-  /**
-   * Loads when older turns of a thread began and ended. Called with each read of older items, and only needed
-   * for threads of paired hosts.
-   */
+  /** Loads when older turns of a thread began and ended. Called with each read of older items. */
   loadOlderTurns: (threadId: string) => Promise<unknown>
   /**
    * Returns the host session that keeps track of the numbers of a thread's events. Undefined if the thread's

@@ -37,8 +37,8 @@ const keyOf = (threadId: string) => `quorvane-chosen-model:${threadId}`
  * The model choices that this window has stored or adopted from other windows, keyed by thread. Each choice
  * is adopted only once, so that it doesn't replace a model that the host reports later.
  *
- * `told` is the model that the host had reported before the choice. The host may report that model again,
- * because a working agent keeps it until its turn ends. Such a report doesn't replace the choice.
+ * `told` is the model that the host has reported last. As long as the host repeats it, the choice stays,
+ * because a working agent keeps its earlier model until its turn ends.
  */
 const known = new Map<string, { text: string; told: ThreadConfig | undefined }>()
 
@@ -106,8 +106,8 @@ function forget(threadId: string): void {
 export function takeOverChosenModel(threadId: string): void {
   const text = webStorage()?.getItem(keyOf(threadId))
   const { pendingByThreadId, updateThreadConfig, dropPendingModel } = useAppStore.getState()
-  // Another window has sent a message in the meantime, and the host got the chosen model with it. Forget the
-  // choice here, too.
+  // Another window has sent the chosen model to the host with a message, or the user has taken the choice
+  // back there. Forget the choice here, too.
   if (!text && known.delete(threadId)) return dropPendingModel(threadId)
   if (!text) return
   const [left, thread, told] = [readLeft(text), getThread(threadId), toldModel(threadId)]

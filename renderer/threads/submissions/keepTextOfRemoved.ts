@@ -116,7 +116,8 @@ async function keepOnRecord(
   try {
     await addClientSubmission(failedCheckpoint(id, draftRecordName('project', projectId), draft)!)
   } catch {
-    // Browsers that forbid the database can still store drafts, so add the text to the draft.
+    // If the text can't be stored separately, for example because the browser has no database, add it to the
+    // draft.
     addToDraft(kept)
     return undefined
   }

@@ -53,8 +53,8 @@ export const listClientSubmissions = () => list((store) => store.getAll())
 export const listAcceptedClientSubmissions = () => list((store) => store.index('state').getAll('accepted'))
 
 /**
- * Returns the newest unsent message of a thread or project (`scope`). Also returns the newest one that was
- * written in the given draft, because a draft can move to another thread or project.
+ * Returns an unsent message of a thread or project (`scope`). Also returns one that was written in the given
+ * draft, because a draft can move to another thread or project.
  */
 export async function listOpenClientSubmissions(
   scope: string,

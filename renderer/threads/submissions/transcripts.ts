@@ -225,8 +225,8 @@ const CHARS_PER_TOKEN = 4
 const LARGEST_BUDGET_CHARS = 4_000_000
 
 /**
- * How many characters of its source thread a side chat may receive, based on a context size
- * such as "200k" or "1M".
+ * How many characters of a conversation a side chat may receive, or another agent that continues the thread.
+ * Based on a context size such as "200k" or "1M".
  */
 export function sideChatSnapshotBudget(contextSize: string | undefined): number {
   const [, amount, unit = ''] =
