@@ -66,7 +66,7 @@ export default defineConfig({
       '!{bench,bin,desktop,e2e,host,main}/**',
     ],
     // Vite's search for packages reaches the host's code through test helpers. It would fail at this package,
-    // which has no version for browsers.
+    // because the host imports its version for Node.js.
     exclude: ['vscode-jsonrpc'],
   },
   build: {

@@ -197,8 +197,8 @@ export function sharedResetText(
 }
 
 /**
- * Whether to show the provider where there is little space. Leaves out providers that report no usage, and
- * those that need a sign-in before they do.
+ * Whether to show the provider where there is little space. Leaves out providers that don't offer their
+ * usage, and those that need a sign-in first and have no earlier figures.
  */
 export function usageSnapshotShowable(snapshot: ProviderUsageSnapshot | undefined): boolean {
   if (snapshot?.status === 'auth-missing') {

@@ -12,7 +12,10 @@ import { useProviderUsageStore } from '../snapshots/useProviderUsageStore.ts'
 import { useRemoteUsageStore } from '../snapshots/useRemoteUsageStore.ts'
 import { boundHostKey } from './boundHost.ts'
 
-/** Loads a paired host's usage into `useRemoteUsageStore`, together with its status. Never rejects. */
+/**
+ * Loads a paired host's usage into `useRemoteUsageStore`, which also contains the state of the request. Never
+ * rejects.
+ */
 export async function fetchRemoteProviderUsage(
   key: string,
   isRefresh = false,

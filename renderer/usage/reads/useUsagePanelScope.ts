@@ -10,7 +10,7 @@ export type UsagePanelScope = {
   effectiveId: string | undefined
   server: RemoteServer | undefined
   remote: boolean
-  /** Whether the window has no host on this machine, and uses a paired one as its own. */
+  /** Whether the window has no back end of its own, and uses a paired host instead. */
   remoteSession: boolean
   /**
    * Whether the shown host is the one that this window uses as its own. If so, the window's store contains

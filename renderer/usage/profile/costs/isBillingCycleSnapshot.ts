@@ -2,8 +2,8 @@ import type { ProviderUsageSnapshot } from '../../../contracts/records/usage/usa
 import { hasMeaningfulCredits } from '../../usageFormat.ts'
 
 /**
- * Whether an account reports money, credits or tokens, and not only percentages of a limit. The usage panel
- * shows the accounts that only report percentages.
+ * Whether an account reports money, credits or tokens, and not only percentages of a limit. Accounts that
+ * only report percentages are left to the usage panel.
  */
 export function isBillingCycleSnapshot({
   status,

@@ -6,7 +6,7 @@ import type { CostBasis } from './costBasis.ts'
 
 type Basis = Pick<CostBasis, 'amountOf' | 'formatCost' | 'currency'>
 
-/** Returns one model's usage per day, as a cost, or in tokens if the model has no price. */
+/** Returns one model's usage per day or week, as a cost, or in tokens if the model has no price. */
 export function buildModelPoints(
   modelKey: string,
   { days, dayModels = [] }: Pick<ProfileCostStats, 'days' | 'dayModels'>,

@@ -175,7 +175,10 @@ function distinct<Stats extends ProfileCoreStats | ProfileTokenStats>(
   return [...byDevice.values()]
 }
 
-/** Ignores the identity in an answer if the user has changed their identity since the request. */
+/**
+ * Caches the identity in an answer. If the user has changed their identity since the request, the answer gets
+ * the new one instead.
+ */
 function adoptIdentity(scope: string, revision: number, answer: ProfileCoreStats): ProfileCoreStats {
   const { identityRevision, identity } = readProfileCache(scope)
   if (identityRevision !== revision && identity) return { ...answer, identity }
