@@ -13,8 +13,9 @@ export const isWebUrl = (text: string): boolean => /^https?:\/\//i.test(text)
 export const isLocalContentUrl = (text: string): boolean => text.startsWith('quorvane-local://')
 
 /**
- * How long an image keeps its address. After that it gets a new one, so that the page loads the image again
- * in case an agent has overwritten it. Agents don't overwrite a file twice within such a short time.
+ * If an image is shown again within this time, it keeps its address. Later it gets a new one, so that the
+ * page loads the image again in case an agent has overwritten it. Agents don't overwrite a file twice within
+ * such a short time.
  */
 const FRESH_MS = 250
 
@@ -27,7 +28,7 @@ export function withCacheBuster(url: string): string {
 /** Returns the `quorvane-local:` address of an image or video path. Undefined if it already is an address. */
 export function resolveLocalImageUrl(reference: string, roots: MediaRoots = {}): string | undefined {
   const path = reference.trim()
-  // Leave `~` as it is, because the host resolves it.
+  // Leave `~` as it is, because the host or the desktop shell replaces it when it reads the file.
   if (isAbsolutePath(path) || /^~[/\\]/.test(path)) return localFileUrl(path)
   if (/^(?:data|blob):|:\/\//.test(path) || !(isImageFile(path) || isVideoSource(path))) return undefined
   const joined = joinUnderRoots(path, roots)

@@ -6,7 +6,8 @@ import { Modal } from '../../frame/controls/Modal.tsx'
 import { t } from '../../frame/text/t.ts'
 
 /**
- * Whether other threads work on the same files, and how many. A revert would change the files for them, too.
+ * Whether other threads are at work in the same folder, and how many. A revert may also undo what they have
+ * changed there at the same time.
  */
 export type CheckpointGuard = { hasSharedTree: boolean; sharedThreadCount: number }
 

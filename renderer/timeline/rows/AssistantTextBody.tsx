@@ -88,7 +88,7 @@ export function AssistantTextBody({ threadId, item, text, isTurnActive }: Props)
 
 /**
  * Returns the position of the current search match. If the text is too long to render as a whole, the part
- * around this position is shown.
+ * that begins there is shown.
  */
 function placeOfMatch(segments: readonly AssistantTextSegment[], occurrence: number | undefined) {
   if (occurrence === undefined) return undefined

@@ -27,8 +27,8 @@ import { scanMarkdownLinks, type MarkdownLink } from './scanMarkdownLinks.ts'
 import { toVideoReference, videoReferenceFromLink, type VideoReference } from './videoReferences.ts'
 
 /**
- * A thread's images and videos, newest first and without duplicates. An image that its host still has to send
- * has a `resource` instead of an address.
+ * A thread's images and videos, newest first and without duplicates. An image that a host has to send has a
+ * `resource` instead of an address.
  */
 export type ThreadMedia = { images: readonly LightboxItem[]; videos: readonly VideoReference[] }
 

@@ -45,7 +45,7 @@ function threadMediaIn(state: AppState, threadId: string): ThreadMedia {
 
 /**
  * Opens an image in the lightbox, together with the other images of its thread. An image that isn't among
- * them is opened alone.
+ * them is opened by `openElsewhere`, which by default opens it alone.
  */
 export function openImageInThread(
   image: LightboxItem,

@@ -60,7 +60,10 @@ function show(request: LightboxRequest | undefined): void {
   useLightboxStore.setState({ request })
 }
 
-/** Closes the lightbox if it shows this address. Call it when the address has become invalid. */
+/**
+ * Closes the lightbox if its list contains this address. Call it when the address has become invalid. A list
+ * that is updated with a thread's images stays open.
+ */
 export function closeLightboxShowing(url: string): void {
   const { request } = useLightboxStore.getState()
   if (request && !request.liveThreadId && request.images.some(({ src }) => src === url)) closeImageLightbox()

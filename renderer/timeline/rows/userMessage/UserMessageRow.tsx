@@ -92,8 +92,8 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
 
 /**
  * Returns what the user sees of a message. Some of its text is only for the agent: the descriptions of
- * elements that the user has picked on a web page, which are shown as pictures, and the text around a
- * question about a pull request.
+ * elements that the user has picked on a web page, which are shown as pictures, the text around a question
+ * about a pull request, and the introduction for an agent that takes over the thread.
  */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
