@@ -10,8 +10,8 @@ import { useProviderSwitchRequestStore } from '../../state/threads/holds.ts'
 import { type CrewOwner, leadPickOptions } from './useCrewControls.ts'
 
 /**
- * Lets the user change the helpers of an existing thread (its crew). Changes apply from the next message.
- * Creating a new crew is only possible before a thread is started.
+ * Lets the user change the helpers of an existing thread (its crew). Changes apply from the next message. A
+ * thread that was started without a crew can't get one later.
  */
 export function threadCrewOwner(
   { id, agentKind, config, presentationMode }: Thread,

@@ -124,7 +124,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
 
 /**
  * Returns the settings to apply when the user selects another model for a crew's lead agent. The effort and
- * the fast mode are reset if `lead` doesn't contain them.
+ * the fast mode are reset if the selection doesn't contain them.
  */
 export function leadPickOptions(
   crew: CrewBinding,

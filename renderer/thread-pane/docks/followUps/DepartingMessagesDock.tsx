@@ -24,10 +24,7 @@ type Props = {
   shownSteer: FollowUp | undefined
 }
 
-/**
- * Shows the messages to a working agent that are still being sent, because the conversation doesn't show them
- * yet.
- */
+/** Shows the messages that are still being sent, because the conversation doesn't show them yet. */
 export function DepartingMessagesDock({ threadId, shownSteer }: Props) {
   const departing = useDepartingMessages(threadId)
   const steering = useAppStore((state) => state.pendingSteerByThreadId[threadId])

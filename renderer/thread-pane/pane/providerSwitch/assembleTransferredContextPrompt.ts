@@ -2,7 +2,7 @@ import { handoffContextIntro } from '../../../contracts/records/threads/handoffC
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 
-// These texts are English in every language, because only agents read them.
+// These texts are English in every language, because they are written for agents.
 const INLINE_HEADER = 'You continue the conversation of another agent. This is its history.'
 const OMISSION = '\n\n[transferred context omitted]\n\n'
 const INLINE_MAX_CHARS = 50_000
