@@ -82,7 +82,7 @@ export class ManagedIpcTransport {
     }
     for (const threadId of runtimeThreadIds.filter(isMeant)) {
       // If events of all threads were missed, some may be of a kind that isn't in the host's list of changes,
-      // such as an agent's requests. Forget the last read, so that views load the whole history again.
+      // such as queued messages. Forget the last read, so that views load the whole history again.
       if (!threadIds) forgetRuntimeHistoryScans(threadId)
       this.#dispatch({ type: 'thread-reset', threadId }, undefined, 'loopback')
     }
