@@ -62,8 +62,8 @@ function lockedFor(about) {
       folder = folder.slice(0, Math.max(0, folder.lastIndexOf('/node_modules/')))
     const path = `${folder && `${folder}/`}node_modules/${name}`
     const found = packages[path]
-    // Skip packages that aren't in the lock file: they are optional, and for other systems. Skip packages
-    // that were visited before, unless they were optional then and are required here.
+    // Skip packages that the lock file doesn't contain. Skip packages that were visited before, unless they
+    // were optional then and are required here.
     if (!found || (needed.has(path) && (isOptional || !needed.get(path)))) return
     needed.set(path, isOptional)
     const optionalPeers = found.peerDependenciesMeta ?? {}

@@ -77,7 +77,8 @@ export async function runExperiment(app: App): Promise<void> {
   // A reload must keep the chosen agents, too. Without them, the task would go to a single agent.
   await app.reload()
   await app.press(button(app, 'Start experiment'))
-  // When the page is reloaded while an experiment is starting, the new page must finish the start.
+  // Reload the page as soon as this button shows that the experiment's page is open. The agents are still
+  // being started then, and the new page must finish that.
   await button(app, 'Discard experiment').waitFor()
   await app.reload()
   // Allow two minutes, because three agents in three worktrees are slow on a busy machine.

@@ -30,7 +30,7 @@ export type SshMachine = {
   disconnect(): Promise<void>
   /** Accepts connections again. `newKey` changes the host key, as if this were a different machine. */
   listen(options?: { newKey?: boolean }): Promise<void>
-  /** Replaces the Quorvane host that runs on the machine by one of an earlier version. */
+  /** Restarts the machine's Quorvane host with a lower version number, as if it were an earlier version. */
   startEarlierHost(): Promise<void>
   end(): Promise<void>
 }

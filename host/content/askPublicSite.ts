@@ -17,7 +17,10 @@ type Options = {
   isKnownSite?: boolean | undefined
 }
 
-/** Requests an untrusted address, and follows its redirects. Throws unless the final answer is a success. */
+/**
+ * Requests an untrusted address, and follows its redirects. Throws unless the final answer has the status
+ * 200.
+ */
 export async function askPublicSite(address: string, options: Options): Promise<IncomingMessage> {
   let url = new URL(address)
   const known = options.isKnownSite ? url.host : undefined

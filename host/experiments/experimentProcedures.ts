@@ -95,7 +95,8 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
       try {
         return await judgeCandidates(host, agents.require(agentKind, { model }), request, signal)
       } catch (error) {
-        // Clients recognize by this message that the judging agent was stopped on purpose, and show no error.
+        // Clients look for the word "aborted" in this text, not for the code. They then show no error,
+        // because the judging agent was stopped on purpose.
         if (signal.aborted) throw new HostError(409, 'judge_cancelled', 'The judgement was aborted.')
         if (!/\babort/i.test(String(error))) throw error
         throw new HostError(504, 'judge_stopped', "The judge didn't answer. Judge again.", { cause: error })

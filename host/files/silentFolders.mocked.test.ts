@@ -2,7 +2,7 @@ import type * as files from 'node:fs/promises'
 import { expect, it, onTestFinished, vi } from 'vitest'
 import { checkFolder, checkFolders, requireReachableFolder } from './silentFolders.ts'
 
-/** Simulates an unreachable disk, where `stat` neither returns nor fails. */
+/** Lets tests simulate an unreachable disk, where `stat` neither returns nor fails. */
 const stat = vi.hoisted(() => vi.fn<(path?: string) => Promise<void>>())
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 

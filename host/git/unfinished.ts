@@ -57,8 +57,8 @@ export function unfinishedMessage({ gitDir }: Repository): string | undefined {
 }
 
 /**
- * Returns the unfinished command if it applies several commits. It has to be continued after each manual
- * commit.
+ * Returns the unfinished command if it is a rebase or `git am`, or picks or reverts several commits. It has
+ * to be continued after each manual commit.
  */
 async function unfinishedSequence(folder: string): Promise<string | undefined> {
   const command = await unfinishedCommand(folder)

@@ -42,7 +42,8 @@ export const localDay = (time: number, { offsetMs }: View): number => Math.floor
 
 /**
  * Sums up the records of what the user did. Queries over many days name an index that contains everything
- * they need, so that SQLite doesn't have to read a hundred thousand records.
+ * they need, so that SQLite doesn't have to read a hundred thousand records. Only the query for tokens still
+ * reads them all, so its sums are cached.
  */
 export function createActivityRows(store: Store) {
   const spanOf = ({ from, to }: Days, { offsetMs }: View) =>

@@ -83,7 +83,10 @@ export class Terminal {
     if (!this.#exited) this.#input.write(data)
   }
 
-  /** Whether the program hasn't read all of its input yet. */
+  /**
+   * Whether some input doesn't fit into the terminal yet, because the program hasn't read the earlier input.
+   * Always false on Windows.
+   */
   get hasWaitingInput(): boolean {
     return !this.#exited && this.#input.isWaiting()
   }

@@ -253,9 +253,8 @@ export function createOpenRequests(
 }
 
 /**
- * Returns how the timeline records a question to the user and its answer. Requests for permission aren't
- * recorded. Choices, and forms that the host can't split into questions, are shown only until the user has
- * answered them.
+ * Returns the timeline's record of a question and its answer. Requests for permission have none. A choice, or
+ * a form that the host can't split into questions, stays in the conversation only if nobody has answered it.
  */
 function recordOf(
   status: Waiting['status'],

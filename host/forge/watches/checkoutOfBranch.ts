@@ -149,8 +149,8 @@ const LEFT_OUT =
   'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
-  // Name the branch to fetch into. In a mirror, the repository's own settings would make Git overwrite the
-  // user's local branch.
+  // In a mirror, the repository's own settings would make Git overwrite the user's local branch. `--refmap=`
+  // ignores them, so name the branch to fetch into.
   const ref = `+refs/heads/${branch}:refs/remotes/${checkRemote(remote)}/${branch}`
   await git(folder, ['fetch', '--quiet', '--no-write-fetch-head', '--refmap=', '--', remote, ref])
 }

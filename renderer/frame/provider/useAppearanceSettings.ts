@@ -16,7 +16,7 @@ const pickAppearance = (settings: SharedSettings) => ({
 
 /**
  * Returns the language and appearance settings. Until the host has answered, they come from a copy of the
- * last session: the defaults would make the window flash dark and English at each start.
+ * last session. Otherwise, the window would briefly be dark and in the system's language at each start.
  */
 export function useAppearanceSettings() {
   const [stored] = useState(() => pickAppearance(parseSharedSettings(readSettingsCopy())))

@@ -75,7 +75,8 @@ export const isHostWorthNaming = ({ isRemote, isOnlyHost, status }: ProjectRemot
   isRemote && (!isOnlyHost || status === 'offline' || status === 'error')
 
 /**
- * Returns the status of the machine. A host with the status `error` has answered, so its machine is online.
+ * Returns the status of the machine. `error` counts as online, because the host has usually answered. But a
+ * machine behind another host also has this status if that host can't connect to it.
  */
 export function machineStatusOf({ isRemote, status }: ProjectRemoteInfo): MachineStatus {
   if (!isRemote || status === 'online' || status === 'error') return 'online'

@@ -11,8 +11,8 @@ export interface ProjectWorkspaceAssignment {
 }
 
 /**
- * Stores the workspaces of projects. `explicit` means that the user chose them, so that they are never
- * changed automatically.
+ * Stores the workspaces of projects. `explicit` means that they were changed in this client, so that a
+ * browser client no longer replaces them with the host's workspaces.
  */
 export function recordProjectWorkspaces(
   assignments: readonly ProjectWorkspaceAssignment[],

@@ -13,7 +13,10 @@ import {
 import type { DraftStorage, ComposerDraftJournalEntry } from './draftStorage.ts'
 import { reconcileDraft } from './reconcileDraft.ts'
 
-/** The record that this window's composer shows, and the stored text that it corresponds to. */
+/**
+ * The version of a draft on which this window's unwritten changes are based, and the same version in the
+ * storage format.
+ */
 type Shown = { record: ComposerDraftRecord | null; text: string | null }
 /** A null record stands for a removal. */
 type PendingWrite = { record: ComposerDraftRecord | null; origin?: Origin | undefined }

@@ -67,7 +67,7 @@ export function useDiscoveryContext(stats: CoreStats | undefined) {
       remoteServers: pairedHosts,
       readyAgents: agents.filter(({ installed, authState }) => installed && authState === 'authenticated')
         .length,
-      /** Whether the host gives this built-in MCP server to any of its agents. */
+      /** Whether the host lists this built-in MCP server as one that its agents can use. */
       givesAgents: (id: BuiltInMcpServerId) =>
         agents.some(({ capabilities }) => capabilities.builtInMcpServers?.includes(id)),
       desktopHost: !isRemoteHttpWebsocketTransport(),

@@ -90,7 +90,7 @@ function ThemeRow() {
   )
 }
 
-/** Applies the tint while the user drags the slider, and stores it at the end. */
+/** Applies the sidebar's opacity while the user drags the slider, and stores it at the end. */
 function FrostingRow({ appearance }: { appearance: ThemeAppearance }) {
   const stored = useSharedSettingsStore((settings) => settings.sidebarGlassTint[appearance])
   const [dragged, setDragged] = useState<number>()

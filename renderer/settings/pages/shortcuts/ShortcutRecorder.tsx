@@ -79,7 +79,10 @@ function ConflictNote({ conflict, overrides }: { conflict: string; overrides: bo
   )
 }
 
-/** Returns the next key combination that the user presses. Until then, all shortcuts are disabled. */
+/**
+ * Returns the next key combination that the user presses. Until then, the window's shortcuts are disabled.
+ * The desktop app's global ones stay disabled until the recorder closes.
+ */
 function useRecordedChord(platform: string, onCancel: () => void) {
   const [isReady, setIsReady] = useState(false)
   const [chord, setChord] = useState<string>()

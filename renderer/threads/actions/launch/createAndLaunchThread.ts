@@ -56,7 +56,7 @@ export async function createAndLaunchThread(
 }
 
 /**
- * Delivers the first message of a thread again, after the host couldn't be reached. If it were sent like any
+ * Delivers the first message of a thread again, after the thread's start has failed. If it were sent like any
  * other message, the timeline would show it twice: once as failed, and once as delivered.
  */
 export async function launchThreadAgain(
