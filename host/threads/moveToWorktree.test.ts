@@ -72,6 +72,7 @@ it('takes no changes along while another agent is at work on them', async () => 
   expect(folder.read('dough.txt')).toBe('half')
 
   await other.post('interrupt')
+  await other.until('finished')
   await call('moveThreadToWorktree', { ...move, threadId: thread.threadId })
   expect(folder.read('dough.txt')).toBeUndefined()
 })
