@@ -24,8 +24,8 @@ const inNode = {
 }
 
 /**
- * For tests that start programs. Each worker is a process of its own, because a small process starts programs
- * faster than a large one with many threads.
+ * The settings for tests that start programs. Each worker is a process of its own, because a small process
+ * starts programs faster than a large one with many threads.
  */
 const startingPrograms = {
   pool: 'forks',
@@ -64,8 +64,7 @@ export default defineConfig({
         test: {
           ...inNode,
           name: 'logic',
-          // With a new worker for each test file, most of the time would be spent on loading the same modules
-          // again.
+          // A new worker for each test file would spend most of the time on loading the same modules again.
           pool: 'vmThreads',
           include: ['{renderer,main,bin}/**/*.test.ts'],
           exclude: [...ofHost, ...withOwnModules, ...settingZones],

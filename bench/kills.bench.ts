@@ -31,8 +31,8 @@ import { TestRequestError } from '../host/testing/testClient.ts'
 const MESSAGES = Number(process.env.QUORVANE_MESSAGES ?? 1000)
 const SEED = Number(process.env.QUORVANE_SEED ?? 1)
 /**
- * Of the rounds that start new threads, the share in which a message is typed in a window. The others send
- * several at once by requests to the host, which is far faster.
+ * The share of rounds with new threads in which a message is typed in a window. In the others, requests to
+ * the host send several messages at once, which is far faster.
  */
 const IN_WINDOW = Number(process.env.QUORVANE_IN_WINDOW ?? 0.2)
 /** The share of rounds whose messages go to agents that are already working. */

@@ -22,8 +22,8 @@ async function time(kind: string): Promise<number> {
   return performance.now() - start
 }
 for (const kind of ['core', 'token']) {
-  // For the token statistics, the host stores the sums of past days, so only the first request has to read
-  // all records.
+  // The host stores the sums of past days for the token statistics, so only the first request has to read all
+  // records.
   const first = await time(kind)
   await host.restart()
   const started = await time(kind)

@@ -38,8 +38,8 @@ journey(
     await run('echo dropped $KEPT')
     await shows('dropped 42')
 
-    // Only test an expired access token in a browser. The desktop program sends the requests of desktop
-    // windows, so the test can't change their token.
+    // An expired access token can only be tested in a browser. The desktop program sends the requests of
+    // desktop windows, so the test can't change their token.
     if (app.windowKind === 'browser') {
       await expireAccessToken(app)
       await Promise.all([page.waitForResponse('**/oauth/token'), run('echo renewed $KEPT')])

@@ -55,8 +55,8 @@ export function matchesChord(chord: string, keys: Keys): boolean {
   const held = { ctrl: keys.ctrlKey, meta: keys.metaKey, alt: keys.altKey, shift: keys.shiftKey }
   return (
     Object.entries(held).every(([modifier, isHeld]) => parts.includes(modifier) === isHeld) &&
-    // With Shift or Alt, `key` differs from the character in the shortcut. So also compare the character
-    // without Shift, and the name of the physical key.
+    // `key` differs from the character in the shortcut while Shift or Alt is pressed. So also compare the
+    // character without Shift, and the name of the physical key.
     [
       keys.key,
       UNSHIFTED.charAt(SHIFTED.indexOf(keys.key)),

@@ -18,8 +18,8 @@ export function journey(
   }: AppOptions & { on?: WindowKind[]; alwaysEverywhere?: boolean },
   walk: (app: App) => Promise<void>,
 ): void {
-  // By default, only tests that run everywhere or use the client offline preload the code of all screens, as
-  // users' windows do. The others save this work.
+  // Users' windows preload the code of all screens. Most tests save this work: only those that run everywhere
+  // or use the client offline preload it by default.
   const loadsLate = !alwaysEverywhere && !options.offline
   const one: WindowKind[] = on.includes('browser') ? ['browser'] : on.slice(0, 1)
   for (const windowKind of alwaysEverywhere || process.env.QUORVANE_ALL_WINDOWS ? on : one) {

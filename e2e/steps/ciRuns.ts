@@ -16,8 +16,8 @@ jobs: {}
 `
 
 /**
- * For `prepare`: adds a fake GitHub on which the bakery project has CI workflows, one of which users can
- * start by hand, and a failed run on its main branch.
+ * Adds a fake GitHub, on which the bakery project has CI workflows, one of which users can start by hand, and
+ * a failed run on its main branch. Meant for `prepare`.
  */
 export async function installForgeWithWorkflows(place: Place) {
   const { bakery } = await installForge(place)

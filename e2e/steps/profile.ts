@@ -4,7 +4,10 @@ import { seedWorkingDays } from '../../host/testing/seedActivity.ts'
 import type { AppWindow } from '../harness/appWindow.ts'
 import type { Place } from '../world/place.ts'
 
-/** For `prepare`: a user who has worked with agents for this many days, with some days off. */
+/**
+ * Returns a function for `prepare` that adds the history of a user who has worked with agents for this many
+ * days, with some days off.
+ */
 export function workedFor(days: number, promptsPerDay = 12): (place: Pick<Place, 'dataDir'>) => void {
   return ({ dataDir }) => {
     const store = openStore(join(dataDir, 'quorvane.sqlite'))

@@ -109,7 +109,7 @@ async function copyRepositories(source: string, place: Place): Promise<void> {
   for (const part of ['home', 'remotes']) copyPart(source, part, join(place.folder, part))
   for (const file of filesWithPaths(place))
     writeFileSync(file, readFileSync(file, 'utf8').replaceAll(madeAt(source), place.folder))
-  // To git, copied files look changed. Refresh the index now, or the first `git status` of an agent would
+  // Copied files look changed to Git. Refresh the index now, or the first `git status` of an agent would
   // write it and make the host read the status again.
   const refresh = (cwd: string) =>
     new Promise((done) =>

@@ -521,8 +521,8 @@ async function openSession({ agent, about, program }: JoinedProgram, start: Sess
       })
       return { id: resume, answer: answer as SessionAnswer, isResumed: true, hasInstructions }
     } catch (error) {
-      // Only pass on errors after which the session can still be resumed, for instance because a sign-in is
-      // missing. After any other error, open a new session: the agent has lost the old one, or crashes when
+      // The session can still be resumed after some errors, for instance if a sign-in is missing, so pass
+      // these on. After any other error, open a new session: the agent has lost the old one, or crashes when
       // it reads it.
       if (!(error instanceof RequestError) || isSignInMissing(error) || isInUse(error)) throw error
     }
@@ -561,14 +561,12 @@ async function prepared(
 }
 
 /**
- * For each agent process, the port on which its sub-agents ask for permission. When another session takes
- * over the process, `taken` makes the previous session stop answering on that port.
+ * The port on which the sub-agents of each agent process ask for permission. When another session takes over
+ * the process, `taken` makes the previous session stop answering on that port.
  */
 const questionPorts = new WeakMap<AgentProgram, { port: number; taken: AbortController }>()
 
-/**
- * For each agent process, the new names of MCP servers whose own names were already taken in that process.
- */
+/** The new names of MCP servers whose own names were already taken in their agent process. */
 const serverAliases = new WeakMap<AgentProgram, ReplacedServers['aliases']>()
 
 /**

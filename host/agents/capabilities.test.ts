@@ -106,8 +106,8 @@ it('takes models that differ in effort and speed for one, and no others', () => 
     ['codex-max', 'codex max', 3],
   ])
   expect(families[0]!.members[2]).toMatchObject({ effort: 'high', fast: true })
-  // Only the first family has a normal and a fast variant of its models. Clients must not offer a switch for
-  // the speed of the others.
+  // The first family has a normal and a fast variant of its models. The others don't, so clients must not
+  // offer a switch for their speed.
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 

@@ -10,7 +10,7 @@ it.each([
     { folder: OVENS, branch: 'worktree-ovens' },
   ],
   ['ExitWorktree', { worktreePath: OVENS, restoredCwd: '/bakery', action: 'keep' }, { folder: '/bakery' }],
-  // Without a response, Claude hasn't moved: the move was refused, or has only begun.
+  // Claude hasn't moved as long as there is no response: the move was refused, or has only begun.
   ['EnterWorktree', undefined, undefined],
   ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
 ])('knows where %s has led the session', (toolName, toolResponse, move) => {

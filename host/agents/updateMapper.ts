@@ -135,8 +135,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
   const subAgents = createSubAgentSessions(threadId)
   const calls = new Map<string, OpenCall>()
   /**
-   * For each terminal, the timeline item that shows its output. Until there is an item, `early` collects the
-   * output.
+   * The timeline items that show the output of terminals. `early` collects a terminal's output until it has
+   * an item.
    */
   const terminals = new Map<string, { itemId?: string; early: string }>()
 

@@ -133,8 +133,8 @@ const HARMLESS =
 
 function keepHarmless(headers: IncomingHttpHeaders): void {
   for (const name of Object.keys(headers)) if (!HARMLESS.test(name)) delete headers[name]
-  // With this header, this host tells clients that it was the one that refused their token. A remote machine
-  // must not be able to claim that.
+  // This header tells clients that this host was the one that refused their token. A remote machine must not
+  // be able to claim that.
   delete headers[HEADERS.environmentAuthority]
 }
 

@@ -62,8 +62,8 @@ type Machine = {
 export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'dataDir' | 'appVersion'>) {
   const machines = new Map<string, Machine>()
   /**
-   * For each machine, by its id, the latest of its errors that are listed in `REFUSALS`. Also contains
-   * machines that were never reached, because windows keep trying to reach them.
+   * The latest refusal of each machine (see `REFUSALS`), by the machine's id. Machines that were never
+   * reached are included, because windows keep trying to reach them.
    */
   const refusals = new Map<string, Refusal>()
   /** Aborts running installations on remote machines when this host stops, because they can take minutes. */

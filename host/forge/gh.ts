@@ -170,8 +170,8 @@ export async function accountEnvironment(
     'forge_account_unknown',
     `${login} is not signed in to ${host}. Run gh auth login.`,
   )
-  // Without a connection, `gh` lists no accounts at all. The user isn't signed out then, so let the request
-  // itself fail.
+  // `gh` lists no accounts at all if there is no connection. The user isn't signed out then, so let the
+  // request itself fail.
   if (!account && accounts.length > 0) throw signedOut
   if (account?.active) return { GH_HOST: host }
   const { succeeded, output } = await runGh(program, ['auth', 'token', '--hostname', host, '--user', login])

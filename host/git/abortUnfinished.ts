@@ -6,7 +6,7 @@ import { changesBetween } from './restoreFiles.ts'
 import { withCopyKept } from './safetyCopies.ts'
 import { listConflicts, listOpenConflicts, type UnfinishedCommand } from './unfinished.ts'
 
-/** For each unfinished command, Git's name for the commit that was being applied. */
+/** Git's names for the commit that was being applied, by unfinished command. */
 const BROUGHT = {
   merge: 'MERGE_HEAD',
   rebase: 'REBASE_HEAD',

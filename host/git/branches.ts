@@ -62,8 +62,8 @@ export async function findRemoteBranch(folder: string, branch: string): Promise<
     .map((line) => line.split(' ') as [commit: string, ref: string])
   const usual = found.find(([, ref]) => ref === `refs/remotes/origin/${branch}`) ?? found[0]
   if (!usual) return undefined
-  // Only `upstream` may be used instead, if it has newer commits. Other remotes may be anyone's forks, whose
-  // commits nobody has reviewed.
+  // `upstream` is the only other remote that may be used instead, if it has newer commits. The rest may be
+  // anyone's forks, whose commits nobody has reviewed.
   const original = found.find(([, ref]) => ref === `refs/remotes/upstream/${branch}`)
   const hasMore =
     original !== undefined &&

@@ -27,8 +27,8 @@ type GitOptions = {
   /** Ends Git if it prints nothing for this long. */
   maxSilenceMs?: number
   /**
-   * For the host's own checkpoints and safety copies. If the user hasn't allowed the filters in the
-   * repository's settings, Git reads the files without them, instead of failing.
+   * Set this for the host's own checkpoints and safety copies. If the user hasn't allowed the filters in the
+   * repository's settings, Git then reads the files without them, instead of failing.
    */
   isPrivate?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */

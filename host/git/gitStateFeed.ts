@@ -82,8 +82,8 @@ export class GitStateFeed {
   async #stop(key: string): Promise<void> {
     const checkout = this.#checkouts.get(key)
     this.#checkouts.delete(key)
-    // Also remove the project's state. For a worktree, this is a no-op: the state is stored under the
-    // project's id, which is the key of the project's own folder only.
+    // The project's state must be removed, too. For a worktree, this is a no-op: the state is stored under
+    // the project's id, which is the key of the project's own folder only.
     this.#projects.delete(key)
     await checkout?.close()
   }

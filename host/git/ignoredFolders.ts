@@ -16,9 +16,9 @@ export async function listIgnoredFolders(folder: string): Promise<string[]> {
 const MAX_LOOKED_UP = 20
 
 /**
- * Like `listIgnoredFolders`, but uses the ignored paths from an earlier status if possible, to avoid another
- * call to Git. That isn't possible if all files in a folder are ignored, but not the folder itself, as in a
- * Python virtual environment: the status then only lists the files.
+ * Returns the same as `listIgnoredFolders`, but takes the ignored paths from an earlier status if possible,
+ * to avoid another call to Git. That isn't possible if all files in a folder are ignored, but not the folder
+ * itself, as in a Python virtual environment: the status then only lists the files.
  */
 export async function foldersToLeaveOut(folder: string, ignored?: readonly string[]): Promise<string[]> {
   const repository = await findRepository(folder)

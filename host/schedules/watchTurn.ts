@@ -42,7 +42,7 @@ export function watchTurn(
         const question = questionOf(event.status)
         if (question) resolve(question)
         else if (hasBegun && event.status === 'inactive') resolve(EXITED)
-        // Only report errors from before the agent got the prompt. `onTurnEnded` reports all later ones.
+        // `onTurnEnded` reports all errors after the agent got the prompt, so only report earlier ones here.
         else if (hasBegun && !isPrompted && event.status === 'error') resolve(failed(event.errorMessage))
       }
     })

@@ -11,8 +11,8 @@ export function saveSettings(
 ): void {
   settings.write(next)
   signals.notifyWindows({ name: 'onSharedSettingsChanged', value: next })
-  // Only announce the change, without the settings. Paired clients may see only a part of them, and request
-  // that part.
+  // This event only says that the settings have changed. It doesn't contain them, because paired clients may
+  // see only a part of them, and request that part.
   events.publish({ type: 'remote-settings-changed' })
 }
 

@@ -131,8 +131,8 @@ export function withTerminalThreads(
             const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
-            // Also store the reason and the unread messages, because the terminal shows them only until the
-            // program's next start.
+            // The terminal shows the reason and the unread messages only until the program's next start, so
+            // store them, too.
             const errorMessage = unread ? giveBack(reason, unread) : reason
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },

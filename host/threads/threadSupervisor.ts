@@ -388,8 +388,8 @@ export function createThreadSupervisor(
   }
 
   function end(threadId: string, session: ThreadSession): Promise<void> {
-    // Also wait until an earlier agent of the thread has ended. This session may not have been opened yet,
-    // and would then close before that.
+    // An earlier agent of the thread must have ended, too. This session may not have been opened yet, and
+    // would then close before that.
     const earlier = ending.get(threadId)?.catch(() => undefined)
     const ended = session.close().finally(() => earlier)
     ending.set(threadId, ended)
@@ -479,14 +479,14 @@ export function createThreadSupervisor(
       // as done, and the command can't fail any more then.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      // With this strategy, the message itself contains the earlier conversation, so don't add a transcript.
+      // The message itself contains the earlier conversation with this strategy, so don't add a transcript.
       const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
       const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
           config: launch.config,
-          // Without a message, `interruptedTurn` stays as it is, so that the user is still offered to
+          // `interruptedTurn` stays as it is if there is no message, so that the user is still offered to
           // continue that turn.
           ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })

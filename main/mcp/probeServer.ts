@@ -98,7 +98,7 @@ export async function listProbeToolNames(client: Client, limits?: RequestOptions
       names.push(name)
     }
     if (names.length > MAX_TOOLS) throw new Error('Invalid tools/list result: too many tools')
-    // At the end of their list of tools, some MCP servers send an empty cursor instead of none.
+    // Some MCP servers send an empty cursor instead of none at the end of their list of tools.
     if (!nextCursor) return names
     if (cursors.has(nextCursor)) throw new Error('Invalid tools/list result: repeated cursor')
     cursors.add(nextCursor)

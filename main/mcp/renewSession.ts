@@ -40,8 +40,8 @@ export function renewSession(ask: FetchLike): FetchLike {
       return begin(url, init)
     const session = current
     const response = await ask(url, { ...init, headers: within(session, init) })
-    // Only check the answers to `POST`. Many MCP servers don't support other methods, and answer them with
-    // the same error as for an unknown session.
+    // Many MCP servers only support `POST`, and answer other methods with the same error as for an unknown
+    // session. So only check the answers to `POST`.
     if (init?.method !== 'POST' || !(await isForgotten(response))) return response
     if (session === current) await (renewal ??= beginAgain(beginning).finally(() => (renewal = undefined)))
     if (session === current) return response

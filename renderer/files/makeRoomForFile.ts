@@ -15,7 +15,7 @@ export function makeRoomForFile(): void {
   const now: PanelState = usePanelStore.getState()
   const names = Object.keys(before) as (keyof PanelState)[]
   const closed = names.filter((name) => before[name] !== now[name]).map((name) => [name, before[name]])
-  // Also store which tab is selected, because the user may select another one while the file is open.
+  // The user may select another tab while the file is open, so also store which one is selected now.
   replaced = { ...Object.fromEntries(closed), rightPanelTab: before.rightPanelTab }
 }
 

@@ -71,7 +71,7 @@ it('rests once the user stops the agent, which would go on after the next messag
     goal = { ...goal!, status: 'paused' }
   })
   expect(await goals.isActive()).toBe(true)
-  // At the end of a turn, the host reads the goal, too, perhaps before the agent has paused it. Imitate that
+  // The host also reads the goal at the end of a turn, perhaps before the agent has paused it. Imitate that
   // here.
   void goals.refresh()
   await goals.rest()

@@ -202,9 +202,9 @@ export class AgentBrowser {
   async arrive({ tab, page }: UsedPage): Promise<void> {
     await wait(REACT_MS)
     const limit = Date.now() + ARRIVE_LIMIT_MS
-    // Also wait for a script in the page, because a busy machine may take a while to start loading, and
-    // `loading` isn't set yet then. The script ends when the page has finished its pending work, or fails
-    // when another page replaces it.
+    // A busy machine may take a while to start loading, and `loading` isn't set yet then. So also wait for a
+    // script in the page. It ends when the page has finished its pending work, or fails when another page
+    // replaces it.
     let isBusy = true
     const isDone = () => (isBusy = false)
     void page.call('() => new Promise((done) => setTimeout(done))').then(isDone, isDone)

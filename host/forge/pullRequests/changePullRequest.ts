@@ -82,7 +82,7 @@ export async function mergePullRequest(
   if (obstacle && !(admin && mergeStateStatus !== 'DIRTY')) refuse('forge_not_mergeable', obstacle)
   if (isStillWanted && !isStillWanted()) return
   const wanted = { pullRequestId: id, expectedHeadOid: headRefOid }
-  // Only direct merges get a merge method, because a merge queue has its own.
+  // A merge queue has its own merge method, so only set one for direct merges.
   const merge =
     found.isMergeQueueEnabled && !admin
       ? mutate(forge, 'enqueuePullRequest', wanted)

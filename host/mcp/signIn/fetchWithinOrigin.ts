@@ -20,8 +20,8 @@ export async function fetchWithinOrigin(
 }
 
 /**
- * Like `fetch`, but the error names the host that can't be reached, because the login may be on another host
- * than the MCP server.
+ * Calls `fetch`, and names the host in the error if it can't be reached, because the login may be on another
+ * host than the MCP server.
  */
 export async function fetchOrSay(address: string | URL, init?: RequestInit): Promise<Response> {
   try {

@@ -125,8 +125,8 @@ export async function removeCandidateWorktrees(
         refuseWhileShared(project, candidate, worktreePath)
         await runWorktreeCleanup(project, worktreePath)
       }
-      // Also return an entry if the worktree no longer exists, because the host must still delete the agent's
-      // branch.
+      // The host must delete the agent's branch even if the worktree no longer exists, so return an entry
+      // then, too.
       return hostEntry(withFields(candidate, { worktreePath }))
     }
     const prepared = await Promise.all(left.map((candidate) => prepare(candidate).catch(noteFailure)))

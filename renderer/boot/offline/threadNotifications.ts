@@ -24,7 +24,7 @@ export async function showThreadNotification(text: string | undefined): Promise<
     badge: shellPath(BADGE),
     silent: message.silent === true,
     tag: notificationTag(message.threadId),
-    // Without this, a notification that replaces an older one about the same thread makes no sound.
+    // This lets a notification make a sound even if it replaces an older one about the same thread.
     renotify: true,
     data: message.url,
   }

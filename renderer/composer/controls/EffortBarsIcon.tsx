@@ -1,4 +1,4 @@
-/** For icons with one to five bars, the horizontal center and the top of each bar. */
+/** The horizontal center and the top of each bar, for icons with one to five bars. */
 const BARS: readonly (readonly (readonly [x: number, top: number])[])[] = [
   [[12, 8]],
   [

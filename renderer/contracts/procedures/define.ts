@@ -56,7 +56,7 @@ export type ProcedureRow = {
    */
   args?: (...args: never[]) => unknown
   result?: Deferred | Unchecked<unknown>
-  /** Only needed if it differs from that of the group. */
+  /** The procedure's own transport, if it differs from that of the group. */
   transport?: ProcedureTransport
   /**
    * How to call the procedure on another desktop. Most procedures without this or `adapter` only run on the

@@ -128,8 +128,8 @@ const newMembersWin = <T extends object>(moved: T, inPlace: T) => ({ ...moved, .
 const withoutAlias = (kinds: readonly string[]) => kinds.filter((kind) => kind !== ALIAS)
 
 /**
- * For users who disabled Antigravity when it was a generic agent: disables that agent's profile, and lists
- * the agent among those that must not be installed automatically.
+ * Changes the settings of users who disabled Antigravity when it was a generic agent: disables that agent's
+ * profile, and lists the agent among those that must not be installed automatically.
  */
 function keepSwitchedOff(settings: SharedSettings): Partial<SharedSettings> {
   const profile = settings.agentInstances[REGISTRY_ID]

@@ -95,8 +95,8 @@ function mountEditor(box: HTMLElement, { projectLocation }: FilesRootContext): M
   const attachments = [
     codeEditor.onDidFocusEditorText(() => {
       registerEditorFind(codeEditor)
-      // With "on", screen readers can read more than the current line. That is slow in long files, so only
-      // turn it on for users who navigate by keyboard.
+      // Screen readers can read more than the current line if this is "on". That is slow in long files, so
+      // only turn it on for users who navigate by keyboard.
       codeEditor.updateOptions({ accessibilitySupport: isNavigatingByKeyboard() ? 'on' : 'auto' })
     }),
     keepCursorInSight(codeEditor),

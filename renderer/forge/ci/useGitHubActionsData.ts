@@ -94,8 +94,7 @@ export function useGitHubActionsData(target: { projectId?: string | undefined; r
       ...Object.fromEntries(names.map((name) => [name, before[name] + 1])),
     }))
 
-  // Without a fixed account for the project, the answers may come from different accounts, so don't cache
-  // them.
+  // The answers may come from different accounts if the project has no fixed one, so don't cache them then.
   const cacheOf = <Name extends keyof typeof ciCaches>(name: Name) => (account ? ciCaches[name] : undefined)
   const projectKey = project && ciKey(project.id, account ? accountKey(account) : '')
   const inProject = () => projectPayload(project!)

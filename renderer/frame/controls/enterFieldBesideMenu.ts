@@ -61,7 +61,7 @@ function enterAt(field: HTMLElement, pressed: Element, x: number, y: number): vo
     // Fields for numbers and email addresses don't let scripts set the caret.
     if (node.selectionStart !== null) node.setSelectionRange(offset, offset)
   }
-  // Only set the caret in editable text. Chips in a prompt, for example, aren't editable.
+  // The caret can only be set in editable text. Chips in a prompt, for example, aren't editable.
   else if ((node instanceof HTMLElement ? node : node.parentElement)?.isContentEditable)
     getSelection()?.collapse(node, offset)
 }

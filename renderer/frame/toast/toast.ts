@@ -84,8 +84,8 @@ export function attachToastQueue(shown: ToastQueue): void {
 type Show = (title: ReactNode, options?: ToastOptions) => string
 
 /**
- * Of the toasts without options, a new one replaces the last one if both have the same text. Several calls
- * often fail for the same reason, and impatient users press a button again.
+ * A new toast without options replaces the last one of these if both have the same text. Several calls often
+ * fail for the same reason, and impatient users press a button again.
  */
 function show(variant: ToastVariant): Show {
   let lastPlain: { title: ReactNode; key: string } | undefined

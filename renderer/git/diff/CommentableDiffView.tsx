@@ -36,8 +36,8 @@ function CommentableFile({ target, file, ...view }: CommentableDiffViewProps) {
   const { project, storeKey, worktreePath } = target
   const [found, setFound] = useState<CommentedLine[]>(() => listTypedComments(storeKey, file))
   const newLineRef = useRef<CommentedLine>(undefined)
-  // Also add comments that the user types in the full-window review, so that they are visible here once it is
-  // closed.
+  // Comments that the user types in the full-window review are added here, too, so that they are visible once
+  // it is closed.
   useEffect(
     () =>
       watchTypedComments((key, line) => {

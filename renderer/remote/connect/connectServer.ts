@@ -49,9 +49,9 @@ export interface ConnectContext {
    */
   isAskedFor?: boolean
   /**
-   * For a machine that is reached through another host: whether to ask that host to reconnect the machine. By
-   * itself, the host doesn't reconnect machines that were disconnected there, and rarely retries machines
-   * that refused the connection.
+   * Whether to ask the host in between to reconnect the machine, if the machine is reached through one. That
+   * host doesn't reconnect machines by itself that were disconnected there, and rarely retries machines that
+   * refused the connection.
    */
   wakesEnvironment?: boolean
 }

@@ -22,7 +22,7 @@ interface ConnectRequest {
   force?: boolean
   /** Set if the user requested the connection, to hide the last error immediately. */
   showConnecting?: boolean
-  /** For a machine that is reached through another host: also asks that host to reconnect the machine. */
+  /** Also asks the host in between to reconnect the machine, if the machine is reached through one. */
   wakesEnvironment?: boolean
 }
 

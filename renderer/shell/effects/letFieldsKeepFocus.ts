@@ -3,7 +3,7 @@ import { typesText } from '../keys/keyChords.ts'
 import { isTextField } from '../phone/useKeyboardOffset.ts'
 
 /**
- * For this long after a thread was opened, its composer takes the focus even if the user is typing in another
+ * How long after a thread was opened its composer takes the focus even if the user is typing in another
  * field. They may already be writing to the opened thread, while the previous message field still has the
  * focus.
  */

@@ -56,7 +56,7 @@ it.each([
 ])('removes a worktree that %s: only when nothing is lost', async (_name, answers, isRemoved) => {
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')
-  // With `keepsWorktree: false`, the host refuses the merge if work would be lost with the worktree.
+  // The host refuses the merge with `keepsWorktree: false` if work would be lost with the worktree.
   expect(callsOf('gitMergeToSource')[0]?.[1]).toMatchObject({ keepsWorktree: false })
   useAskedQuestion.getState().asked?.answer(true)
   await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledTimes(isRemoved ? 1 : 0))

@@ -100,7 +100,10 @@ function isOfProjectRoot(tab: ShellTab, projectId: string): boolean {
   return tab.projectId === projectId && !tab.worktreePath
 }
 
-/** Also compares the keys, because another machine may have a worktree with the same path. */
+/**
+ * Whether the shown folder is this worktree. Compares the keys, too, because another machine may have a
+ * worktree with the same path.
+ */
 function showsWorktree(shown: Folder | null, projectId: string, worktreePath: Path): boolean {
   if (!worktreePath || !shown?.projectId || shown.worktreePath !== worktreePath) return false
   return worktreeKey(shown.projectId, worktreePath) === worktreeKey(projectId, worktreePath)

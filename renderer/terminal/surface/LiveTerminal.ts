@@ -220,8 +220,8 @@ function isOnWindows(threadId: string, ownerKey: string | undefined): boolean {
 }
 
 /**
- * From this build on, Windows rewraps lines when the width changes, so the widget does it, too. The constant
- * also works for newer builds, because the widget only checks for this minimum.
+ * The first build of Windows that rewraps lines when the width changes, so that the widget does it, too. The
+ * constant also works for newer builds, because the widget only checks for this minimum.
  */
 const WINDOWS_PTY = { backend: 'conpty', buildNumber: 21376 } as const
 

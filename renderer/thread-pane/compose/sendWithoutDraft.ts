@@ -43,8 +43,8 @@ export async function sendWithoutDraft(
 }
 
 /**
- * Like `sendWithoutDraft`, for a text that exists nowhere else: if it gets lost, it is added to the thread's
- * composer.
+ * Sends a text that exists nowhere else, like `sendWithoutDraft`. If it gets lost, it is added to the
+ * thread's composer.
  */
 export const sendOrOffer = (threadId: string, prompt: string): Promise<void> =>
   sendWithoutDraft(threadId, prompt, {

@@ -56,7 +56,7 @@ function BoundPane({
     groupId === undefined ? undefined : experiments[groupId]?.status,
   )
   const isCandidate = experimentStatus !== undefined
-  // Also true if the worktree couldn't be created.
+  // The worktree also counts as gone if it couldn't be created.
   const isWorktreeGone = useExperimentsStore(({ experiments }) =>
     experiments[groupId ?? '']?.candidates.some(
       (one) => one.threadId === threadId && one.worktreeState === 'removed',

@@ -19,8 +19,8 @@ import { repairDoubleBacktickFences, repairLinksToFiles, repairTableRows } from 
 const PROSE = 'quorvane-prose xv-chat-markdown'
 
 /**
- * For messages in a project. Everything that looks like a path becomes a link, because the project's host can
- * check whether the file exists.
+ * The syntax for messages in a project. Everything that looks like a path becomes a link, because the
+ * project's host can check whether the file exists.
  */
 const projectSyntax = (folder: string) =>
   [...MESSAGE_SYNTAX, [linkifyPathRefs, { parsePathRef: readPathCandidate, folder }]] as PluggableList

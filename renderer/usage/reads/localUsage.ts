@@ -43,7 +43,7 @@ export async function refreshProviderUsageSnapshot(providerId: string): Promise<
 }
 
 /**
- * Also stores the usage as that of a paired host, because in a browser the window's own host is one of the
+ * Stores the usage as that of a paired host, too, because in a browser the window's own host is one of the
  * paired hosts. Otherwise, the views of the two would show different figures.
  */
 function tellBoundHost(snapshots: readonly ProviderUsageSnapshot[]): void {

@@ -24,7 +24,7 @@ export function DeviceToolsDialog({ onClose, ...form }: Props) {
     <Modal
       isOpen
       title={t('Device tools')}
-      // In a separate window, the component library doesn't find the title, so set the dialog's accessible
+      // The component library doesn't find the title in a separate window, so set the dialog's accessible
       // name here, too.
       aria-label={t('Device tools')}
       onOpenChange={(isOpen) => !isOpen && onClose()}

@@ -16,8 +16,9 @@ import { manages, operates, reads } from '../remoteRoute.ts'
 const inProject = lazy(() => z.object({ projectLocation: ProjectLocationSchema }))
 const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
 /**
- * For actions on all changes. `shown` lists the changed files that the user saw. The host leaves other files
- * alone, because an agent may have changed them since. Without `shown`, the action is for all changes.
+ * The input of actions on all changes. `shown` lists the changed files that the user saw. The host leaves
+ * other files alone, because an agent may have changed them since. Without `shown`, the action is for all
+ * changes.
  */
 const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))

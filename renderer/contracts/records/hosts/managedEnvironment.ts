@@ -40,8 +40,8 @@ export type EnvironmentCreate = z.input<typeof EnvironmentCreateSchema>
 const revised = { expectedRevision: revision }
 
 /**
- * For calls that change the SSH connection to a machine. `expectedRevision` is the version that the client
- * has read. The host refuses the call if the connection was edited since.
+ * The input of calls that change the SSH connection to a machine. `expectedRevision` is the version that the
+ * client has read. The host refuses the call if the connection was edited since.
  */
 export const EnvironmentRevisionSchema = lazy(() => z.object(revised))
 export type EnvironmentRevision = z.infer<typeof EnvironmentRevisionSchema>

@@ -42,8 +42,8 @@ export function isCheckedOut(
   if (commit && commit === headSha) return true
   if (isFromUnknownRemote(head)) return false
   if (tracking === undefined) return true
-  // Without a matching upstream, this may be an unrelated branch that has the same name. But agents push
-  // without setting an upstream, so assume a match unless somebody else created the pull request.
+  // This may be an unrelated branch of the same name if it has no matching upstream. But agents push without
+  // setting an upstream, so assume a match unless somebody else created the pull request.
   if (!tracking.endsWith(`/${branch}`)) return viewerDidAuthor !== false
   return !headRemote || tracking === `${headRemote}/${branch}`
 }

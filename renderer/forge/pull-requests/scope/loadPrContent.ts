@@ -113,7 +113,7 @@ function isStillShown({ prKey, prNumber, source, headSha }: PrContentRequest): b
 }
 
 function isAway(error: unknown): boolean {
-  // With this error, the host reports that the forge didn't answer in time. So the host itself is reachable.
+  // This error means that the forge didn't answer the host in time. So the host itself is reachable.
   if (error instanceof RemoteRequestError && error.code === 'forge_timeout') return false
   return isTransientHostError(error) || (error instanceof Error && isTransientHostError(error.cause))
 }

@@ -27,8 +27,8 @@ export interface MobileSheetProps {
   isOpen?: boolean
   onClose: () => void
   /**
-   * For callers that run the closing animation and then remove the sheet themselves: whether the sheet is
-   * closing.
+   * Whether the sheet is closing. Set by callers that run the closing animation and then remove the sheet
+   * themselves.
    */
   closing?: boolean
   fullScreen?: boolean

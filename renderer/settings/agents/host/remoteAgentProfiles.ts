@@ -29,7 +29,7 @@ const lastTurns = new PerHost<Promise<unknown>>((_turn, hostId) =>
   useRemoteAgentProfilesStore.setState({ [hostId]: undefined }),
 )
 /**
- * For each host, the number of the connection for which loading the profiles is already queued. Prevents
+ * The connection, by its number, for which loading the profiles of each host is already queued. Prevents
  * queuing the same load twice.
  */
 const pendingLoads = new PerHost<number>()

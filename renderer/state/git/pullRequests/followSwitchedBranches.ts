@@ -23,8 +23,8 @@ export function followSwitchedBranches(
     keepOpenReview(projectId, prKey, former)
     ignoreFailure(lookUp({ projectId, projectLocation, prKey, branch }))
   }
-  // Also keep branches that aren't visible now. During a rebase, a checkout has no branch for a while, but
-  // its former branch must still be known afterwards.
+  // Branches that aren't visible now are kept, too. During a rebase, a checkout has no branch for a while,
+  // but its former branch must still be known afterwards.
   return new Map([...before, ...shown])
 }
 

@@ -15,7 +15,7 @@ import { hostTakesPermissions } from '../outcomes/startThreadOnHost.ts'
 import { inSendOrder } from './inSendOrder.ts'
 
 /**
- * For each thread, the sets of permissions that its host may currently have. There are several while changes
+ * The sets of permissions that the host of each thread may currently have. There are several while changes
  * are still being sent.
  */
 const knownPermissions = new Map<string, ThreadPermissions[]>()

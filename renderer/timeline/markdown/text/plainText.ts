@@ -1,6 +1,6 @@
 import { surrogateSafeIndex } from '../../../state/conversation/items/streams.ts'
 
-/** From this length on, a text isn't parsed as Markdown, and an answer is shown one part at a time. */
+/** The length from which a text isn't parsed as Markdown, and an answer is shown one part at a time. */
 export const WINDOWED_TEXT_THRESHOLD = 65_536
 const LONG_TEXT = 8192
 const WINDOW_LENGTH = 8192

@@ -26,7 +26,7 @@ export function toolCallTitle(payload: RuntimePayload, options: ToolTitleOptions
     }
   }
   const ofAgent = agentTitle(payload, args, options)
-  // For a call to another agent, `payload.title` describes the task. Use it if the call's arguments don't.
+  // `payload.title` describes the task of a call to another agent. Use it if the call's arguments don't.
   const isUndescribed = payload.args === undefined || (name === 'Agent' && !trimmedText(args.description))
   if (ofAgent && isUndescribed && payload.title) return ofAgent
   return (
