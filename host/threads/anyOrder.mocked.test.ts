@@ -1,18 +1,16 @@
 import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, it, vi } from 'vitest'
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentGoal } from '../agents/goals/codexGoal.ts'
 import { Delegation } from '../crossagents/delegation.ts'
+import { expectNoFault, randomFrom } from '../testing/randomWalks.ts'
 import type { WaitingInput } from './followUps.ts'
 import { testSession } from './testSession.ts'
 
 /*
  * Runs the actions of a simulated agent, its helpers, its user and the clock in random orders, and checks a
- * few rules, such as that the agent gets no message twice. QUORVANE_WALKS=40000 tries that many orders. To
- * repeat a failed order, set QUORVANE_SEED to the number in its error.
+ * few rules, such as that the agent gets no message twice. See `randomWalks.ts`.
  */
-const WALKS = Number(process.env.QUORVANE_WALKS ?? 300)
-const FIRST = Number(process.env.QUORVANE_SEED ?? 1)
 const STEPS = 16
 
 /** The state of the simulated agent's goal and helpers. */
@@ -55,17 +53,6 @@ afterEach(() => {
   vi.restoreAllMocks()
   vi.useRealTimers()
 })
-
-/** A small generator of random numbers (mulberry32). */
-function randomFrom(seed: number) {
-  let state = seed
-  return () => {
-    state = (state + 0x6d2b79f5) | 0
-    let mixed = Math.imul(state ^ (state >>> 15), 1 | state)
-    mixed = (mixed + Math.imul(mixed ^ (mixed >>> 7), 61 | mixed)) ^ mixed
-    return ((mixed ^ (mixed >>> 14)) >>> 0) / 4294967296
-  }
-}
 
 /** Runs the actions in one random order, which the seed determines. Returns what went wrong, if anything. */
 async function walk(seed: number): Promise<string | undefined> {
@@ -300,16 +287,4 @@ async function walk(seed: number): Promise<string | undefined> {
   return undefined
 }
 
-it(`keeps its rules in whatever order things happen, from order ${FIRST} on`, async () => {
-  const faults: string[] = []
-  for (let seed = FIRST; seed < FIRST + WALKS; seed += 1) {
-    const found = await walk(seed).catch((error: unknown) => `${String(error)}: QUORVANE_SEED=${seed}`)
-    if (found) faults.push(found)
-  }
-  const kindOf = (found: string) => found.split(':')[0]
-  const shortest = [...new Set(faults.map(kindOf))].map((kind) => {
-    const all = faults.filter((found) => kindOf(found) === kind)
-    return `${all.length} × ${all.toSorted((a, b) => a.length - b.length)[0]}`
-  })
-  expect(shortest.join('\n')).toBe('')
-})
+it('keeps its rules in whatever order things happen', () => expectNoFault(walk))

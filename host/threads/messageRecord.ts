@@ -100,6 +100,9 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       }
       return isKnown(threadId, asked) ? { ...asked, prompt: '', segments: [] } : asked
     },
+    /** The message in the history that the next agent will get. */
+    waitingItemId: (threadId: string): string | undefined =>
+      undelivered.all(threadId).findLast(({ isGivenUp }) => !isGivenUp)?.itemId,
     markDelivered: (threadId: string, withTranscript: boolean): void =>
       writeIfRoom(() =>
         inOneWrite(() => feed.recordNow(threadId, undelivered.markDelivered(threadId, { withTranscript }))),

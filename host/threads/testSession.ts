@@ -51,7 +51,7 @@ export function testSession(
     usage: { recordTurn: (turn: object) => void spent.push(turn) },
     activity: { noteRuns: nothing },
     settings: { read: () => DEFAULT_SHARED_SETTINGS },
-    transcript: 'What was said before',
+    transcript: () => 'What was said before',
     memories: () => [],
     takeAppContext: nothing,
     showApps: nothing,

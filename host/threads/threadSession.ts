@@ -82,7 +82,7 @@ type Options = {
   activity: ActivityLog
   settings: SettingsStore
   /** The conversation so far, for an agent that starts with a new session. */
-  transcript: string
+  transcript(): string
   /** Returns the transcript of another thread. */
   readThread(threadId: string): string
   /** The user's memories for new sessions, the most important first. */
@@ -568,7 +568,7 @@ export class ThreadSession {
     const { agents, definition } = this.#options
     const agent = this.#agent!
     const isNew = this.#isFirstTurn && !agent.isResumed
-    const transcript = isNew ? this.#options.transcript : undefined
+    const transcript = isNew ? this.#options.transcript() : undefined
     const told = isNew
       ? [memoryBriefing(this.#options.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
       : []

@@ -110,12 +110,11 @@ export function createThreadSupervisor(
     }
     const thread = catalog.thread(threadId)
     const restarts = thread && needsRestart(thread, session, input.config)
-    const transcript = restarts ? transcriptOf(histories, threadId) : ''
     messages.add(threadId, input)
     feed.updateNow(threadId, beginsWith(input))
     // The agent gets the message only once it is stored in the database. If storing it fails, the client
     // sends it again, and the agent would otherwise do the work twice.
-    store.afterCommit(() => (restarts ? begin(thread, input, transcript) : session.send(input)))
+    store.afterCommit(() => (restarts ? begin(thread, input) : session.send(input)))
   }
 
   /**
@@ -174,7 +173,7 @@ export function createThreadSupervisor(
   const hasLeftRunning = (threadId: string, session: ThreadSession): boolean =>
     session.hasOpenCalls || Boolean(histories.states.read(threadId).backgroundTasks)
 
-  function startSession(thread: Thread, launch: LaunchInput, transcript: string): ThreadSession | undefined {
+  function startSession(thread: Thread, launch: LaunchInput): ThreadSession | undefined {
     const definition = agents.find(thread.agentKind, launch.config)
     if (!definition) {
       const message = agents.whyMissing(thread.agentKind)
@@ -185,6 +184,8 @@ export function createThreadSupervisor(
     let location = locationOf(thread)
     let movedTo: ProjectLocation | undefined
     const cwd = locationHostPath(location)
+    // The message itself contains the earlier conversation with this strategy, so don't add a transcript.
+    const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
     /** Whether another agent has taken over the thread while this one is still ending. */
     const isReplaced = () => (sessions.get(thread.id) ?? session) !== session
     const session: ThreadSession = new ThreadSession({
@@ -210,7 +211,8 @@ export function createThreadSupervisor(
       usage: parts.usage,
       activity: parts.activity,
       settings,
-      transcript,
+      transcript: () =>
+        bringsContext ? '' : transcriptOf(histories, thread.id, messages.waitingItemId(thread.id)),
       readThread: (threadId) => (threadId === thread.id ? '' : transcriptOf(histories, threadId)),
       memories: () => (settings.read().memory.enabled ? memories.entries(thread.projectId) : []),
       startAgent: starter.start,
@@ -227,14 +229,13 @@ export function createThreadSupervisor(
           if (!next) return undefined
           const current = catalog.thread(thread.id) ?? thread
           const restarts = needsRestart(current, session, next.config)
-          const transcript = restarts ? transcriptOf(histories, thread.id) : ''
           const modelSwitchItemId = switchOfWaiting(histories, thread.id, next)
           messages.add(thread.id, { ...next, modelSwitchItemId })
           // Update the thread's status in the same write as the message. If the host is killed afterwards,
           // the message then shows as interrupted, not as answered.
           feed.updateNow(thread.id, beginsWith(next))
           if (!restarts) return next
-          store.afterCommit(() => begin(current, next, transcript))
+          store.afterCommit(() => begin(current, next))
           return undefined
         })
       },
@@ -343,7 +344,7 @@ export function createThreadSupervisor(
     throw new HostError(409, NO_LIVE_SESSION_CODE, "The agent isn't running. Send a message to start it.")
   }
 
-  function begin(thread: Thread, launch: LaunchInput, transcript: string): void {
+  function begin(thread: Thread, launch: LaunchInput): void {
     const earlier = sessions.get(thread.id)
     // Warn the user if the restart ends what the agent has left running in the background, because the user
     // may not expect it, for instance after choosing a new context size. A handoff to another agent needs no
@@ -355,7 +356,7 @@ export function createThreadSupervisor(
     sessions.delete(thread.id)
     let session: ThreadSession | undefined
     try {
-      session = startSession(thread, launch, transcript)
+      session = startSession(thread, launch)
     } finally {
       if (!session && earlier) ignoreFailure(end(thread.id, earlier))
     }
@@ -431,8 +432,9 @@ export function createThreadSupervisor(
       feed.update(threadId, { status: 'inactive', attention: 'none', sessionConfigOptions: null })
       host.events.publish({ type: 'thread-exited', threadId, exitCode: 0 })
     }
-    if (session) await end(threadId, session)
-    if (catalog.thread(threadId) && !sessions.has(threadId)) stopWaiting(threadId)
+    const ended = session && end(threadId, session)
+    if (thread) stopWaiting(threadId)
+    await ended
   }
 
   /** Threads whose agents run but have nothing to do, the longest idle first. */
@@ -479,9 +481,6 @@ export function createThreadSupervisor(
       // as done, and the command can't fail any more then.
       locationOf(thread)
       if (!sessions.has(thread.id)) makeRoomForAgent()
-      // The message itself contains the earlier conversation with this strategy, so don't add a transcript.
-      const bringsContext = launch.providerSwitch?.contextStrategy === 'context-file'
-      const transcript = bringsContext ? '' : transcriptOf(histories, thread.id, launch.userMessageItemId)
       inOneWrite(() => {
         messages.add(thread.id, launch)
         feed.updateNow(thread.id, {
@@ -490,7 +489,7 @@ export function createThreadSupervisor(
           // continue that turn.
           ...(hasInput ? beginsWith(launch) : { status: 'launching', attention: 'none' }),
         })
-        store.afterCommit(() => begin(thread, launch, transcript))
+        store.afterCommit(() => begin(thread, launch))
       })
     },
     hold(thread, input) {

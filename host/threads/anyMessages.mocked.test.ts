@@ -1,0 +1,334 @@
+import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
+import { afterAll, beforeAll, it, vi } from 'vitest'
+import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
+import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
+import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
+import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import { createEventHub } from '../events/eventHub.ts'
+import { createHistories } from '../history/histories.ts'
+import type { HostContext } from '../hostContext.ts'
+import { createHostSignals } from '../hostSignals.ts'
+import { HostError } from '../http/hostError.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
+import { expectNoFault, randomFrom } from '../testing/randomWalks.ts'
+import { createFollowUps, type WaitingInput } from './followUps.ts'
+import { newThread } from './newThread.ts'
+import { createThreadFeed } from './threadFeed.ts'
+import { createThreadSupervisor } from './threadSupervisor.ts'
+
+/*
+ * Sends messages to simulated agents in random orders, through the queue and the store of a real host, while the
+ * agents end, fail, start anew and are replaced. Checks that no message is lost or read twice, and that a thread
+ * never has two agents at once. See `randomWalks.ts`.
+ */
+const STEPS = 24
+
+const world = vi.hoisted(() => ({ start: undefined as ((start: unknown) => Promise<unknown>) | undefined }))
+vi.mock(import('./agentStarter.ts'), () => ({
+  createAgentStarter: () =>
+    ({
+      lendsDevices: () => false,
+      offerMcpServers: () => ({ names: [], withheld: [], key: 'same' }),
+      start: (start: unknown) => world.start!(start),
+      prewarm: async () => undefined,
+      close: async () => [],
+    }) as never,
+}))
+
+beforeAll(() => void vi.useFakeTimers())
+afterAll(() => void vi.useRealTimers())
+
+function createHost() {
+  const store = openStore(':memory:')
+  const catalog = createCatalog(store)
+  const time = new Date().toISOString()
+  catalog.saveProject({
+    id: HOME_PROJECT_ID,
+    name: 'Home',
+    location: { kind: 'posix', path: '/' },
+    createdAt: time,
+  })
+  const host = {
+    store,
+    catalog,
+    events: createEventHub(),
+    signals: createHostSignals(),
+    settings: { read: () => DEFAULT_SHARED_SETTINGS },
+    secrets: { isReadable: () => true },
+    mcp: { apps: { takeContext: () => undefined } },
+    devices: {},
+    appVersion: '1',
+    log: () => undefined,
+  } as unknown as HostContext
+  const histories = createHistories(store)
+  const feed = createThreadFeed(host, histories)
+  const followUps = createFollowUps(host, histories)
+  let args = 0
+  const agents = {
+    find: (kind: string) => ({ kind, label: 'Agent', args: [String(args)], signIns: 0 }),
+    isKnown: () => true,
+    whyMissing: () => 'Missing',
+    noteSession: () => undefined,
+    noteSignIn: () => undefined,
+  } as never
+  const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
+  const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never
+  const threads = createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity })
+  return { host, histories, feed, followUps, threads, changeSetUp: () => (args += 1) }
+}
+
+type Agent = {
+  isGone: boolean
+  answer: ((reason: StopReason | Error) => void) | undefined
+  offered: (() => void) | undefined
+  exit: () => void
+}
+
+async function walk(
+  seed: number,
+  { host, histories, followUps, threads, changeSetUp }: ReturnType<typeof createHost>,
+) {
+  const random = randomFrom(seed)
+  const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
+  const log: string[] = []
+  const threadId = `thread-${seed}`
+  let config: { model: string; approvalPolicy?: string } = { model: 'any', approvalPolicy: 'ask' }
+  host.catalog.saveThread(
+    newThread(
+      { id: threadId, projectId: HOME_PROJECT_ID, title: 'T', agentKind: 'one', config: config as never },
+      {},
+    ),
+  )
+  const row = () => host.catalog.thread(threadId)!
+  const heard: string[] = []
+  const learned = new Set<string>()
+  const takenBack: string[] = []
+  const written: string[] = []
+  let fault: string | undefined
+  let agent: Agent | undefined
+  let stoppedAt: number | undefined
+  const hear = (blocks: ContentBlock[]) => {
+    for (const block of blocks) {
+      if (block.type !== 'text') continue
+      // Earlier messages come along in the transcript.
+      if (/^message \d+$/.test(block.text)) heard.push(block.text)
+      else for (const said of block.text.match(/message \d+/g) ?? []) learned.add(said)
+    }
+  }
+  world.start = async (asked) => {
+    const { signal, resume } = asked as SessionStart
+    if (agent && !agent.isGone) fault = 'Two agents at once'
+    const ms = 10 + random() * 200
+    let exit = () => {}
+    const exited = new Promise<null>((resolve) => (exit = () => resolve(null)))
+    const own: Agent = { isGone: false, answer: undefined, offered: undefined, exit }
+    agent = own
+    await new Promise<void>((resolve, reject) => {
+      const timer = setTimeout(resolve, ms)
+      signal?.addEventListener('abort', () => {
+        clearTimeout(timer)
+        own.isGone = true
+        reject(new Error('aborted'))
+      })
+    })
+    if (random() < 0.05) {
+      own.isGone = true
+      throw new Error('It did not start')
+    }
+    const session: Partial<AgentSession> = {
+      id: 'session',
+      about: { protocolVersion: 1 },
+      choices: [],
+      commands: [],
+      isResumed: resume !== undefined,
+      exited,
+      configure: async () => (
+        await new Promise((resolve) => setTimeout(resolve, random() < 0.5 ? 0 : 15)),
+        false
+      ),
+      prompt(blocks) {
+        if (!own.isGone) hear(blocks)
+        return new Promise<StopReason>((resolve, reject) => {
+          own.answer = (reason) => {
+            own.answer = undefined
+            if (reason === 'end_turn') own.offered?.()
+            own.offered = undefined
+            if (reason instanceof Error) reject(reason)
+            else resolve(reason)
+          }
+          if (own.isGone) own.answer(new Error('gone'))
+        })
+      },
+      async steer(blocks, onRead) {
+        const meant = own.answer
+        await new Promise((resolve) => setTimeout(resolve, 5))
+        if (!meant || own.answer !== meant || own.isGone || random() < 0.4) return false
+        own.offered = () => {
+          own.offered = undefined
+          hear(blocks)
+          onRead?.()
+        }
+        return true
+      },
+      async close() {
+        own.offered = undefined
+        await new Promise((resolve) => setTimeout(resolve, 40))
+        own.isGone = true
+        own.answer?.(new Error('closed'))
+        own.exit()
+      },
+      async cancel() {
+        own.offered = undefined
+        const meant = own.answer
+        setTimeout(() => own.answer === meant && meant?.('cancelled'), 80)
+      },
+      explain: (error) =>
+        new Promise((resolve) => setTimeout(() => resolve(error ?? new Error('gone')), 300)),
+      takeSpent: () => ({}) as never,
+    }
+    return session
+  }
+
+  const write = () => {
+    const prompt = `message ${written.length + 1}`
+    written.push(prompt)
+    stoppedAt = undefined
+    return { threadId, prompt, config: config as never, userMessageItemId: `${threadId}-${prompt}` }
+  }
+  const isNotLive = (error: unknown) => error instanceof HostError && error.code === 'thread_session_not_live'
+  /** As a client does: sends the message, or starts the agent with it if none is live. */
+  const send = (input: ReturnType<typeof write>) => {
+    try {
+      threads.send(input)
+    } catch (error) {
+      if (!isNotLive(error)) throw error
+      threads.launch(row(), input)
+    }
+  }
+  const steps: Record<string, () => unknown> = {
+    send: () => send(write()),
+    async steer() {
+      const input = write()
+      void threads.steer(input).catch((error: unknown) => {
+        if (!isNotLive(error)) throw error
+        threads.launch(row(), input)
+      })
+    },
+    queue() {
+      const isLive = threads.isLive(threadId)
+      if (!isLive && !followUps.queue(threadId)) return false
+      followUps.add(write())
+      if (!isLive) followUps.pauseIncludingSteering(threadId)
+      threads.wake(threadId)
+    },
+    'steer queued'() {
+      const first = followUps.queue(threadId)?.items[0]
+      if (!first || !threads.isLive(threadId)) return false
+      void threads.steerQueued(threadId, first.id)
+    },
+    resume() {
+      if (!followUps.queue(threadId)?.paused) return false
+      stoppedAt = undefined
+      followUps.resume(threadId)
+      if (threads.isLive(threadId)) threads.wake(threadId)
+      else threads.launch(row(), { prompt: '', config: config as never })
+    },
+    withdraw() {
+      const meant = followUps.steering(threadId)
+      if (!meant) return false
+      try {
+        threads.withdrawSteer(threadId, meant.id)
+        takenBack.push(meant.prompt)
+      } catch (error) {
+        if (!(error instanceof HostError && error.code === 'steer_handed_over')) throw error
+      }
+    },
+    open() {
+      if (threads.isLive(threadId)) return false
+      threads.launch(row(), { prompt: '', config: config as never })
+    },
+    stop() {
+      if (!isTurnActiveStatus(row().status)) return false
+      stoppedAt = written.length
+      void threads.interrupt(threadId)
+    },
+    close() {
+      if (random() < 0.5) return false
+      stoppedAt = written.length
+      void threads.close(threadId)
+    },
+    rest: () => (random() < 0.5 ? false : threads.closeIdle(Date.now(), threadId)),
+    'change set-up': () => void changeSetUp(),
+    'hand over'() {
+      if (random() < 0.6) return false
+      const { sessionRef: _none, ...known } = row()
+      host.catalog.saveThread({ ...known, agentKind: known.agentKind === 'one' ? 'two' : 'one' })
+      threads.launch(row(), { ...write(), isHandoff: true })
+    },
+    permit() {
+      config = { ...config, approvalPolicy: config.approvalPolicy === 'ask' ? 'bypass' : 'ask' }
+      host.store.transaction(() =>
+        threads.setPermissions(threadId, { approvalPolicy: config.approvalPolicy } as never),
+      )
+    },
+    'end turn': () => (agent?.answer && !agent.isGone ? agent.answer('end_turn') : false),
+    'read on'() {
+      if (!agent?.offered) return false
+      agent.offered()
+    },
+    'fail turn': () => (agent?.answer && random() < 0.4 ? agent.answer(new Error('No.')) : false),
+    die() {
+      if (!agent || agent.isGone || random() < 0.6) return false
+      agent.isGone = true
+      agent.answer?.(new Error('gone'))
+      agent.exit()
+    },
+    'a moment': () => pass(20),
+    'some time': () => pass(400),
+  }
+  const names = Object.keys(steps)
+  const tell = (what: string) => `${what}: QUORVANE_SEED=${seed}\n  ${log.join(', ')}`
+  for (let step = 0; step < STEPS; step += 1) {
+    const name = names[Math.floor(random() * names.length)]!
+    if ((await steps[name]!()) === false) continue
+    log.push(name)
+    if (random() < 0.7) await pass(0)
+    const isAwaited = histories.states.read(threadId).unheard?.some(({ isGivenUp }) => !isGivenUp)
+    if (isAwaited && !isTurnActiveStatus(row().status)) fault ??= 'Rests, though an agent is to get a message'
+  }
+  for (let turn = 0; turn < 12; turn += 1) {
+    await pass(3000)
+    if (agent && !agent.isGone) agent.answer?.('end_turn')
+  }
+  await pass(20_000)
+  if (fault) return tell(fault)
+  const queue = followUps.queue(threadId)
+  const waiting = [followUps.steering(threadId), ...((queue?.items ?? []) as WaitingInput[])].flatMap(
+    (item) => item?.prompt ?? [],
+  )
+  const unheard = histories.states.read(threadId).unheard ?? []
+  const unsent = unheard.flatMap(({ input, isGivenUp }) => (isGivenUp ? (input.prompt ?? '') : []))
+  const state = `\n  heard ${heard.join()}, waiting ${waiting.join()}${queue?.paused ? ' (paused)' : ''}, unsent ${unsent.join()}, back ${takenBack.join()}, row ${row().status}`
+  const told = (what: string) => tell(what) + state
+  if (new Set(heard).size < heard.length) return told('Read twice')
+  if (heard.some((text) => waiting.includes(text))) return told('Waits, though it was read')
+  if (heard.some((text) => takenBack.includes(text))) return told('Read, though it was taken back')
+  if (heard.some((text) => unsent.includes(text))) return told('Shown as unsent, though it was read')
+  if (isTurnActiveStatus(row().status)) return told('At work for ever')
+  if (unheard.some(({ isGivenUp }) => !isGivenUp)) return told('Shown as sent, though no agent gets it')
+  const lost = written.filter(
+    (text) => ![...heard, ...learned, ...waiting, ...unsent, ...takenBack].includes(text),
+  )
+  if (lost.length > 0) return told('Lost') + ` lost ${lost.join()}`
+  if (threads.isLive(threadId) && waiting.length > 0 && !queue?.paused) return told('Waits for ever')
+  if (stoppedAt === written.length && heard.length > 0 && agent?.answer)
+    return told('Works, though it was stopped')
+  await Promise.all([threads.close(threadId), pass(2000)])
+  return undefined
+}
+
+it('loses no message in whatever order things happen', async () => {
+  const host = createHost()
+  await expectNoFault((seed) => walk(seed, host))
+})
