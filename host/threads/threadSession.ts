@@ -7,7 +7,6 @@ import type {
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
@@ -50,6 +49,7 @@ import { arrangeCommand, isSlashCommand, toPromptBlocks, type PromptInput } from
 import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange, ThreadFeed } from './threadFeed.ts'
 import { titleOfAgent } from './titleOfAgent.ts'
+import { PermissionNotices } from './permissionNotices.ts'
 import { rowAfter, rowAtWork, ROW_ASLEEP } from './threadRow.ts'
 import { type Interjection, type Steering, Turn } from './turn.ts'
 import { TurnClock } from './turnClock.ts'
@@ -176,10 +176,7 @@ export class ThreadSession {
    * makes.
    */
   #wanted: ThreadConfig
-  /** The agent's mode when it last received its permissions. */
-  #modeInForce: string | undefined
-  /** The thread's permissions when the agent last received them. */
-  #permitted: ThreadPermissions | undefined
+  readonly #notices: PermissionNotices
   /** Settles when the latest turn that a message started is over and its end is recorded. */
   #turnRecorded: Promise<void> | undefined
   /** Settles when the exit of the agent's process is recorded. */
@@ -187,8 +184,6 @@ export class ThreadSession {
   /** The agent's open questions. Each settles once its answer has reached the agent. */
   readonly #asked = new Set<Promise<void>>()
   #isFirstTurn = true
-  /** The warnings in the timeline that an agent still has earlier permissions than the user has chosen. */
-  readonly #lateWarnings: RuntimeEvent[] = []
 
   constructor(options: Options) {
     this.#options = options
@@ -196,6 +191,9 @@ export class ThreadSession {
     this.#config = this.#wanted = options.config
     const { threadId, feed } = options
     this.#mapper = createUpdateMapper(threadId)
+    this.#notices = new PermissionNotices(threadId, options.definition, (events) =>
+      feed.record(threadId, events),
+    )
     this.#requests = createOpenRequests({ threadId, cwd: () => this.cwd }, (events) => {
       feed.record(threadId, events)
       this.#showWaiting()
@@ -322,7 +320,7 @@ export class ThreadSession {
       this.#warnOfWithheldServers()
       // Record what the agent offers and its default settings now, because `#configure` changes these.
       agents.noteSession(definition.kind, this.#agent, this.#options.projectFolder)
-      this.#modeInForce = modeOf(this.#agent)
+      this.#notices.start(this.#agent)
       await this.#configure(this.#agent)
       if (this.isEnding) return
     } catch (error) {
@@ -448,7 +446,6 @@ export class ThreadSession {
 
   /** Applies the permissions to the running turn, and to messages that wait until the agent is ready. */
   setPermissions(permissions: ThreadPermissions): void {
-    const { threadId, feed } = this.#options
     for (const [at, input] of this.#inputs.entries())
       this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
     // Stay in plan mode. The agent leaves it when it gets the user's answer to its plan, which may not have
@@ -458,14 +455,8 @@ export class ThreadSession {
     const earlier = this.#config
     this.#config = this.#wanted = withPermissions(earlier, allowed)
     const lateHelpers = this.#delegation?.applyPermissions() ?? []
-    if (this.isAtWork && !threadConfigsEqual(earlier, this.#config)) {
-      feed.record(threadId, this.#takeWarningsBack())
-      // If the user has returned to the permissions that the agent still has, don't warn about this agent.
-      // Agents that work for it may need a warning all the same, because they may have started in between,
-      // with other permissions.
-      const isBack = this.#permitted && isSameData(permissionsOf(this.#config), this.#permitted)
-      this.#warnOfLatePermissions([...(isBack ? [] : this.#lateSelf), ...lateHelpers])
-    }
+    if (this.isAtWork && !threadConfigsEqual(earlier, this.#config))
+      this.#notices.change(permissionsOf(this.#config), lateHelpers, this.isWorking ? 'message' : 'own')
     this.#configureSoon()
   }
 
@@ -750,52 +741,15 @@ export class ThreadSession {
     if (this.isReady && !this.#isStopped) this.#beginOwnWork()
   }
 
-  /** Warns that an agent still has the earlier permissions. The composer already shows the new ones. */
-  #warnOfLatePermissions(labels: readonly string[], isForGoal = !this.isWorking): void {
-    const { threadId, feed } = this.#options
-    for (const label of new Set(labels)) {
-      const message = isForGoal
-        ? `${label} keeps the earlier permissions until your next message. Stop it if it must not.`
-        : `${label} keeps the earlier permissions until it has finished. Stop it if it must not.`
-      const warning = errorItem(threadId, { message, severity: 'warning' })
-      feed.record(threadId, warning)
-      this.#lateWarnings.push(...warning)
-    }
-  }
-
   /**
    * Updates the warnings about agents that still have earlier permissions. Call this before sending a message
    * to the agent. Unless it is a slash command, the message applies the current permissions to the agent, but
    * not to all agents that work for it.
    */
   #notePermissionsOf(session: AgentSession, message: readonly ContentBlock[]): void {
-    if (isSlashCommand(message)) return isGoal(message) ? this.#warnOfEarlierMode() : undefined
-    this.#modeInForce = modeOf(session)
-    this.#permitted = permissionsOf(this.#config)
-    this.#options.feed.record(this.#options.threadId, this.#takeWarningsBack())
-    this.#warnOfLatePermissions(this.#delegation?.applyPermissions() ?? [])
-  }
-
-  /**
-   * Warns if the user has changed the agent's permission mode, but the agent pursues its goal with the former
-   * one. Only an ordinary message applies new permissions, and the agent may work towards the goal all night.
-   */
-  #warnOfEarlierMode(): void {
-    const isLate = this.#agent && modeOf(this.#agent) !== this.#modeInForce
-    if (isLate && this.#options.definition.keepsGoals && this.#lateWarnings.length === 0)
-      this.#warnOfLatePermissions(this.#lateSelf, true)
-  }
-
-  get #lateSelf(): string[] {
-    const { permitsByTurn, label } = this.#options.definition
-    return permitsByTurn ? [label] : []
-  }
-
-  /** Withdraws the "keeps the earlier permissions" notices. Clients hide items with an empty message. */
-  #takeWarningsBack(): RuntimeEvent[] {
-    return this.#lateWarnings
-      .splice(0)
-      .flatMap((event) => (event.type === 'item.completed' ? { ...event, payload: { message: '' } } : []))
+    if (isSlashCommand(message)) return isGoal(message) ? this.#notices.goOn(session) : undefined
+    const late = this.#delegation?.applyPermissions() ?? []
+    this.#notices.apply(session, permissionsOf(this.#config), late, this.isWorking ? 'message' : 'own')
   }
 
   async #askPermission(
@@ -892,7 +846,7 @@ export class ThreadSession {
     this.#turn = undefined
     this.#recordSpent(this.#clock.workedMs)
     const ended = { type: 'turn.completed' as const, threadId, state: stateOf(outcome) }
-    feed.record(threadId, [...this.#mapper.endTurn(outcome), ...this.#takeWarningsBack(), ended])
+    feed.record(threadId, [...this.#mapper.endTurn(outcome), ...this.#notices.hide(), ended])
     if (outcome.kind === 'failed') this.#fail(outcome)
     else {
       if (outcome.kind === 'unfinished') {
@@ -924,7 +878,7 @@ export class ThreadSession {
     if (this.isAtWork || this.isEnding) return
     const turn = this.#begin(new Turn(false, id))
     turn.quiet = setTimeout(() => void this.#checkOwnWork(turn), QUIET_MS).unref()
-    this.#warnOfEarlierMode()
+    this.#notices.goOn(this.#agent)
   }
 
   async #checkOwnWork(turn: Turn): Promise<void> {
@@ -1048,8 +1002,6 @@ export class ThreadSession {
     return isSlashCommand(message) ? arrangeCommand(message, this.#options.definition) : message
   }
 }
-
-const modeOf = ({ choices }: AgentSession) => choices.find(({ role }) => role === 'mode')?.current
 
 const isGoal = ([first]: readonly ContentBlock[]) => first?.type === 'text' && /^\/goal\b/.test(first.text)
 
