@@ -6,8 +6,10 @@ import { createInterface } from 'node:readline'
 import { isatty } from 'node:tty'
 import { openInBrowser } from './openInBrowser.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../renderer/contracts/wire/names.ts'
+import { ownHomeFolder } from './ownHomeFolder.ts'
 import { projectRoot } from './projectRoot.ts'
 import { forceExit } from './forceExit.ts'
+import { removeRelativeFolders } from './relativeFolders.ts'
 import { systemKeyStore } from './secrets/keyStore.ts'
 import { damagedAtStart, diskFullAtStart, StartError } from './startError.ts'
 import { isDamage, isDiskFull } from './store/diskFailure.ts'
@@ -21,6 +23,7 @@ const log = (area: string, message: string) =>
 
 /** Starts the program. If that fails, prints the reason and exits. */
 export async function runProgram(start: () => Promise<void>): Promise<void> {
+  removeRelativeFolders()
   // The program that reads the output may exit first, which must not end the host.
   for (const stream of [process.stdout, process.stderr]) stream.on('error', () => undefined)
   forceExit()
@@ -82,6 +85,8 @@ export async function launchHost(
 ): Promise<RunningHost> {
   const clientDir = join(projectRoot(), 'dist', 'client')
   const keyStore = systemKeyStore()
+  // Earlier versions let other users read this folder.
+  ownHomeFolder()
   await followProxy()
   return startHost({ ...options, clientDir, appVersion: appVersion(), keyStore, log }).catch(
     (error: unknown) => {

@@ -1,6 +1,5 @@
 import { existsSync } from 'node:fs'
 import { mkdir, readdir, realpath } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { basename, dirname, join, resolve, sep } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
@@ -9,6 +8,7 @@ import { expandHome, isSamePath } from '../files/hostPath.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { isInside } from '../files/projectPath.ts'
 import { checkFolder, checkFolders } from '../files/silentFolders.ts'
+import { ownHomeFolder } from '../ownHomeFolder.ts'
 import { deleteBranch, findRemoteBranch, hasBranch } from './branches.ts'
 import { carryChanges } from './carryChanges.ts'
 import { checkRef } from './checkNames.ts'
@@ -321,7 +321,7 @@ async function keepLooseCommits(folder: string, commit: string): Promise<string 
 }
 
 function worktreeFolder(folder: string, commonDir: string, options: NewWorktree): string {
-  const root = resolve(folder, expandHome(options.worktreeRoot ?? join(homedir(), '.quorvane', 'worktrees')))
+  const root = resolve(folder, expandHome(options.worktreeRoot ?? join(ownHomeFolder(), 'worktrees')))
   if (options.worktreeOmitRepoDir) return root
   // Name the folder for new worktrees after the main checkout, even if the request comes from another
   // worktree.

@@ -16,13 +16,12 @@ const OF_ANOTHER_TERMINAL =
  * - Variables of tmux and screen: agents would open panes that nobody sees, and wrap escape sequences, such
  *   as those for the clipboard, for a tmux that isn't there.
  */
-export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): Record<string, string> {
+export function userEnvironment(path = process.env.PATH): Record<string, string> {
   const kept: Record<string, string> = {}
-  for (const [name, value] of Object.entries(environment)) {
+  for (const [name, value] of Object.entries(process.env)) {
     if (value === undefined || OF_ANOTHER_TERMINAL.test(name)) continue
     if (/^(npm_|INIT_CWD$|NODE_ENV$|GPG_TTY$|TMUX(_PANE)?$|STY$)/i.test(name)) continue
-    kept[name] =
-      name.toUpperCase() === 'PATH' && environment.npm_lifecycle_event ? withoutNpmFolders(value) : value
+    kept[name] = name.toUpperCase() === 'PATH' ? withoutNpmFolders(path ?? value) : value
   }
   // Containers, services and apps started from the macOS Dock have no locale, so set one. Without it, shells
   // treat an accented letter as several characters, and Ruby programs fail to read one.
@@ -32,6 +31,7 @@ export function userEnvironment(environment: NodeJS.ProcessEnv = process.env): R
 }
 
 function withoutNpmFolders(path: string): string {
+  if (!process.env.npm_lifecycle_event) return path
   const isFromNpm = (folder: string) => /[\\/](node_modules[\\/]\.bin|node-gyp-bin)$/.test(folder)
   return path
     .split(delimiter)

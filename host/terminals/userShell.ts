@@ -1,6 +1,7 @@
 import { existsSync } from 'node:fs'
 import { userInfo } from 'node:os'
 import { basename } from 'node:path'
+import { typedPath } from '../relativeFolders.ts'
 import type { ShellIntegration } from './shellIntegration.ts'
 import type { TerminalCommand } from './terminal.ts'
 import { userEnvironment } from './userEnvironment.ts'
@@ -12,7 +13,7 @@ export function userShell(
   settings: ShellSettings,
   needsPowerShell = false,
 ): Pick<TerminalCommand, 'file' | 'args' | 'env'> {
-  const env: Record<string, string> = { ...userEnvironment(), COLORTERM: 'truecolor' }
+  const env: Record<string, string> = { ...userEnvironment(typedPath()), COLORTERM: 'truecolor' }
   if (process.platform === 'win32')
     return { ...windowsTerminalShell(findWindowsShells(), settings, needsPowerShell), env }
 
