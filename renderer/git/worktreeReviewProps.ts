@@ -3,6 +3,7 @@ import { locationAtPath } from '../contracts/records/projects/location.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../contracts/settings/sharedSettingsStore.ts'
 import { showFailure } from '../frame/toast/showFailure.ts'
+import type { Seen } from '../runtime/connections/seenNow.ts'
 import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { useAppStore } from '../state/app/store.ts'
 import { notifyArchivedThreads } from '../threads/actions/catalog/notifyArchivedThreads.ts'
@@ -42,7 +43,7 @@ export function worktreeReviewProps(project: Project, worktreePath: string, clos
     worktreePath,
     worktreeBranch,
     ...(!findExperimentByWorktree(project.id, worktreePath) && {
-      onMergeAndRemove: () => void deleteWorktreeWithThreads(project.id, worktreePath, close),
+      onMergeAndRemove: (seen: Seen) => void deleteWorktreeWithThreads(project.id, worktreePath, seen, close),
       onRemove: () => void remove().catch(showFailure),
     }),
   }

@@ -13,7 +13,7 @@ export type DesktopFrame =
   | { kind: 'terminal'; frame: { type: string; [member: string]: unknown } }
   | { kind: 'agent-vision'; frame: AgentVisionFrame }
   | { kind: 'pong'; id?: string }
-  | { kind: 'ready'; seq?: number }
+  | { kind: 'ready'; seq?: number; epoch?: string }
   | { kind: 'resync-required' }
   | { kind: 'invalid' }
 
@@ -39,7 +39,11 @@ export function classifyDesktopFrame(frame: unknown): DesktopFrame {
     case 'pong':
       return typeof frame.id === 'string' ? { kind: 'pong', id: frame.id } : { kind: 'pong' }
     case 'ready':
-      return typeof frame.seq === 'number' ? { kind: 'ready', seq: frame.seq } : { kind: 'ready' }
+      return {
+        kind: 'ready',
+        ...(typeof frame.seq === 'number' && { seq: frame.seq }),
+        ...(typeof frame.epoch === 'string' && { epoch: frame.epoch }),
+      }
     case 'resync-required':
       return { kind: 'resync-required' }
     default:

@@ -2,6 +2,7 @@ import type { ProcedureResult } from '../../contracts/procedures/catalogue.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { type Seen, seenNow } from '../../runtime/connections/seenNow.ts'
 import { isShownInDetail } from '../../state/git/status/visibleWorktrees.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { showGitError, showMergeFailure, withdrawMergeFailure } from '../gitErrors.ts'
@@ -21,7 +22,8 @@ export function mergeIntoSource(
   /** The branch to merge into. Read from the host if undefined. */
   knownSource?: string,
   next: {
-    onMerged?: (() => void) | undefined
+    /** Receives what the user saw when they asked for the merge, which can take long. */
+    onMerged?: ((seen: Seen) => void) | undefined
     /**
      * Whether the worktree is removed after the merge. In that case, all work that exists only in the
      * worktree blocks the merge, not just uncommitted changes.
@@ -30,6 +32,7 @@ export function mergeIntoSource(
   } = {},
 ): Promise<void> {
   const { project, projectLocation: worktreeLocation, worktreeBranch } = target
+  const seen = seenNow()
   return withActionPhase(target, 'merging', async ({ withFlag }) => {
     try {
       await withFlag('isMerging', async () => {
@@ -42,7 +45,7 @@ export function mergeIntoSource(
         if (!result.merged) return showMergeFailure(result)
         const sentence = t('Merged {worktreeBranch} into {sourceBranch}.', branches)
         void notifyMerged(sentence, project.location, sourceBranch)
-        next.onMerged?.()
+        next.onMerged?.(seen)
       })
     } catch (error) {
       showGitError(error)

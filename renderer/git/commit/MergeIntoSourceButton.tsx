@@ -1,11 +1,12 @@
 import { GitMerge, Trash2 } from 'lucide-react'
 import { t } from '../../frame/text/t.ts'
+import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { mergeIntoSource } from '../actions/merges.ts'
 import type { Review } from '../reviewTarget.ts'
 import { useGitReviewPanelState } from '../useGitReviewActionStore.ts'
 import { SplitButton } from './SplitButton.tsx'
 
-type Props = { review: Review; branch: string; onMergeAndRemove?: (() => void) | undefined }
+type Props = { review: Review; branch: string; onMergeAndRemove?: ((seen: Seen) => void) | undefined }
 
 export function MergeIntoSourceButton({ review, branch, onMergeAndRemove }: Props) {
   const { isMerging, actionPhase } = useGitReviewPanelState(review.storeKey)

@@ -5,6 +5,7 @@ import type { ProjectLocation } from '../../contracts/records/projects/location.
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useReadOnlyReason } from '../../projects/machines/useHostRight.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { beginStatusRead } from '../../state/git/beginStatusRead.ts'
 import { rereadCheckouts } from '../rereadGitStatus.ts'
 import { getTargetStatus, type Review, setTargetStatus, useTargetStatus } from '../reviewTarget.ts'
@@ -18,7 +19,7 @@ export type GitReviewProps = {
   worktreePath?: string
   worktreeBranch?: string | undefined
   /** Called after the worktree is merged, if the user wants it removed. */
-  onMergeAndRemove?: (() => void) | undefined
+  onMergeAndRemove?: ((seen: Seen) => void) | undefined
 }
 
 export type GitReviewState = ReturnType<typeof useGitReview>

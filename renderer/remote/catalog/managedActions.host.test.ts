@@ -18,6 +18,8 @@ it('takes a thread from its launch to its deletion', async () => {
   const { renameThreadCommand } = await import('../../threads/actions/catalog/threadCommands.ts')
   const { deleteThreadAndWait } = await import('../../threads/actions/removal/deleteThreadCommand.ts')
   const { callHost } = await import('../../runtime/bridge.ts')
+  const { seenNow } = await import('../../runtime/connections/seenNow.ts')
+  const seenBefore = seenNow()
   const project = useAppStore.getState().projects.find(({ id }) => id === world.projectId)!
   const prompt = 'script [{"say":"Hello."}]'
   await launchClientSubmission(project, {
@@ -39,7 +41,8 @@ it('takes a thread from its launch to its deletion', async () => {
   renameThreadCommand(threadId, 'Renamed')
   await expect.poll(async () => (await world.hostRows()).join()).toContain('Renamed')
 
-  await deleteThreadAndWait(thread())
+  await expect(deleteThreadAndWait(thread(), seenBefore)).rejects.toMatchObject({ code: 'overtaken' })
+  await deleteThreadAndWait(thread(), seenNow())
   await expect.poll(world.client.rows).toEqual([])
   expect(await world.hostRows()).toEqual([])
 })

@@ -74,6 +74,13 @@ export function connectionResumePoint(connectionKey: string): {
   return { sequence: connectionSequence(connectionKey), epoch: connections.get(connectionKey)?.session.epoch }
 }
 
+/** The last event that this window has handled from each paired host. */
+export function connectionResumePoints(): ReadonlyMap<string, { seq: number; epoch: string | undefined }> {
+  return new Map(
+    connections.entries().map(([key, { sequence: seq, session }]) => [key, { seq, epoch: session.epoch }]),
+  )
+}
+
 /** Stores the event after which the next socket resumes, as reported by the host. */
 export function setConnectionResumePoint(
   connectionKey: string,

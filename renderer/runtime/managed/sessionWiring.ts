@@ -15,6 +15,7 @@ import {
   snapshotRendererEventInterests,
   subscribeRendererEventInterests,
 } from '../interests.ts'
+import { noteOwnHostSeen } from '../connections/seenNow.ts'
 import { noteScheduleEvent } from '../scheduleNews.ts'
 import { deliverAgentVisionFrame, setAgentVisionSender } from '../sockets/agentVision.ts'
 import { notifyCatalogChangeNotice } from './loopbackHost.ts'
@@ -60,7 +61,9 @@ export function wireSessionToWindow(transport: ManagedIpcTransport, endpoint: st
       noteDamagedData(event)
       noteEndedOperation(event)
       transport.dispatchSequencedEvent(event, sequence, space)
+      if (sequence !== undefined && space === 'loopback') noteOwnHostSeen({ seq: sequence })
     },
+    onReady: ({ seq, epoch }) => noteOwnHostSeen({ seq, epoch }),
     requestRebuild: (threadIds) => transport.rebuildSubscribedState(threadIds),
     onResyncRequired: () => notifyCatalogChangeNotice('resync-required'),
 

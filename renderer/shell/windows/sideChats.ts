@@ -5,6 +5,7 @@ import { hostAdapterFor } from '../../remote/adapters/hostAdapterFor.ts'
 import { subscribeManagedRootCatalogStatus } from '../../remote/catalog/managedRootStatus.ts'
 import { useRemoteServersStore } from '../../remote/servers/store.ts'
 import { readBridge } from '../../runtime/bridge.ts'
+import { type Seen, seenNow } from '../../runtime/connections/seenNow.ts'
 import { replaceSideChatThreadIds } from '../../state/app/sideChats.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
@@ -19,7 +20,7 @@ import { deleteThreadCommand } from '../../threads/actions/removal/deleteThreadC
  * The threads of closed side chats, which must be deleted. A thread that isn't listed yet, or whose host is
  * offline, is deleted later.
  */
-const disposedThreadIds = new Set<string>()
+const disposedThreads = new Map<string, Seen>()
 const sourcesInQuestion = new Set<string>()
 
 /**
@@ -38,9 +39,12 @@ export function applyWindowPanelState(message: WindowPanelStateMessage, hasPanel
   replaceSideChatThreadIds([...message.threadIds, ...message.hiddenThreadIds])
   if (!hasPanel) return
   if (panel !== undefined) setSideChatPanelEntries(panel, message.panels, message.detachedIds)
-  for (const { existingThreadId } of disposing) if (existingThreadId) disposedThreadIds.add(existingThreadId)
+  const seen = seenNow()
+  for (const { existingThreadId } of disposing)
+    if (existingThreadId && !disposedThreads.has(existingThreadId))
+      disposedThreads.set(existingThreadId, seen)
   if (closedThreadId && !disposing.some(({ id }) => id === closedThreadId))
-    disposedThreadIds.add(closedThreadId)
+    disposedThreads.set(closedThreadId, seen)
   catchUp()
 }
 
@@ -67,8 +71,9 @@ export function watchSideChatSources(): () => void {
 }
 
 function catchUp(): void {
-  for (const threadId of disposedThreadIds) {
-    if (threadsById(useAppStore.getState().threads).has(threadId)) deleteThreadCommand(threadId)
+  for (const [threadId, seen] of disposedThreads) {
+    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    if (thread) deleteThreadCommand(thread, seen)
   }
   reconcileSideChatPanels()
 }

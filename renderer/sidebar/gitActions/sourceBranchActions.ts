@@ -1,5 +1,6 @@
 import { mergeIntoSource, pullSourceBranch } from '../../git/actions/merges.ts'
 import { findReviewTarget } from '../../git/reviewTarget.ts'
+import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { findExperimentByWorktree } from '../../state/app/useExperimentsStore.ts'
 import { deleteWorktreeWithThreads } from '../../threads/actions/worktrees/deleteWorktreeWithThreads.ts'
 
@@ -12,7 +13,7 @@ export async function mergeWorktreeIntoSource(projectId: string, worktreePath: s
 
 export async function mergeAndRemoveWorktree(projectId: string, worktreePath: string): Promise<void> {
   const target = findMergeTarget(projectId, worktreePath)
-  const remove = () => void deleteWorktreeWithThreads(projectId, worktreePath)
+  const remove = (seen: Seen) => void deleteWorktreeWithThreads(projectId, worktreePath, seen)
   if (target) await mergeIntoSource(target, undefined, { onMerged: remove, removesWorktree: true })
 }
 

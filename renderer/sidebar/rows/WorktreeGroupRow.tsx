@@ -4,6 +4,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
 import { gitReviewPanelKey, useGitReviewPanelState } from '../../git/useGitReviewActionStore.ts'
+import { seenNow } from '../../runtime/connections/seenNow.ts'
 import { isCompactLayout, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useFocusedPaneId } from '../../state/selectors/panes.ts'
 import { useLiveThreadIds } from '../../state/selectors/subAgents.ts'
@@ -64,7 +65,7 @@ export function WorktreeGroupRow({ group, project, entryIndex, sortableGroup, is
     const thread = threads.find(({ id }) => id === focusedId) ?? threads[0]
     if (thread && isCompactLayout()) navigateToThread(thread.id, { focusComposer: false })
   }
-  const remove = () => void deleteWorktreeWithThreads(project.id, worktreePath)
+  const remove = () => void deleteWorktreeWithThreads(project.id, worktreePath, seenNow())
   const git = <GitControls {...checkout} onReview={review} />
   return (
     <>

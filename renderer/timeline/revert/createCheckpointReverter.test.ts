@@ -1,6 +1,7 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { seenNow } from '../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { askForRevertedMessage } from './askForRevertedMessage.ts'
 import { testThread } from '../../state/app/testStore.ts'
@@ -16,7 +17,7 @@ const callHost = vi.hoisted(() => vi.fn<() => Promise<void>>())
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost }))
 
 const lostAnswer = new RemoteRequestError('Lost', 0, 'network', { requestMayHaveCommitted: true })
-const request = { itemId: 'prompt', userItemId: 'prompt' }
+const request = { itemId: 'prompt', userItemId: 'prompt', seen: seenNow() }
 
 afterEach(() => void vi.useRealTimers())
 

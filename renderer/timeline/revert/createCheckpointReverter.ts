@@ -6,7 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { asSeenNow } from '../../runtime/connections/asSeenNow.ts'
+import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
@@ -23,6 +23,8 @@ export type CheckpointActions = {
 }
 
 export type CheckpointRevertRequest = {
+  /** What the user saw when they confirmed the revert. */
+  seen: Seen
   itemId: string
   userItemId: string
   projectLocation?: ProjectLocation | undefined
@@ -48,7 +50,7 @@ export function createCheckpointReverter(threadId: string) {
   let isRunning = false
 
   return async function performCheckpointRevert(
-    { itemId, userItemId, projectLocation, files: chosen }: CheckpointRevertRequest,
+    { itemId, userItemId, seen, projectLocation, files: chosen }: CheckpointRevertRequest,
     actions = hostActions,
   ): Promise<boolean> {
     if (isRunning) return false
@@ -66,7 +68,7 @@ export function createCheckpointReverter(threadId: string) {
       checkpointItemId: itemId,
       operationKey,
       ...(chosen && { files: [...chosen] }),
-      ...asSeenNow(getThread(threadId)?.remoteServerId),
+      ...seen(getThread(threadId)?.remoteServerId),
     }
     const { outcome, files, copyItemId, left } = await untilAnswered(() => actions.revertCheckpoint(request))
       .catch((error: unknown) => {

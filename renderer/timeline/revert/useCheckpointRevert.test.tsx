@@ -3,7 +3,9 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { ToastRegion } from '../../frame/toast/ToastRegion.tsx'
 import { callHost } from '../../runtime/bridge.ts'
+import { setConnectionResumePoint } from '../../runtime/connections/connectionSequences.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { testThread } from '../../state/app/testStore.ts'
 import { CheckpointRevertDialog } from './CheckpointRevertDialog.tsx'
 import type { CheckpointActions } from './createCheckpointReverter.ts'
 import { useCheckpointRevert } from './useCheckpointRevert.ts'
@@ -73,6 +75,24 @@ it('takes no file back before it has named it, however quick the answer', async 
   await confirm.click()
   await expect.poll(() => revertCheckpoint.mock.calls.length).toBe(1)
   expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: [] })
+})
+
+it('tells the host what was seen at the press, not what has arrived while it looked for files', async () => {
+  localStorage.clear()
+  revertCheckpoint.mockClear()
+  useAppStore.setState({
+    threads: [testThread('ours', { remoteServerId: 'desk' })],
+    fileCheckpointsByThread: { ours: { prompt: {} as never } },
+  })
+  setConnectionResumePoint('desk', 5, 'run')
+  let tell = (_found: object) => undefined as void
+  vi.mocked(callHost).mockImplementation(() => new Promise<never>((resolve) => (tell = resolve as never)))
+  await render(<Message sharedThreadCount={0} />)
+  await page.getByRole('button', { name: 'Revert to here' }).click()
+  await page.getByRole('button', { name: 'Revert', exact: true }).click()
+  setConnectionResumePoint('desk', 9, 'run')
+  tell({ files: [], pushed: [] })
+  await expect.poll(() => revertCheckpoint.mock.lastCall?.[0].asSeen).toEqual({ epoch: 'run', seq: 5 })
 })
 
 it('shows those who want no questions that it is at work, until it is done', async () => {

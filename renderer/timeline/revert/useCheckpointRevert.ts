@@ -6,6 +6,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { seenNow } from '../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { loadThreadFileCheckpoints } from '../../threads/actions/messages/threadFileCheckpoints.ts'
 import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
@@ -22,7 +23,7 @@ const SKIP_CONFIRMATION_KEY = 'quorvane-skip-revert-confirmation'
 /** When to show the progress of a revert. Most reverts finish sooner. */
 const NOTICE_AFTER_MS = 400
 
-type Question = CheckpointRevertRequest & {
+type Question = Omit<CheckpointRevertRequest, 'seen'> & {
   /**
    * Whether the host has recorded the files, so that they can be reverted, too. Stored when the dialog opens,
    * because the revert deletes that record while the dialog is still visible.
@@ -66,6 +67,7 @@ export function useCheckpointRevert(
   }
 
   const requestRevert = useStableCallback(async (itemId: string, userItemId: string) => {
+    const seen = seenNow()
     const restoresFiles = () =>
       Boolean(projectLocation && useAppStore.getState().fileCheckpointsByThread[threadId]?.[itemId])
     // If the thread was just opened, first load which states of its files were recorded. Without them, the
@@ -97,7 +99,7 @@ export function useCheckpointRevert(
       // The user has only turned off the question for reverts that change no files. If files would be
       // reverted, ask anyway.
       if (!restoresFiles() || found.files?.length === 0) {
-        revert({ itemId, userItemId }).catch(showFailure).finally(endNotice)
+        revert({ itemId, userItemId, seen }).catch(showFailure).finally(endNotice)
         return
       }
       endNotice()
@@ -110,6 +112,7 @@ export function useCheckpointRevert(
 
   async function confirm(): Promise<void> {
     if (!question) return
+    const seen = seenNow()
     change({ isInFlight: true, error: undefined })
     try {
       // Listing the files takes seconds in a big project. A user who confirms sooner must first see which
@@ -118,7 +121,7 @@ export function useCheckpointRevert(
       if (found?.files?.length) return
       const { itemId, userItemId, files, kept } = question
       const wanted = kept && files?.filter((path) => !kept.has(path))
-      if (!(await revert({ itemId, userItemId, files: wanted }))) return
+      if (!(await revert({ itemId, userItemId, seen, files: wanted }))) return
       if (question.dontAskAgain) writeStoredText(SKIP_CONFIRMATION_KEY, '1')
       setOpen(false)
       useAppStore.getState().requestComposerFocus(threadId)

@@ -15,6 +15,8 @@ export interface SocketFramePorts {
   onServerFrame?: (frame: { type: string }) => void
   onPong: (id: string | undefined) => void
   onResyncRequired?: () => void
+  /** Called when the host has started to send events, with the number of its last one. */
+  onReady?: (position: { seq?: number; epoch?: string }) => void
 }
 
 export function routeSocketFrame(frame: DesktopFrame, ports: SocketFramePorts): void {
@@ -32,6 +34,7 @@ export function routeSocketFrame(frame: DesktopFrame, ports: SocketFramePorts): 
       ports.requestRebuild()
       return ports.onResyncRequired?.()
     case 'ready':
+      return ports.onReady?.(frame)
     case 'invalid':
   }
 }

@@ -11,6 +11,7 @@ import { t } from '../../../frame/text/t.ts'
 import { useActiveLocale } from '../../../frame/text/useActiveLocale.ts'
 import { pathBasename } from '../../../frame/util/paths.ts'
 import { hostAdapterFor } from '../../../remote/adapters/hostAdapterFor.ts'
+import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useProject } from '../../../state/selectors/records.ts'
@@ -71,7 +72,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
     if (!remoteSession) {
       deleteThreadsAndWorktreesCommand(still).catch((error: unknown) => reportCommandFailure(error))
     } else if (still[0] && owner?.isCurrent() && owner.connectionKey === connectionKey)
-      ignoreFailure(deleteThreadAndWait(still[0]))
+      ignoreFailure(deleteThreadAndWait(still[0], seenNow()))
   }
 
   function deletion(key: string, label: string, threads: readonly Thread[], trigger: ReactNode) {

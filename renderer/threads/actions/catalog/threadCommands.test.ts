@@ -3,12 +3,14 @@ import { afterEach, beforeEach, describe, expect, it, vi } from 'vitest'
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
+import type { ThreadCommand } from '../../../contracts/records/threads/threadCommand.ts'
 import { replaceSideChatThreadIds } from '../../../state/app/sideChats.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { useThreadWindowsStore } from '../../../state/app/threadWindows.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { runAsHostOriginated } from '../../../remote/catalog/hostOriginated.ts'
 import { setProjectName } from '../projects/projectSettings.ts'
+import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { deleteThreadCommand } from '../removal/deleteThreadCommand.ts'
 import { deleteThreadWithWorktree } from '../removal/deleteThreadWithWorktree.ts'
 import {
@@ -19,6 +21,8 @@ import {
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { closeThreadPaneCommand } from '../sessions/closeThreadSession.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { setConnectionResumePoint } from '../../../runtime/connections/connectionSequences.ts'
+import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import {
   refused,
   settled,
@@ -227,6 +231,7 @@ const posix = (path: string) => ({ kind: 'posix' as const, path })
 
 describe('threads that go', () => {
   const ids = ['a', 'b', 'c']
+  const shown = () => useAppStore.getState().threads
   const threads = () => ids.map((id) => testThread(id, { worktreePath: id === 'c' ? '/wt/2' : '/wt/1' }))
   beforeEach(() => useAppStore.setState({ projects: [testProject('p1')], threads: threads() }))
 
@@ -368,6 +373,36 @@ describe('threads that go', () => {
     expect(danger.mock.calls).toEqual([[expect.any(String), { description: reason }]])
   })
 
+  it.each([
+    ['one by one', () => deleteThreadsCommand(shown()), { supportsBulkThreadRemoval: () => false }],
+    ['together', () => deleteThreadsCommand(shown()), {}],
+    ['with their worktrees', () => void deleteThreadsAndWorktreesCommand(shown()), {}],
+    ['with a worktree', () => deleteThreadWithWorktree('c', '/wt/2', 'p1'), {}],
+    [
+      'alone, as another project uses the worktree',
+      () => deleteThreadWithWorktree('c', '/wt/2', 'p1'),
+      {
+        async sendThreadCommand({ kind }: ThreadCommand) {
+          if (kind !== 'delete') throw new RemoteRequestError('It is shared.', 409, 'worktree_shared')
+        },
+      },
+    ],
+  ])('%s, tell what was seen at the press, not what has arrived since', async (_how, remove, fields) => {
+    const sent: ThreadCommand[] = []
+    const { sendThreadCommand = async () => undefined, ...others } = fields as Partial<HostConnectionAdapter>
+    startOwningHost(
+      {},
+      { ...others, sendThreadCommand: (command) => (sent.push(command), sendThreadCommand(command)) },
+    )
+    useAppStore.setState({ threads: threads().map((thread) => ({ ...thread, remoteServerId: 'desk' })) })
+    setConnectionResumePoint('desk', 5, 'run')
+    remove()
+    setConnectionResumePoint('desk', 9, 'run')
+    await settled()
+    expect(sent.length).toBeGreaterThan(0)
+    for (const command of sent) expect(command).toMatchObject({ asSeen: { epoch: 'run', seq: 5 } })
+  })
+
   it('before their host has heard of them, need no command', async () => {
     const { commands } = startOwningHost()
     useAppStore.getState().createThread({
@@ -377,7 +412,7 @@ describe('threads that go', () => {
       config: { model: 'm1' },
       worktreeProvisioning: true,
     })
-    deleteThreadCommand('new')
+    deleteThreadCommand(threadOf('new')!, seenNow())
     await settled()
     expect(threadOf('new')).toBeUndefined()
     expect(commands).toHaveLength(0)

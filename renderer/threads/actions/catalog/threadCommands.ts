@@ -55,8 +55,8 @@ export function markThreadDoneCommand(threadId: string): void {
  */
 export function markThreadsDoneCommand(threads: readonly Thread[]): void {
   const open = threads.filter(({ id, done }) => !done && !findExperimentByCandidateThread(id))
-  confirmStoppingAgents(open, () => {
-    for (const thread of open) setThreadDone(thread, true, termsAsSeen([thread]))
+  confirmStoppingAgents(open, (_terms, seen) => {
+    for (const thread of open) setThreadDone(thread, true, termsAsSeen([thread], seen))
   })
 }
 

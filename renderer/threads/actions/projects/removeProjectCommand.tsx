@@ -9,7 +9,7 @@ import { removeProjectOptimistically } from '../../../remote/catalog/optimisticR
 import { runKeyedAction } from '../../../remote/keyedActions.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../../runtime/client/errors.ts'
-import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
+import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
@@ -34,7 +34,7 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     confirmLabel: t('Remove project'),
   })
   if (!isConfirmed) return
-  const seen = asSeenNow(project.remoteServerId)
+  const seen = seenNow()(project.remoteServerId)
   // Retries use the same id, because the host may have removed the project before its answer got lost.
   const commandId = crypto.randomUUID()
   const write = () =>

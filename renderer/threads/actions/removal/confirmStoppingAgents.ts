@@ -3,21 +3,23 @@ import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/
 import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { askToConfirm } from '../../../frame/controls/askToConfirm.ts'
 import { t } from '../../../frame/text/t.ts'
-import { asSeenNow } from '../../../runtime/connections/asSeenNow.ts'
+import { type Seen, seenNow } from '../../../runtime/connections/seenNow.ts'
 
 /**
  * Archives threads, marks them as done, or does something else that ends their agents (`putAway`). Asks the
  * user first if any agent is working. If none seems to be, the host must check that again (`unlessAtWork`),
- * because this window may be out of date, or its request may reach the host much later.
+ * because this window may be out of date, or its request may reach the host much later. The question names the
+ * agents as they are when it opens, so `seen` is from that moment, too.
  */
 export function confirmStoppingAgents(
   threads: readonly Thread[],
-  putAway: (terms: PutAwayTerms) => void,
+  putAway: (terms: PutAwayTerms, seen: Seen) => void,
 ): void {
   const working = threads.filter(isThreadAtWork)
   const [first] = working
-  const seen = asSeenNow(threads[0]?.remoteServerId)
-  if (!first) return putAway({ unlessAtWork: true, ...seen })
+  const seen = seenNow()
+  const terms = seen(threads[0]?.remoteServerId)
+  if (!first) return putAway({ unlessAtWork: true, ...terms }, seen)
   const question = askToConfirm({
     title: t('{count, plural, one {Stop this agent?} other {Stop these agents?}}', { count: working.length }),
     body: t(
@@ -26,7 +28,7 @@ export function confirmStoppingAgents(
     ),
     confirmLabel: t('Stop'),
   })
-  ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway(seen) : undefined)))
+  ignoreFailure(question.then((isConfirmed) => (isConfirmed ? putAway(terms, seen) : undefined)))
 }
 
 /**
@@ -34,9 +36,9 @@ export function confirmStoppingAgents(
  * user sees an agent working, the host may stop it. Otherwise, the host must refuse if an agent has started
  * since (`unlessAtWork`). A side chat may always be deleted, even if its agent is working.
  */
-export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
+export const termsAsSeen = (threads: readonly Thread[], seen: Seen): PutAwayTerms => ({
   ...(!threads.some((thread) => thread.parentThreadId || isThreadAtWork(thread)) && { unlessAtWork: true }),
-  ...asSeenNow(threads[0]?.remoteServerId),
+  ...seen(threads[0]?.remoteServerId),
 })
 
 /**
@@ -45,13 +47,14 @@ export const termsAsSeen = (threads: readonly Thread[]): PutAwayTerms => ({
  */
 export function termsTogether(
   threads: readonly Thread[],
+  seen: Seen,
   toHostId: (threadId: string) => string | undefined,
 ): PutAwayTerms {
-  const known = threads.filter((thread) => !termsAsSeen([thread]).unlessAtWork)
+  const known = threads.filter((thread) => !termsAsSeen([thread], seen).unlessAtWork)
   return {
     ...(known.length > 0
       ? { unlessOthersWork: known.flatMap(({ id }) => toHostId(id) ?? []) }
       : { unlessAtWork: true as const }),
-    ...asSeenNow(threads[0]?.remoteServerId),
+    ...seen(threads[0]?.remoteServerId),
   }
 }

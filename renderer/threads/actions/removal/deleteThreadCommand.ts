@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
 import { callHost, readBridge } from '../../../runtime/bridge.ts'
+import type { Seen } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import {
   clearPendingHostThreadCreation,
@@ -15,25 +15,18 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 import { termsAsSeen } from './confirmStoppingAgents.ts'
 import { forgetThreadVisuals } from '../../../remote/rows/forgetRows.ts'
 
-/**
- * Deletes a thread, and shows an error if its host refuses. Pass `row` for a thread that has
- * already left the store.
- */
-export function deleteThreadCommand(threadId: string, row?: Thread, terms?: PutAwayTerms): void {
-  const thread = useAppStore.getState().threads.find(({ id }) => id === threadId) ?? row
-  if (thread) ignoreFailure(removeThread(thread, terms))
+/** Deletes a thread, given as the user saw it, and shows an error if its host refuses. */
+export function deleteThreadCommand(thread: Thread, seen: Seen): void {
+  ignoreFailure(removeThread(thread, seen))
 }
 
 /** Resolves once the thread is deleted for good, also from this window's own database. */
-export async function deleteThreadAndWait(thread: Thread): Promise<void> {
-  const owner = await removeThread(thread)
+export async function deleteThreadAndWait(thread: Thread, seen: Seen): Promise<void> {
+  const owner = await removeThread(thread, seen)
   if (owner === 'this window') await callHost('dbDeleteThread', thread.id)
 }
 
-async function removeThread(
-  thread: Thread,
-  terms = termsAsSeen([thread]),
-): Promise<'a host' | 'this window' | 'nobody yet'> {
+async function removeThread(thread: Thread, seen: Seen): Promise<'a host' | 'this window' | 'nobody yet'> {
   const { deleteThread, archiveThread } = useAppStore.getState()
   if (isUnknownToHost(thread)) {
     deleteThread(thread.id)
@@ -46,7 +39,7 @@ async function removeThread(
   const deletedOnHost = new Promise<boolean>((resolve, reject) => {
     const isSent = withHostThreadCommand(
       thread,
-      (threadId) => ({ kind: 'delete', threadId, ...terms }),
+      (threadId) => ({ kind: 'delete', threadId, ...termsAsSeen([thread], seen) }),
       // Hides the thread at once. Its row is removed when the host's list no longer has it.
       () => archiveThread(thread.id),
       { onSuccess: () => resolve(true), onFailure: reject },

@@ -1,4 +1,5 @@
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
+import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { findExperimentByCandidateThread } from '../../../state/app/useExperimentsStore.ts'
@@ -22,12 +23,13 @@ export function deleteThreadWithWorktree(
   lossSearch?: LossSearch,
 ): void {
   if (findExperimentByCandidateThread(threadId)) return
+  const seen = seenNow()
   const catalog = useAppStore.getState()
-  const deleteAlone = () => deleteThreadCommand(threadId)
+  const thread = catalog.threads.find(({ id }) => id === threadId)
+  if (!thread) return
+  const deleteAlone = () => deleteThreadCommand(thread, seen)
   if (worktreePath && projectId && isOnlyThreadOnWorktree(catalog, threadId, worktreePath)) {
-    const thread = catalog.threads.filter(({ id }) => id === threadId)
-    const seen = withSideChats(thread, catalog.threads)
-    deleteWorktreeGroup(projectId, worktreePath, seen, {
+    deleteWorktreeGroup(projectId, worktreePath, withSideChats([thread], catalog.threads), seen, {
       onGroupChanged: deleteAlone,
       ...(lossSearch && { agreesToLoss: () => confirmLosses(lossSearch) }),
     })

@@ -1,7 +1,7 @@
 import { ignoreFailure } from '../../../contracts/helpers/ignoreFailure.ts'
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Thread } from '../../../contracts/records/threads/thread.ts'
-import type { PutAwayTerms } from '../../../contracts/records/threads/threadCommand.ts'
+import { type Seen, seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { registerHostThreadRemoval } from '../../../state/threads/hostThreadCreation.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
@@ -26,23 +26,26 @@ import { archiveThreadsOptimistically } from '../../../remote/catalog/optimistic
 type Removal = 'archive' | 'delete' | 'delete with worktrees'
 
 export const archiveThreadsCommand = (threads: readonly Thread[], beforehand?: () => void) =>
-  confirmStoppingAgents(threads, () => {
+  confirmStoppingAgents(threads, (_terms, seen) => {
     beforehand?.()
-    removeThreadsCommand(threads, 'archive')
+    removeThreadsCommand(threads, 'archive', seen)
   })
-export const deleteThreadsCommand = (threads: readonly Thread[]) => removeThreadsCommand(threads, 'delete')
+export const deleteThreadsCommand = (threads: readonly Thread[]) =>
+  removeThreadsCommand(threads, 'delete', seenNow())
 /**
  * Deletes threads, and each worktree whose threads are all among them. Asks the user first if
  * uncommitted work would be lost.
  */
 export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[]): Promise<void> {
+  const seen = seenNow()
   const { threads: all, projects } = useAppStore.getState()
   const going = withSideChats(threads, all)
   const worktrees = worktreeGroupsCoveredBy(going, all).flatMap(({ projectId, worktreePath }) => {
     const project = projects.find(({ id }) => id === projectId)
     return project ? locationAtPath(project.location, worktreePath) : []
   })
-  if (await confirmLosses(searchForLosses(worktrees))) removeThreadsCommand(going, 'delete with worktrees')
+  if (await confirmLosses(searchForLosses(worktrees)))
+    removeThreadsCommand(going, 'delete with worktrees', seen)
 }
 
 /**
@@ -50,7 +53,7 @@ export async function deleteThreadsAndWorktreesCommand(threads: readonly Thread[
  * that have started since the user was asked. So threads whose agents the user saw working get a separate
  * command, which may stop them.
  */
-function removeThreadsCommand(threads: readonly Thread[], removal: Removal): void {
+function removeThreadsCommand(threads: readonly Thread[], removal: Removal, seen: Seen): void {
   const byId = new Map(threads.map((thread) => [thread.id, thread]))
   const removable = [...byId.values()].filter(({ id }) => !findExperimentByCandidateThread(id))
   const groups = new Map<string, Thread[]>()
@@ -59,19 +62,19 @@ function removeThreadsCommand(threads: readonly Thread[], removal: Removal): voi
     const owner = host ? `${host.kind}:${host.connectionKey ?? ''}` : 'this window'
     // Use a separate command for threads whose agents the user has seen working, because only that one may
     // stop agents. But to delete a worktree, a single command must remove all of its threads.
-    const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread]).unlessAtWork
+    const isApart = removal !== 'delete with worktrees' && !termsAsSeen([thread], seen).unlessAtWork
     const key = `${owner} ${isApart}`
     groups.set(key, [...(groups.get(key) ?? []), thread])
   }
-  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal, termsAsSeen(group)))
+  for (const group of groups.values()) ignoreFailure(removeGroup(group, removal, seen))
 }
 
-async function removeGroup(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): Promise<void> {
+async function removeGroup(threads: readonly Thread[], removal: Removal, seen: Seen): Promise<void> {
   const host = threads[0] && catalogHostAdapter(threads[0])
-  if (!host || threads.length === 1) return removeOneByOne(threads, removal, terms)
+  if (!host || threads.length === 1) return removeOneByOne(threads, removal, seen)
   const takesAll = await supportsBulkRemoval(host)
-  if (takesAll) await removeThreadsOnHost(host, threads, removal, terms)
-  else removeOneByOne(threads, removal, terms)
+  if (takesAll) await removeThreadsOnHost(host, threads, removal, seen)
+  else removeOneByOne(threads, removal, seen)
 }
 
 async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean> {
@@ -82,13 +85,10 @@ async function supportsBulkRemoval(host: HostConnectionAdapter): Promise<boolean
   }
 }
 
-function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: PutAwayTerms): void {
-  if (removal === 'archive') return threads.forEach(({ id }) => archiveThreadAtOnce(id, terms))
-  const { asSeen } = terms
-  const deleteOne = (thread: Thread) =>
-    // Include what the user saw when they agreed, so that the host can refuse if the thread has changed
-    // since.
-    deleteThreadCommand(thread.id, undefined, { ...termsAsSeen([thread]), ...(asSeen && { asSeen }) })
+function removeOneByOne(threads: readonly Thread[], removal: Removal, seen: Seen): void {
+  if (removal === 'archive')
+    return threads.forEach((thread) => archiveThreadAtOnce(thread.id, termsAsSeen([thread], seen)))
+  const deleteOne = (thread: Thread) => deleteThreadCommand(thread, seen)
   if (removal === 'delete') return threads.forEach(deleteOne)
 
   const groups = worktreeGroupsCoveredBy(threads, useAppStore.getState().threads)
@@ -96,7 +96,10 @@ function removeOneByOne(threads: readonly Thread[], removal: Removal, terms: Put
   for (const { projectId, worktreePath, threadIds } of groups) {
     const members = threads.filter(({ id }) => threadIds.includes(id))
     const onGroupChanged = () => members.forEach(deleteOne)
-    deleteWorktreeGroup(projectId, worktreePath, members, { onGroupChanged, agreesToLoss: async () => true })
+    deleteWorktreeGroup(projectId, worktreePath, members, seen, {
+      onGroupChanged,
+      agreesToLoss: async () => true,
+    })
   }
   for (const thread of threads) if (!covered.has(thread.id)) deleteOne(thread)
 }
@@ -105,14 +108,14 @@ async function removeThreadsOnHost(
   host: HostConnectionAdapter,
   threads: readonly Thread[],
   removal: Removal,
-  terms: PutAwayTerms,
+  seen: Seen,
 ): Promise<void> {
   const isDeletion = removal !== 'archive'
   const { deleteThread } = useAppStore.getState()
   const unborn = isDeletion ? threads.filter(isUnknownToHost) : []
   for (const { id } of unborn) deleteThread(id)
   const known = threads.filter((thread) => !unborn.includes(thread) && host.hostThreadId(thread.id))
-  if (known.length < 2) return removeOneByOne(known, removal, terms)
+  if (known.length < 2) return removeOneByOne(known, removal, seen)
 
   const ids = known.map(({ id }) => id)
   const hostIds = ids.flatMap((id) => host.hostThreadId(id) ?? [])
@@ -128,7 +131,9 @@ async function removeThreadsOnHost(
         threadId: hostIds[0]!,
         threadIds: hostIds,
         action: isDeletion ? 'delete' : 'archive',
-        ...(removal === 'delete with worktrees' ? termsTogether(known, host.hostThreadId) : terms),
+        ...(removal === 'delete with worktrees'
+          ? termsTogether(known, seen, host.hostThreadId)
+          : termsAsSeen(threads, seen)),
         ...(removal === 'delete with worktrees' && { removeOwnedWorktrees: true }),
       }),
     )
@@ -150,7 +155,7 @@ async function removeThreadsOnHost(
       error instanceof RemoteRequestError &&
       ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')
     )
-      removeOneByOne(known, removal, terms)
+      removeOneByOne(known, removal, seen)
     else reportCommandFailure(error)
   } finally {
     unpin.forEach((release) => release())

@@ -4,6 +4,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { t } from '../../../frame/text/t.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import type { Seen } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import type { HostConnectionAdapter } from '../../hostConnectionAdapter.ts'
 import { ports } from '../../ports.ts'
@@ -26,16 +27,17 @@ type Options = {
 }
 
 /**
- * Deletes threads together with the worktree that only they use. `seen` has the threads as the user saw them
- * when agreeing, so that an agent which has started after that isn't stopped.
+ * Deletes threads together with the worktree that only they use. `threads` are as the user saw them when
+ * agreeing, so that an agent which has started after that isn't stopped.
  */
 export function deleteWorktreeGroup(
   projectId: string,
   worktreePath: string,
-  seen: readonly Thread[],
+  threads: readonly Thread[],
+  seen: Seen,
   options: Options = {},
 ): void {
-  const threadIds = seen.map(({ id }) => id)
+  const threadIds = threads.map(({ id }) => id)
   const project = useAppStore.getState().projects.find(({ id }) => id === projectId)
   if (!project || threadIds.some(findExperimentByCandidateThread)) return
   // The host's command needs at least one thread in the worktree. Without threads, this window deletes the
@@ -44,25 +46,30 @@ export function deleteWorktreeGroup(
   const location = locationAtPath(project.location, worktreePath)
   const isAgreed = options.agreesToLoss ?? (() => confirmLosses(searchForLosses([location])))
   const deletion = host
-    ? deleteOnHost(host, project, { worktreePath, seen, isAgreed }, options.onGroupChanged)
+    ? deleteOnHost(host, project, { worktreePath, threads, seen, isAgreed }, options.onGroupChanged)
     : deleteHere(project, worktreePath, { threadIds, isAgreed })
   deletion.catch(reportKeptWorktree)
 }
 
-type Deletion = { worktreePath: string; seen: readonly Thread[]; isAgreed: () => Promise<boolean> }
+type Deletion = {
+  worktreePath: string
+  threads: readonly Thread[]
+  seen: Seen
+  isAgreed: () => Promise<boolean>
+}
 
 class WorktreeKept extends Error {}
 
 async function deleteOnHost(
   host: HostConnectionAdapter,
   project: Project,
-  { worktreePath, seen, isAgreed }: Deletion,
+  { worktreePath, threads, seen, isAgreed }: Deletion,
   onGroupChanged: (() => void) | undefined,
 ): Promise<void> {
-  const { threads } = useAppStore.getState()
-  const threadIds = seen.map(({ id }) => id)
+  const current = useAppStore.getState().threads
+  const threadIds = threads.map(({ id }) => id)
   const hostIds = threadIds.flatMap((threadId) => {
-    const thread = threads.find(({ id }) => id === threadId)
+    const thread = current.find(({ id }) => id === threadId)
     const owner = thread && ports.owningHostAdapter(thread)
     return owner?.sessionKey === host.sessionKey ? owner.hostId : []
   })
@@ -82,7 +89,7 @@ async function deleteOnHost(
         projectId: host.hostId,
         worktreePath,
         threadIds: hostIds,
-        ...termsTogether(seen, (id) => hostIds[threadIds.indexOf(id)]),
+        ...termsTogether(threads, seen, (id) => hostIds[threadIds.indexOf(id)]),
       })
     })
     cancelWorktreeOperations(worktreeOperationKey(project, worktreePath))

@@ -1,6 +1,7 @@
 import { locationAtPath } from '../../../contracts/records/projects/location.ts'
 import type { Project } from '../../../contracts/records/projects/project.ts'
 import { isThreadAtWork, type Thread } from '../../../contracts/records/threads/thread.ts'
+import { type Seen, seenNow } from '../../../runtime/connections/seenNow.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { getProject } from '../../../state/selectors/records.ts'
@@ -22,16 +23,20 @@ export async function deleteWorktreeIfAgreed(
   const lossSearch = searchForLosses([locationAtPath(project.location, worktreePath)])
   if (!(await askToDeleteWorktree(name, threads, lossSearch))) return
   beforeDeletion?.()
-  deleteWorktreeGroup(project.id, worktreePath, threads, { agreesToLoss: () => confirmLosses(lossSearch) })
+  deleteWorktreeGroup(project.id, worktreePath, threads, seenNow(), {
+    agreesToLoss: () => confirmLosses(lossSearch),
+  })
 }
 
 /**
  * Deletes a worktree with its threads. Users who have disabled the question about threads are still asked
- * about archived ones, which are easily overlooked, about working agents, and about uncommitted files.
+ * about archived ones, which are easily overlooked, about working agents, and about uncommitted files. `seen`
+ * is from the press that asked for this.
  */
 export async function deleteWorktreeWithThreads(
   projectId: string,
   worktreePath: string,
+  seen: Seen,
   beforeDeletion?: () => void,
 ): Promise<void> {
   const project = getProject(projectId)
@@ -43,5 +48,5 @@ export async function deleteWorktreeWithThreads(
     threads.some((thread) => thread.archived || isThreadAtWork(thread))
   if (asks) return deleteWorktreeIfAgreed(project, worktreePath, { name, threads, beforeDeletion })
   beforeDeletion?.()
-  deleteWorktreeGroup(projectId, worktreePath, threads)
+  deleteWorktreeGroup(projectId, worktreePath, threads, seen)
 }

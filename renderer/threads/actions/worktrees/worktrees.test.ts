@@ -5,6 +5,7 @@ import { resolveWorktreeRoot } from '../../../contracts/settings/resolveWorktree
 import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
+import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
@@ -122,7 +123,7 @@ it('removes a worktree without threads, of which its host knows no group', async
   useAppStore.setState({ projects: [testProject('p1')] })
   startOwningHost()
   const host = startFakeHost({ gitRemoveWorktree: () => undefined, gitListBranches: () => [] })
-  deleteWorktreeGroup('p1', '/wt', [])
+  deleteWorktreeGroup('p1', '/wt', [], seenNow())
   await vi.waitFor(() => expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt' }]))
   stopFakeHosts()
 })
@@ -133,7 +134,7 @@ it('stops only the agents of which the user knew when they were asked', async ()
     testThread(id, { projectId: 'p1', worktreePath: '/wt', status })
   const threads = [inWorktree('a', 'working'), inWorktree('b', 'idle')]
   useAppStore.setState({ projects: [testProject('p1')], threads })
-  const deleted = deleteWorktreeWithThreads('p1', '/wt')
+  const deleted = deleteWorktreeWithThreads('p1', '/wt', seenNow())
   useAppStore.setState({ threads: [threads[0]!, inWorktree('b', 'working')] })
   useAskedQuestion.getState().asked?.answer(true)
   await deleted
