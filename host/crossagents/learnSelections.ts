@@ -1,5 +1,7 @@
 import type { CrossagentSelectionUsage } from '../../renderer/contracts/records/agents/modelPicks.ts'
 import type { AgentSelection } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { HostContext } from '../hostContext.ts'
+import { saveSettings } from '../settings/saveSettings.ts'
 import { normalizeTag, type Wish } from './routing.ts'
 import { tagsKey } from './routingOverrides.ts'
 
@@ -41,4 +43,12 @@ export function withLearned(
   }
   const others = known.filter((one) => !isSame(one))
   return [entry, ...others].toSorted((a, b) => b.lastUsedAt - a.lastUsedAt).slice(0, MAX_ENTRIES)
+}
+
+/** Does the same with the host's settings. */
+export function learnSelection(host: HostContext, selection: AgentSelection, wish: Wish): void {
+  const current = host.settings.read()
+  const learned = withLearned(current.crossagentSelectionUsage, selection, wish)
+  if (learned !== current.crossagentSelectionUsage)
+    saveSettings(host, { ...current, crossagentSelectionUsage: [...learned] })
 }

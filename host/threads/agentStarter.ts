@@ -64,3 +64,5 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
     close: () => Promise.all([warmAgent.close(), toolServer.close()]),
   }
 }
+
+export type AgentStarter = ReturnType<typeof createAgentStarter>

@@ -1,5 +1,5 @@
 import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
-import { afterAll, beforeAll, it, vi } from 'vitest'
+import { afterAll, beforeAll, expect, it, vi } from 'vitest'
 import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/sharedSettings.ts'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
@@ -331,4 +331,32 @@ async function walk(
 it('loses no message in whatever order things happen', async () => {
   const host = createHost()
   await expectNoFault((seed) => walk(seed, host))
+})
+
+it('ends the host even if an agent never ends', async () => {
+  const { host, threads } = createHost()
+  const never = new Promise<never>(() => {})
+  world.start = async () => ({
+    about: { protocolVersion: 1 },
+    choices: [],
+    commands: [],
+    exited: never,
+    configure: async () => false,
+    prompt: () => never,
+    close: () => never,
+  })
+  const config = { model: 'any' } as never
+  const thread = newThread(
+    { id: 'thread', projectId: HOME_PROJECT_ID, title: 'T', agentKind: 'one', config },
+    {},
+  )
+  host.catalog.saveThread(thread)
+  threads.launch(thread, { prompt: 'Hello', config })
+  await vi.advanceTimersByTimeAsync(100)
+  expect(threads.isLive('thread')).toBe(true)
+  void threads.close('thread')
+  const ended = vi.fn()
+  void threads.closeAll().then(ended)
+  await vi.advanceTimersByTimeAsync(15_000)
+  expect(ended).toHaveBeenCalled()
 })

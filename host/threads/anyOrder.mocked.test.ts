@@ -84,7 +84,7 @@ async function walk(seed: number): Promise<string | undefined> {
   const restGoal = () => {
     if (world.goal) world.goal.status = 'paused'
   }
-  const { session, rows, events, say, tellCost, askToRun, report, exit } = testSession(
+  const { session, rows, events, say, send, tellCost, askToRun, report, exit } = testSession(
     {
       prompt: (blocks) => {
         if (!isGone) hear(blocks)
@@ -135,15 +135,17 @@ async function walk(seed: number): Promise<string | undefined> {
       config: { approvalPolicy: 'ask', crossagentMcp: true },
       onGone: () => void (isForgotten = true),
       onFailed: () => void (isHeld = true),
-      nextInput() {
+      onSteered(read: WaitingInput) {
+        if (waiting === read) waiting = undefined
+      },
+    },
+    {
+      next() {
         const next = isHeld ? undefined : waiting
         waiting = next ? undefined : waiting
         return next && { ...next, config }
       },
       steering: () => waiting,
-      onSteered(read: WaitingInput) {
-        if (waiting === read) waiting = undefined
-      },
     },
   )
   let config = { model: 'any', approvalPolicy: 'ask', crossagentMcp: true }
@@ -156,19 +158,19 @@ async function walk(seed: number): Promise<string | undefined> {
   const steps: Record<string, () => unknown> = {
     send() {
       // While the agent is busy, the host would queue a message instead of sending it.
-      if (session.isBusy || isForgotten) return false
+      if (session.isWorking || isForgotten) return false
       isStopped = false
       isHeld = false
-      session.send({ prompt: write(), config })
+      send(write(), config)
     },
     steer() {
       if (waiting || !session.isWorking || isStopped || isGone) return false
       const prompt = write()
       waiting = { id: prompt, stagedAt: 0, prompt, config }
-      void session.steer()
+      void session.steer(waiting)
     },
     'take back'() {
-      if (!waiting || session.hasTaken(waiting.id)) return false
+      if (!waiting || !session.takeBack(waiting.id)) return false
       takenBack.push(waiting.prompt)
       waiting = undefined
     },

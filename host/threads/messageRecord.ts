@@ -112,3 +112,5 @@ export function createMessageRecord({ host, histories, feed, followUps, activity
       writeIfRoom(() => inOneWrite(() => feed.recordNow(threadId, undelivered.giveUp(threadId, reason)))),
   }
 }
+
+export type MessageRecord = ReturnType<typeof createMessageRecord>

@@ -2,6 +2,8 @@ import { DEFAULT_SHARED_SETTINGS } from '../../renderer/contracts/settings/share
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { AgentSession, SessionListener, SessionStart } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
+import type { WaitingInput } from './followUps.ts'
+import type { PromptInput } from './promptInput.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { ThreadSession } from './threadSession.ts'
 
@@ -13,6 +15,7 @@ export function testSession(
   agent: Partial<AgentSession>,
   definition: Partial<AgentDefinition> = {},
   { config = {}, feed = {}, ...more }: Partial<Record<keyof Options, object | string>> = {},
+  queue: { next?: () => PromptInput | undefined; steering?: () => WaitingInput | undefined } = {},
 ) {
   const nothing = () => undefined
   const rows: RuntimeChange[] = []
@@ -35,8 +38,16 @@ export function testSession(
     takeSpent: () => ({}),
     ...agent,
   } as AgentSession
+  /** As a live thread does, hands the agent what waits for it once it is free. */
+  const waiting: PromptInput[] = []
+  function wake(): void {
+    const steering = session.isWorking ? queue.steering?.() : undefined
+    if (steering) void session.steer(steering)
+    const next = session.isFree ? (waiting.shift() ?? queue.next?.()) : undefined
+    if (next) session.work(next)
+  }
   const wanted = { model: 'any', ...(config as object) }
-  const session = new ThreadSession({
+  const session: ThreadSession = new ThreadSession({
     threadId: 'thread',
     definition: { kind: 'agent', label: 'Agent', ...definition },
     cwd: '/',
@@ -51,19 +62,16 @@ export function testSession(
     usage: { recordTurn: (turn: object) => void spent.push(turn) },
     activity: { noteRuns: nothing },
     settings: { read: () => DEFAULT_SHARED_SETTINGS },
-    transcript: () => 'What was said before',
-    memories: () => [],
-    takeAppContext: nothing,
+    context: { transcript: () => 'What was said before', memories: () => [], takeAppContext: nothing },
     showApps: nothing,
     showRow: (change: RuntimeChange) => void rows.push(change),
     onGone: nothing,
     startAgent: async (start: SessionStart) => ((listener = start.listener), played),
-    nextInput: nothing,
+    onFree: wake,
     shownGoal: nothing,
     onHandedOver: nothing,
     onTurnEnded: nothing,
     onFailed: nothing,
-    steering: nothing,
     onSteered: nothing,
     keepFiles: async () => undefined,
     ...more,
@@ -75,8 +83,10 @@ export function testSession(
     events,
     spent,
     exit: () => exit(),
-    send: (text: string, config: object = {}) =>
-      session.send({ prompt: text, config: { ...wanted, ...config } }),
+    send(text: string, config: object = {}) {
+      waiting.push({ prompt: text, config: { ...wanted, ...config } })
+      wake()
+    },
     report: (update: object) => listener!.onUpdate(update as never, undefined),
     say: (text: string) =>
       listener!.onUpdate({

@@ -5,12 +5,11 @@ import { describe, expect, it, onTestFinished, vi } from 'vitest'
 import type { AgentSession } from '../agents/agentSession.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { Delegation } from '../crossagents/delegation.ts'
-import type { WaitingInput } from './followUps.ts'
 import type { RuntimeChange } from './threadFeed.ts'
 import { testSession } from './testSession.ts'
 import { watchSleep } from './watchSleep.ts'
 
-type SetUp = { crossagentMcp?: boolean; steering?: () => WaitingInput | undefined }
+type SetUp = { crossagentMcp?: boolean }
 
 /** Creates a session whose agent takes a while to be configured. */
 function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp = {}) {
@@ -67,7 +66,7 @@ function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp =
 
 it('keeps a message until the agent is set up, and does not call its work done then', async () => {
   const { session, prompt, statuses, send, finishSetup } = setUp()
-  const opened = session.open().then(() => session.wake())
+  const opened = session.open()
   await new Promise(setImmediate)
   send('Hello')
   expect(session.isWorking).toBe(false)
@@ -270,8 +269,7 @@ it('asks no more once the agent has its answer from elsewhere, and takes that fo
 })
 
 it('gives an agent a command with a file as it reads one, also while its helpers work', async () => {
-  let steering: WaitingInput | undefined
-  const crew = { crossagentMcp: true, steering: () => steering }
+  const crew = { crossagentMcp: true }
   const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
   vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
@@ -287,8 +285,7 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   await vi.waitFor(() => expect(rests).toHaveBeenCalled())
   const file = { kind: 'file' as const, path: 'a.ts' }
   const segments = [{ kind: 'text' as const, content: '/review ' }, file]
-  steering = { id: 'one', stagedAt: 0, prompt: '', segments, config: { model: 'any' } }
-  await session.steer()
+  await session.steer({ id: 'one', stagedAt: 0, prompt: '', segments, config: { model: 'any' } })
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledTimes(2))
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
@@ -304,7 +301,8 @@ it('tells an agent that waits for its helpers what it refused a moment before', 
   const { session, send } = testSession(
     { prompt, steer },
     {},
-    { config: { crossagentMcp: true }, steering: () => input },
+    { config: { crossagentMcp: true } },
+    { steering: () => input },
   )
   vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
     () => prompt.mock.calls.length < 2,
@@ -314,11 +312,26 @@ it('tells an agent that waits for its helpers what it refused a moment before', 
   await session.open()
   send('Work')
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
-  void session.steer()
+  void session.steer(input)
   await vi.waitFor(() => expect(steer).toHaveBeenCalledOnce())
   endTurn()
   await vi.waitFor(() => expect(rests).toHaveBeenCalled())
   refuse()
+  await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
+})
+
+it('tells an agent that waits for its helpers also what was written before its turn began', async () => {
+  onTestFinished(() => void vi.restoreAllMocks())
+  const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
+  const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
+  const crew = { config: { crossagentMcp: true } }
+  const { session, send } = testSession({ prompt }, {}, crew, { steering: () => input })
+  vi.spyOn(Delegation.prototype, 'hasUndeliveredResults', 'get').mockImplementation(
+    () => prompt.mock.calls.length < 2,
+  )
+  vi.spyOn(Delegation.prototype, 'takeLateResults').mockImplementation((spoken) => spoken.then(() => []))
+  await session.open()
+  send('Work')
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
 })
 
@@ -329,7 +342,7 @@ it('says so when the agent dies right after its start, before it got the first m
   const { session, rows, send, exit } = testSession({ prompt, explain }, {}, { onHandedOver })
   send('Hello')
   exit()
-  await session.open().then(() => session.wake())
+  await session.open()
   await vi.waitFor(() => expect(rows.at(-1)).toMatchObject({ status: 'error', errorMessage: 'Gone' }))
   expect(onHandedOver).not.toHaveBeenCalled()
 })

@@ -7,7 +7,6 @@ import type {
   StopReason,
 } from '@agentclientprotocol/sdk/unstable'
 import { ignoreFailure } from '../../renderer/contracts/helpers/ignoreFailure.ts'
-import type { MemoryEntry } from '../../renderer/contracts/records/extensions/memory.ts'
 import type { HostRuntimeItem, RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { SessionRef, Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import {
@@ -42,6 +41,7 @@ import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
+import type { AgentContext } from './agentContext.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
 import { findNamedFiles, type NamedFiles } from './namedFiles.ts'
@@ -65,14 +65,10 @@ type Options = {
   projectFolder: string
   config: ThreadConfig
   resume: string | undefined
-  /** Context from the host, such as the user's memories, that the resumed session hasn't received yet. */
-  withheld: readonly string[] | undefined
-  onWithheld(texts: string[]): void
+  context: AgentContext
   userMcpServers: OfferedMcpServers
   /** Adds the MCP apps of tool calls that have just ended to the timeline. */
   showApps(events: readonly RuntimeEvent[]): void
-  /** Returns the context that the thread's MCP apps have provided for the agent, and clears it. */
-  takeAppContext(): string | undefined
   appVersion: string
   feed: ThreadFeed
   /** Updates the thread's row. No-op once another agent has taken over the thread. */
@@ -81,22 +77,17 @@ type Options = {
   usage: UsageLog
   activity: ActivityLog
   settings: SettingsStore
-  /** The conversation so far, for an agent that starts with a new session. */
-  transcript(): string
-  /** Returns the transcript of another thread. */
-  readThread(threadId: string): string
-  /** The user's memories for new sessions, the most important first. */
-  memories(): readonly MemoryEntry[]
   startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
   /** The agent's goal, as the timeline shows it. */
   shownGoal(): HostRuntimeItem | undefined
   /** Undefined if the thread doesn't let its agent use the browser. */
   browser: AgentBrowser | undefined
   devices: AgentDevices | undefined
-  /** Takes the next message from the queue. Called when the agent is free. */
-  nextInput(): PromptInput | undefined
-  /** The steering message: the one meant for the running turn. */
-  steering(): WaitingInput | undefined
+  /**
+   * Called when the agent can take a message. The answer is `work` with the next one, or during a turn `steer`
+   * with the one that is meant for it, or nothing.
+   */
+  onFree(): void
   /**
    * Called when the agent has read a message that was sent during its turn. Until then the message stays
    * pending, because an agent that is stopped drops what it hasn't read.
@@ -160,7 +151,6 @@ export class ThreadSession {
   readonly #requests: OpenRequests
   /** Defined if the agent was started with the tools to delegate work. */
   readonly #delegation: Delegation | undefined
-  readonly #inputs: PromptInput[] = []
   /** Ends the agent while it is still starting, even if it hangs. */
   readonly #starting = new AbortController()
   #life: Life = { at: 'starting' }
@@ -220,9 +210,9 @@ export class ThreadSession {
     return this.#turn?.isOver === false
   }
 
-  /** Whether a further message would have to wait for an earlier one. */
-  get isBusy(): boolean {
-    return this.isWorking || this.#inputs.length > 0
+  /** Whether the agent can take a message. It can while it works by itself. */
+  get isFree(): boolean {
+    return this.isReady && !this.isWorking
   }
 
   /** Whether sub-agents, commands or questions are still open. They can outlive their turn. */
@@ -279,13 +269,14 @@ export class ThreadSession {
   }
 
   async #open(): Promise<void> {
-    const { threadId, definition, cwd, resume, userMcpServers, appVersion, feed, agents } = this.#options
+    const { threadId, definition, cwd, resume, userMcpServers, context, appVersion, feed, agents } =
+      this.#options
     try {
       const start: SessionStart = {
         definition,
         cwd,
         resume,
-        withheld: this.#options.withheld,
+        withheld: context.withheld,
         appVersion,
         signal: this.#starting.signal,
         mcpServers: [],
@@ -301,7 +292,7 @@ export class ThreadSession {
           onSpentLate: () => {
             if (!this.isAtWork && !this.isEnding) this.#recordSpent()
           },
-          onWithheld: (texts) => this.#options.onWithheld(texts),
+          onWithheld: (texts) => context.keepWithheld(texts),
           onOptionsChanged: () => this.#tellOptions(),
           onPermission: (request, withdrawn) => this.#noteAsked(this.#askPermission(request, withdrawn)),
           onElicitation: (request, withdrawn) => {
@@ -341,32 +332,20 @@ export class ThreadSession {
       folder: this.cwd,
     }
     feed.record(threadId, [{ type: 'session.started', threadId }])
-    this.#options.showRow({
-      sessionRef,
-      launchConfig: this.launchConfig,
-      ...(!this.isBusy && !this.isAtWork && { status: 'idle', attention: 'none' }),
-    })
+    this.#options.showRow({ sessionRef, launchConfig: this.launchConfig })
     this.#tellOptions()
+    // Ask for the first message at once. If the agent died before it got that, the turn tells so.
+    this.#options.onFree()
+    if (!this.isAtWork) this.#options.showRow({ status: 'idle', attention: 'none' })
   }
 
-  send(input: PromptInput): void {
-    this.#inputs.push(input)
-    this.wake()
-  }
-
-  /** Starts a turn with the next waiting message, unless the agent already works on one. */
-  wake(): void {
-    if (this.isWorking || !this.isReady) return
-    try {
-      const input = this.#inputs.shift() ?? this.#options.nextInput()
-      if (input) this.#turnRecorded = this.#workOn(input).catch((error: unknown) => this.#breakOff(error))
-    } catch (error) {
-      this.#breakOff(error)
-    }
+  /** Begins a turn with a message. Call this only while `isFree`. */
+  work(input: PromptInput): void {
+    this.#turnRecorded = this.#workOn(input).catch((error: unknown) => this.breakOff(error))
   }
 
   /** Ends the turn after a failure of the host itself, such as a full disk. */
-  #breakOff(error: unknown): void {
+  breakOff(error: unknown): void {
     const failure = failureOf(this.definition, error)
     if (this.#turn && this.isWorking) this.#finish(this.#turn, failure)
     else this.#fail(failure)
@@ -383,25 +362,24 @@ export class ThreadSession {
   }
 
   /**
-   * Hands the agent the message that the user has sent for the running turn, or starts a turn with it if none
-   * is running.
+   * Hands the agent a message that the user has sent for the running turn. If the agent can't take it, it
+   * waits until `onFree` is called again.
    */
-  async steer(): Promise<void> {
+  async steer(input: WaitingInput): Promise<void> {
     const turn = this.#turn
-    const input = this.#options.steering()
-    if (!turn || !input || !this.isWorking) return this.wake()
-    // #awaitNews may call this method again for the same message, which the agent must not get twice.
+    if (!turn || !this.isWorking) return this.#options.onFree()
+    // The agent must not get the same message twice.
     if (turn.steering?.id === input.id && turn.steering.at !== 'waiting') return
     const steering: Steering = { id: input.id, at: 'being prepared' }
     turn.steering = steering
     try {
       const files = await this.findFiles(input)
-      if (turn.isOver) return await this.steer()
-      const isTakenBack = this.#options.steering()?.id !== input.id
+      if (turn.isOver) return this.#options.onFree()
+      const isTakenBack = turn.steering !== steering
       if (isTakenBack || turn.wasStopped) return
       const isDeaf = this.definition.isDeafWhileAsking && turn.phase.at !== 'awaiting helpers'
       if (isDeaf && this.#asked.size > 0) {
-        return ignoreFailure(Promise.all(this.#asked).then(() => this.steer()))
+        return ignoreFailure(Promise.all(this.#asked).then(() => this.#options.onFree()))
       }
       steering.at = 'offered'
       const onRead = () => {
@@ -414,7 +392,7 @@ export class ThreadSession {
       // By now, the agent only waits for the tasks that it has delegated, so it can take the message.
       else if (turn.phase.at === 'awaiting helpers') {
         steering.at = 'waiting'
-        return await this.steer()
+        this.#options.onFree()
       }
     } finally {
       if (steering.at !== 'taken') steering.at = 'waiting'
@@ -438,16 +416,17 @@ export class ThreadSession {
     return isTaken
   }
 
-  /** Whether the agent already has this message, and may read it at any moment. */
-  hasTaken(id: string): boolean {
-    const { steering } = this.#turn ?? {}
-    return this.isWorking && steering?.id === id && (steering.at === 'offered' || steering.at === 'taken')
+  /** Takes a message back. Returns false if the agent already has it, and may read it at any moment. */
+  takeBack(id: string): boolean {
+    const turn = this.#turn
+    if (!turn || !this.isWorking || turn.steering?.id !== id) return true
+    if (turn.steering.at === 'offered' || turn.steering.at === 'taken') return false
+    turn.steering = undefined
+    return true
   }
 
-  /** Applies the permissions to the running turn, and to messages that wait until the agent is ready. */
+  /** Applies the permissions to the running turn. */
   setPermissions(permissions: ThreadPermissions): void {
-    for (const [at, input] of this.#inputs.entries())
-      this.#inputs[at] = { ...input, config: withPermissions(input.config, permissions) }
     // Stay in plan mode. The agent leaves it when it gets the user's answer to its plan, which may not have
     // arrived yet.
     const isPlanning = this.isAtWork && this.#config.mode === 'plan'
@@ -556,12 +535,12 @@ export class ThreadSession {
   }
 
   async #workOn(input: PromptInput): Promise<void> {
-    const { agents, definition } = this.#options
+    const { agents, definition, context } = this.#options
     const agent = this.#agent!
     const isNew = this.#isFirstTurn && !agent.isResumed
-    const transcript = isNew ? this.#options.transcript() : undefined
+    const transcript = isNew ? context.transcript() : undefined
     const told = isNew
-      ? [memoryBriefing(this.#options.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
+      ? [memoryBriefing(context.memories()), agent.hasInstructions ? undefined : VISUAL_FORMATS]
       : []
     const turn = this.#begin(new Turn(true, input.userMessageItemId))
     this.#config = this.#wanted = input.config
@@ -576,7 +555,7 @@ export class ThreadSession {
       else if (this.isEnding) throw new Error('The agent is gone.')
       else {
         this.#isFirstTurn = false
-        const appContext = this.#options.takeAppContext()
+        const appContext = context.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext }, files)
         this.#options.onHandedOver(Boolean(transcript))
         // Poll for a goal that this message sets. It would otherwise show only with the agent's
@@ -615,7 +594,7 @@ export class ThreadSession {
     if (definition.recordsLimits) ignoreFailure(this.#readLimits(agent))
     // Don't send the queued messages, because they would fail for the same reason.
     if (outcome.kind === 'failed' && !turn.wasStopped) return
-    this.wake()
+    this.#options.onFree()
     // Begin the next turn at once. If the thread came to rest until the agent's next output, the user would
     // be notified that the agent has finished.
     if (goesOn) this.#beginOwnWork(turn.id)
@@ -702,7 +681,7 @@ export class ThreadSession {
         }),
       )
       // If the user has written a message for the running turn, the agent can take it now.
-      ignoreFailure(this.steer())
+      this.#options.onFree()
       return { results: await delegation.takeLateResults(spoken), said }
     } finally {
       turn.enter({ at: 'working' })
@@ -891,7 +870,7 @@ export class ThreadSession {
     // The agent has delegated these tasks while it worked by itself, so no prompt is waiting for their
     // results. Collect the results here, and send them to the agent.
     const results = this.#delegation?.takeResults()
-    if (results) this.send({ prompt: results, config: this.#config })
+    if (results) this.work({ prompt: results, config: this.#config })
     else this.#finish(turn, { kind: 'completed' })
   }
 
@@ -962,9 +941,6 @@ export class ThreadSession {
   /** Called when the agent's program has ended. */
   async #leave(): Promise<void> {
     const { threadId, feed, onGone } = this.#options
-    // The agent has died before it got the message. Begin a turn all the same: it fails
-    // visibly, and leaves the message unsent.
-    if (this.#inputs.length > 0) this.wake()
     if (this.isReady) this.#life = { at: 'gone' }
     const turn = this.#turn
     if (turn && !turn.isStartedByMessage && !turn.isOver) {
@@ -994,7 +970,7 @@ export class ThreadSession {
   }
 
   #toBlocks(input: PromptInput, files: NamedFiles): ContentBlock[] {
-    const { readThread } = this.#options
+    const { readThread } = this.#options.context
     return toPromptBlocks({ ...input, readThread }, this.cwd, files)
   }
 
