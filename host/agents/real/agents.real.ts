@@ -4,6 +4,7 @@ import type { AddressInfo } from 'node:net'
 import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { afterAll, beforeAll, beforeEach, describe, it, vi } from 'vitest'
+import { PRACTICE_AGENT_KIND } from '../../../renderer/contracts/records/agents/practiceAgentKind.ts'
 import type { BackgroundTask } from '../../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import type { WorkflowRun } from '../../../renderer/contracts/records/threads/workflowRun.ts'
@@ -51,7 +52,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       finish,
       questions: () => questions,
       /** Sends a message like a client that can't tell whether the thread's agent is still running. */
-      goOn: (text: string) =>
+      goOn: (text: string, other: { agentKind?: string; config?: ThreadConfig } = {}) =>
         client.call('startThread', {
           threadId: thread.threadId,
           projectLocation: { kind: 'posix', path: machine.project },
@@ -59,6 +60,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
           config,
           prompt: text,
           initialSize: { cols: 80, rows: 24 },
+          ...other,
         }),
     }
   }
@@ -140,6 +142,24 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.goOn('cue-afterwards')
       await thread.finish()
       expect((await thread.lines()).at(-1)).toBe('agent: Done with afterwards.')
+      await thread.post('close')
+    })
+
+    it('hands its thread over while it is being stopped, and takes it back', async ({ expect }) => {
+      const thread = await start(machine.model.cue('leave', agent.run('touch left && sleep 100')))
+      await thread.answering('allow_once', () => existsSync(inProject('left')))
+      const stopped = thread.post('interrupt')
+      await thread.goOn('Bake a walnut bread', {
+        agentKind: PRACTICE_AGENT_KIND,
+        config: { model: 'quick' },
+      })
+      await stopped
+      await thread.finish()
+      await thread.goOn('cue-back')
+      await thread.finish()
+      expect((await thread.lines()).at(-1)).toBe('agent: Done with back.')
+      const { conversation } = machine.model.requests('back').find(({ tools }) => tools.length > 0)!
+      expect(conversation).toContain('walnut')
       await thread.post('close')
     })
 
