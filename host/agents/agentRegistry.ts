@@ -26,6 +26,7 @@ import {
   withProfiles,
 } from './setup/setUpAgent.ts'
 import { hasStoredKey } from './signInMethods.ts'
+import { removeTaskFolders } from './taskFolders.ts'
 
 /** Which agents this machine has, and what each of them can do. */
 export type AgentRegistry = {
@@ -84,7 +85,8 @@ const LONGEST_REASON = 1000
 const DAY_MS = 24 * 60 * 60_000
 
 export function createAgentRegistry(host: HostContext): AgentRegistry {
-  const { store, events, log, appVersion } = host
+  const { store, events, log } = host
+  removeTaskFolders(host)
   const agents = [...AGENTS, practiceAgent()]
   const definitions = () => withProfiles(host, withRegistryAgents(host, agents))
   const known = new Map(Object.entries(readHostValue<Record<string, Known>>(store, KNOWN_AGENTS) ?? {}))
@@ -141,7 +143,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const isSame = before?.program === mark
     if (isSame && !isForced && (hasAnswered(before.status) || isLeftAlone(before))) return
     try {
-      const status = await probeAgent(located.runnable, appVersion, signal)
+      const status = await probeAgent(located.runnable, host, signal)
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
       if (status.authState === 'unknown' && isSameAccount && provesSignIn(before!.status))
         status.authState = 'authenticated'

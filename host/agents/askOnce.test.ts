@@ -1,11 +1,14 @@
 import { tmpdir } from 'node:os'
 import { expect, it, vi } from 'vitest'
+import { testFolder } from '../git/testRepository.ts'
 import { script } from '../testing/driveThread.ts'
 import { type SessionListener, startAgentSession } from './agentSession.ts'
 import { askOnce } from './askOnce.ts'
 import { lendProgram } from './lentPrograms.ts'
 import type { ScriptStep } from './practice/script.ts'
 import { practiceAgent } from './practiceAgent.ts'
+
+const host = { appVersion: '0', dataDir: testFolder().path }
 
 it.each<[ScriptStep, string]>([
   [{ fail: 'The model is on holiday.' }, 'The model is on holiday.'],
@@ -15,7 +18,7 @@ it.each<[ScriptStep, string]>([
     definition: { ...practiceAgent(), withoutTools: {} },
     config: { model: 'quick' },
     prompt: script(step),
-    appVersion: '0',
+    host,
     signal: new AbortController().signal,
   }
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
@@ -36,7 +39,7 @@ it('lets a thread answer first, does so beside it, and goes on alone when it end
       definition: { ...definition, ...more },
       config: { model: 'quick' },
       prompt: script(...steps, { variables: ['PLACE'] }),
-      appVersion: '0',
+      host,
       signal: new AbortController().signal,
       yields: true,
     })
@@ -57,6 +60,6 @@ it('lets a thread answer first, does so beside it, and goes on alone when it end
 it('sends no half of a character, which a cut may leave and some agents cannot read', async () => {
   const prompt = `${'Diff 🥐'.slice(0, -1)}\n${script({ echo: true })}`
   const errand = { definition: { ...practiceAgent(), withoutTools: {} }, config: { model: 'quick' }, prompt }
-  const answer = await askOnce({ ...errand, appVersion: '0', signal: new AbortController().signal })
+  const answer = await askOnce({ ...errand, host, signal: new AbortController().signal })
   expect(answer).toContain('Diff \uFFFD\n')
 })

@@ -1,11 +1,13 @@
 import { setTimeout as wait } from 'node:timers/promises'
 import { discardFolder } from '../discardFolder.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
+import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { agentRefusal } from './agentErrorMessage.ts'
 import { type AgentSession, startAgentSession } from './agentSession.ts'
 import type { AgentDefinition, WithoutTools } from './agentTable.ts'
-import { findLentProgram, type LentProgram, makeErrandFolder } from './lentPrograms.ts'
+import { findLentProgram, type LentProgram } from './lentPrograms.ts'
+import { makeTaskFolder } from './taskFolders.ts'
 
 const LIMIT_MS = 90_000
 /**
@@ -21,7 +23,7 @@ type Errand = {
   definition: AgentDefinition
   config: ThreadConfig
   prompt: string
-  appVersion: string
+  host: Pick<HostContext, 'appVersion' | 'dataDir'>
   signal: AbortSignal
   /** The answer isn't urgent, so the question may wait a while for the thread's first turn to end. */
   yields?: boolean
@@ -67,7 +69,7 @@ async function askBesideThread(
     const session = await lent.session
     if (errand.yields && besideThread?.holdsUpTurns)
       await Promise.race([session.program.firstTurn, wait(YIELD_LIMIT_MS, undefined, { ref: false })])
-    const cwd = await lent.errandFolder()
+    const cwd = await lent.errandFolder(errand.host)
     const definition = { ...errand.definition, sessionMeta }
     return openErrand({ ...errand, definition }, cwd, { session, replaces: false })
   }
@@ -97,7 +99,7 @@ async function askAlone(
   { args = [], env, sessionMeta, files }: WithoutTools,
 ): Promise<string> {
   const { definition } = errand
-  const cwd = await makeErrandFolder(files)
+  const cwd = await makeTaskFolder(errand.host, files)
   try {
     const alone = {
       ...definition,
@@ -119,7 +121,7 @@ async function askAlone(
 }
 
 async function openErrand(
-  { definition, config, prompt, appVersion, signal }: Errand,
+  { definition, config, prompt, host, signal }: Errand,
   cwd: string,
   within?: { session: AgentSession; replaces: boolean },
 ): Promise<{ session: AgentSession; answer(): Promise<string> }> {
@@ -132,7 +134,7 @@ async function openErrand(
     runsNoCommands: true,
     cwd,
     mcpServers: [],
-    appVersion,
+    appVersion: host.appVersion,
     signal,
     listener: {
       onUpdate(update) {

@@ -1,17 +1,9 @@
-import { mkdtemp, writeFile } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { discardFolder } from '../discardFolder.ts'
+import type { HostContext } from '../hostContext.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
-
-/**
- * The prefix of the folders in which agents do one-off tasks, such as writing titles. Agents store the
- * sessions of these tasks like any other. The host recognizes them by their folder, and hides them from the
- * list of earlier sessions.
- */
-export const ERRAND_FOLDER_PREFIX = 'quorvane-question-'
+import { makeTaskFolder } from './taskFolders.ts'
 
 /**
  * The agent process of a thread, which also handles one-off tasks, such as writing titles. A separate process
@@ -23,7 +15,7 @@ export type LentProgram = {
    * Returns the folder for one-off tasks, such as writing titles. All tasks share one folder: the agent's
    * process keeps in memory what it has read about each folder, and would grow with each new one.
    */
-  errandFolder(): Promise<string>
+  errandFolder(host: Pick<HostContext, 'dataDir'>): Promise<string>
 }
 
 type Lent = LentProgram & { definition: AgentDefinition }
@@ -38,7 +30,7 @@ export function lendProgram(definition: AgentDefinition, session: Promise<AgentS
   const program: Lent = {
     definition,
     session,
-    errandFolder: () => (folder ??= makeErrandFolder(files)),
+    errandFolder: (host) => (folder ??= makeTaskFolder(host, files)),
   }
   lent.add(program)
   const forget = async () => {
@@ -68,9 +60,3 @@ const setUpOf = ({ kind, command, args, env = {}, secretEnv = {}, home, signIns 
   secretEnv,
   home,
 })
-
-export async function makeErrandFolder(files: Readonly<Record<string, string>> = {}): Promise<string> {
-  const folder = await mkdtemp(join(tmpdir(), ERRAND_FOLDER_PREFIX))
-  for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
-  return folder
-}

@@ -1,24 +1,16 @@
-import { mkdtemp } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import type { AgentStatus } from '../../renderer/contracts/records/agents/agentStatus.ts'
 import { ProviderCapabilitiesSchema } from '../../renderer/contracts/records/agents/capabilities.ts'
 import { discardFolder } from '../discardFolder.ts'
+import type { HostContext } from '../hostContext.ts'
 import { SignInMissingError, startAgentSession, type AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { describeCapabilities, learnCapabilities } from './capabilities.ts'
 import { describeSignIn } from './signInMethods.ts'
+import { makeTaskFolder } from './taskFolders.ts'
 
 /** What a session reports about its agent. */
 export type SessionFacts = Pick<AgentSession, 'about' | 'choices' | 'commands' | 'isAsOffered' | 'signIn'>
-
-/**
- * The prefix of the folders in which agents are started only to find out what they offer. Some agents store
- * even such an empty session. The host recognizes it by its folder, and hides it from the list of earlier
- * sessions.
- */
-export const PROBE_FOLDER_PREFIX = 'quorvane-agent-'
 
 const ANSWER_LIMIT_MS = 60_000
 const COMMANDS_LIMIT_MS = 1000
@@ -26,17 +18,17 @@ const COMMANDS_LIMIT_MS = 1000
 /** Starts the agent for a moment, in an empty folder, and reads what a new session offers. */
 export async function probeAgent(
   definition: AgentDefinition,
-  appVersion: string,
+  host: Pick<HostContext, 'appVersion' | 'dataDir'>,
   signal: AbortSignal,
 ): Promise<AgentStatus> {
-  const cwd = await mkdtemp(join(tmpdir(), PROBE_FOLDER_PREFIX))
+  const cwd = await makeTaskFolder(host)
   const silent = () => undefined
   try {
     const session = await startAgentSession({
       definition,
       cwd,
       mcpServers: [],
-      appVersion,
+      appVersion: host.appVersion,
       signal: AbortSignal.any([signal, AbortSignal.timeout(ANSWER_LIMIT_MS)]),
       listener: {
         onUpdate: silent,

@@ -23,7 +23,6 @@ const DIFF = ['diff', '--no-color', '--no-ext-diff', '--no-textconv', '--stat', 
 
 /** Procedures with which an agent writes titles, commit messages and summaries. */
 export function createWritingProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
-  const { appVersion } = host
   let writing = 0
   const running = new Map<string, AbortController>()
   type Writer = Pick<ProcedurePayload<'generateTitle'>, 'agentKind' | 'selection' | 'language'>
@@ -39,7 +38,7 @@ export function createWritingProcedures(host: HostContext, agents: AgentRegistry
     const prompt = `${task} Write in ${language}. Answer with nothing else: no quotes, no explanation, no code fence.\n\n${material}`
     requireRoomFor(host, 'maxActiveGenerationHelpers', writing)
     writing += 1
-    const errand = { definition, config: selection, prompt, appVersion, signal, yields }
+    const errand = { definition, config: selection, prompt, host, signal, yields }
     const answer = await askOnce(errand).finally(() => (writing -= 1))
     const text = answer.replace(/^```\w*\n([\s\S]*?)\n?```$|^"([^"]*)"$/, '$1$2').trim()
     if (text) return text

@@ -21,11 +21,12 @@ const LIMIT_MS = 10 * 60_000
  * to clients.
  */
 export async function judgeCandidates(
-  { catalog, events, appVersion }: HostContext,
+  host: HostContext,
   definition: AgentDefinition,
   request: Request,
   signal: AbortSignal,
 ): Promise<ProcedureResult<'judgeExperimentSnapshot'>> {
+  const { catalog, events } = host
   const { experimentId, baseCommit, candidates, mode, model = '', effort, fast } = request
   const report: Report = (progress) =>
     events.publish({ type: 'experiment-judge-progress', experimentId, progress })
@@ -48,7 +49,7 @@ export async function judgeCandidates(
   report({ kind: 'judging' })
   const prompt = judgeQuestion(request.prompt, solutions, mode)
   const config = { model, effort, fast }
-  const answer = await askOnce({ definition, config, prompt, appVersion, signal, limitMs: LIMIT_MS })
+  const answer = await askOnce({ definition, config, prompt, host, signal, limitMs: LIMIT_MS })
   return { ...readVerdict(answer, solutions), hash }
 }
 

@@ -61,7 +61,7 @@ export async function askAboutMemory(
     definition: agents.require(kind, { model }),
     config: { model, ...(dreamEffort && { effort: dreamEffort }), fast: dreamFast },
     prompt,
-    appVersion: host.appVersion,
+    host,
     signal,
   })
 }

@@ -28,8 +28,7 @@ export async function judgeCompletion(
     `<conversation>\n${transcriptOf(histories, threadId)}\n</conversation>`,
   ].join('\n\n')
   const { model, effort, fast } = schedule.config
-  const { appVersion } = host
-  const answer = await askOnce({ definition, config: { model, effort, fast }, prompt, appVersion, signal })
+  const answer = await askOnce({ definition, config: { model, effort, fast }, prompt, host, signal })
   // Models often put other text around the JSON, so only parse the part in braces.
   const judgement = JudgementSchema.safeParse(parseJson(/\{.*\}/s.exec(answer)?.[0] ?? '')).data
   if (judgement) return judgement

@@ -1,4 +1,3 @@
-import { basename } from 'node:path'
 import { matchesSessionFilter } from '../../renderer/contracts/helpers/matchesSessionFilter.ts'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { ImportableSession } from '../../renderer/contracts/procedures/groups/sessionImport.ts'
@@ -6,8 +5,7 @@ import { locationHostPath } from '../../renderer/contracts/records/projects/loca
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
 import { isSignInMissing } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
-import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
-import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
+import { isTaskFolder } from '../agents/taskFolders.ts'
 import { checkFolders } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
@@ -34,10 +32,6 @@ type Found = {
  */
 const FRESH_FOR_MS = 20_000
 const MAX_ANSWERED = 200
-/**
- * Quorvane itself uses agents in these folders, so sessions there aren't the user's and can't be imported.
- */
-const OWN_FOLDERS = [ERRAND_FOLDER_PREFIX, PROBE_FOLDER_PREFIX]
 
 export function createSessionFinder(host: HostContext, agents: AgentRegistry): SessionFinder {
   const closing = new AbortController()
@@ -82,9 +76,7 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
         host.appVersion,
         closing.signal,
       )
-      const offered = sessions.filter(
-        ({ cwd }) => !OWN_FOLDERS.some((prefix) => basename(cwd).startsWith(prefix)),
-      )
+      const offered = sessions.filter(({ cwd }) => !isTaskFolder(cwd))
       const found = await checkFolders(offered.map(({ cwd }) => cwd))
       return {
         isWhole,

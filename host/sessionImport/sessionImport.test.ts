@@ -5,8 +5,6 @@ import { join } from 'node:path'
 import { afterAll, expect, it, vi } from 'vitest'
 import { HOME_PROJECT_ID } from '../../renderer/contracts/records/projects/project.ts'
 import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
-import { ERRAND_FOLDER_PREFIX } from '../agents/lentPrograms.ts'
-import { PROBE_FOLDER_PREFIX } from '../agents/probeAgent.ts'
 import type { EarlierSession } from '../agents/practice/earlierSessions.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
 import { hostForFolders } from '../git/testRepository.ts'
@@ -39,8 +37,8 @@ it('lists what agents remember, without the sessions of its own threads and erra
   const sessions = [
     earlierSession('oven', 'The cold oven', folder),
     earlierSession('lost', 'A lost folder', join(folder, 'gone')),
-    earlierSession('errand', 'Write a title', join(tmpdir(), `${ERRAND_FOLDER_PREFIX}x`)),
-    earlierSession('probe', 'New session', join(tmpdir(), `${PROBE_FOLDER_PREFIX}x`)),
+    earlierSession('errand', 'Write a title', join(host().dataDir, 'tasks', 'quorvane-task-x')),
+    earlierSession('probe', 'New session', join(tmpdir(), 'quorvane-agent-x')),
     earlierSession((await own.history()).thread.sessionRef!.providerSessionId, 'Own', folder),
   ]
   writeFileSync(file, JSON.stringify(sessions))

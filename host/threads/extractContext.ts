@@ -27,7 +27,6 @@ export async function extractContext(
   const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
   if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
   const definition = agents.require(agentKind, request.selection)
-  const { appVersion } = host
   let said = ''
   let speaker: string | undefined
   const nothing = () => undefined
@@ -37,7 +36,7 @@ export async function extractContext(
     resume: sessionRef.providerSessionId,
     mcpServers: [],
     runsNoCommands: true,
-    appVersion,
+    appVersion: host.appVersion,
     signal: AbortSignal.any([signal, AbortSignal.timeout(LOAD_LIMIT_MS)]),
     listener: {
       onReplay(update, subSessionId) {
@@ -67,7 +66,7 @@ export async function extractContext(
   const prompt = `${TASK}\n\n${transcript}`
   const summary =
     definition.withoutTools &&
-    (await askOnce({ definition, config: request.selection, prompt, appVersion, signal }))
+    (await askOnce({ definition, config: request.selection, prompt, host, signal }))
   return {
     summary: summary || transcript,
     contentKind: summary ? 'summary' : 'transcript',

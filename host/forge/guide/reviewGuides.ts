@@ -29,7 +29,7 @@ export function createReviewGuideProcedures(
   host: HostContext,
   agents: AgentRegistry,
 ): { procedures: Procedure[]; close(): void } {
-  const { store, appVersion, log } = host
+  const { store, log } = host
   const closing = new AbortController()
   const writing = new Set<string>()
   const failed = new Set<string>()
@@ -56,7 +56,7 @@ export function createReviewGuideProcedures(
       definition: agents.require(agentKind, selection),
       config: selection,
       prompt: guidePrompt({ details, diff, language, instructions }),
-      appVersion,
+      host,
       signal: closing.signal,
       limitMs: LIMIT_MS,
     })
