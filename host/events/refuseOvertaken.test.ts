@@ -33,6 +33,18 @@ it.each([
   await thread.post(action, { ...request, asSeen: await seenNow() })
 })
 
+it('refuses it while a message waits that another device has queued since', async () => {
+  const thread = await driveThread(host.client, script({ ask: 'May I?' }))
+  await thread.until('needs_approval')
+  const asSeen = await seenNow()
+  const { threadId } = thread
+  await host.client.call('queueThreadFollowUp', { threadId, prompt: 'Then this', config: { model: 'm' } })
+  await expect(thread.post('command', { kind: 'delete', asSeen })).rejects.toMatchObject({
+    code: 'overtaken',
+  })
+  await thread.post('command', { kind: 'delete', asSeen: await seenNow() })
+})
+
 it('refuses it also after restarts of the host', async () => {
   const thread = await driveThread(host.client, script({ say: 'Yes?' }))
   await thread.until('finished')

@@ -39,6 +39,10 @@ export type FollowUps = {
   addSent(input: ThreadInput, mark?: Pick<WaitingInput, 'steers'>): void
   /** Whether the message with this id is still waiting. */
   holds(threadId: string, userMessageItemId: string): boolean
+  /**
+   * Throws if the message was rewritten since the client read it with this `stagedAt`. Older clients send none.
+   */
+  requireAsSeen(threadId: string, id: string, stagedAt: unknown): void
   remove(threadId: string, id: string): void
   /** Removes a message that the agent has read, from wherever it waits. */
   forget(threadId: string, id: string): void
@@ -104,6 +108,8 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
         'The queue is full. Wait until the agent has read some of it.',
       )
     }
+    // A request to delete or revert the thread may have been made before this message was written.
+    states.write(threadId, { writtenAt: { epoch: events.epoch, seq: events.seq } })
     write(threadId, queue)
   }
 
@@ -159,6 +165,11 @@ export function createFollowUps({ events, store }: HostContext, { states }: Hist
     },
     holds: (threadId, itemId) =>
       [steering(threadId), ...read(threadId).items].some((item) => item?.userMessageItemId === itemId),
+    requireAsSeen(threadId, id, stagedAt) {
+      if (stagedAt === undefined || find(threadId, id).item.stagedAt === stagedAt) return
+      const message = 'This message was changed elsewhere in the meantime. Look at it, then try again.'
+      throw new HostError(409, 'follow_up_changed', message)
+    },
     remove: (threadId, id) => void take(threadId, id),
     forget(threadId, id) {
       if (steering(threadId)?.id === id) steer(threadId, null)

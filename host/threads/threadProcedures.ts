@@ -63,7 +63,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       })
       threads.wake(threadId)
     }),
-    procedure('removeQueuedThreadFollowUp', ({ threadId, id }) => followUps.remove(threadId, id)),
+    procedure('removeQueuedThreadFollowUp', ({ threadId, id, expectedStagedAt }) => {
+      followUps.requireAsSeen(threadId, id, expectedStagedAt)
+      followUps.remove(threadId, id)
+    }),
     procedure('reorderQueuedThreadFollowUp', ({ threadId, id, beforeId }) =>
       followUps.move(threadId, id, beforeId),
     ),
@@ -71,7 +74,10 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       refuseOverlongMessage(change)
       followUps.edit(threadId, id, change)
     }),
-    procedure('steerQueuedThreadFollowUp', ({ threadId, id }) => threads.steerQueued(threadId, id)),
+    procedure('steerQueuedThreadFollowUp', ({ threadId, id, expectedStagedAt }) => {
+      followUps.requireAsSeen(threadId, id, expectedStagedAt)
+      return threads.steerQueued(threadId, id)
+    }),
     procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
     procedure('resumeThreadFollowUps', async ({ threadId }) => {
       await requireReachableThreadFolders(host, threadId)

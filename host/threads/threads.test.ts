@@ -428,8 +428,11 @@ describe('input while the agent works', () => {
     const [first, second, third] = queue.items.map(({ id }) => id)
     await host.client.call('reorderQueuedThreadFollowUp', { threadId, id: third, beforeId: first })
     await host.client.call('removeQueuedThreadFollowUp', { threadId, id: second })
-    const edit = { threadId, id: first, expectedStagedAt: 1, prompt: 'x' }
-    await expect(host.client.call('editQueuedThreadFollowUp', edit)).rejects.toMatchObject({ status: 409 })
+    const asSeenBefore = { threadId, id: first, expectedStagedAt: 1, prompt: 'x' }
+    for (const change of ['edit', 'remove', 'steer'])
+      await expect(host.client.call(`${change}QueuedThreadFollowUp`, asSeenBefore)).rejects.toMatchObject({
+        code: 'follow_up_changed',
+      })
     await thread.answer('allow')
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: first')
     expect((await thread.lines()).filter((line) => line.startsWith('agent: '))).toEqual([

@@ -25,6 +25,8 @@ import { operates, reads } from '../remoteRoute.ts'
 
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 const onQueued = lazy(() => onThread.extend({ id: nonEmpty }))
+/** `expectedStagedAt` is the message's `stagedAt` as the user saw it. The call fails if it was rewritten since. */
+const onQueuedAsSeen = lazy(() => onQueued.extend({ expectedStagedAt: z.union([text, count]).optional() }))
 const onSubagent = lazy(() => onThread.extend({ parentItemId: nonEmpty, viewerId: nonEmpty }))
 
 /** Limits the length of thread ids in requests that other programs can send. */
@@ -199,7 +201,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     remote: operates('thread', { size: '64 MB', family: 'follow-up-queue' }),
   },
   removeQueuedThreadFollowUp: {
-    payload: onQueued,
+    payload: onQueuedAsSeen,
     result: VOID_RESULT,
     remote: operates('thread', { family: 'follow-up-queue' }),
   },
@@ -223,7 +225,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     remote: operates('thread', { size: '64 MB', family: 'follow-up-queue' }),
   },
   steerQueuedThreadFollowUp: {
-    payload: onQueued,
+    payload: onQueuedAsSeen,
     result: VOID_RESULT,
     remote: operates('thread', { family: 'follow-up-queue' }),
   },

@@ -84,6 +84,8 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
     }
   }
 
+  const asSeen = ({ id, stagedAt }: FollowUp) => ({ threadId, id, expectedStagedAt: stagedAt })
+
   function editNotice(): string | undefined {
     if (!editedItem) return goneText()
     const hasChanged = editedItem.stagedAt !== editedCopy?.stagedAt || !queue?.paused
@@ -155,7 +157,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
               editForm={item.id === editedCopy?.id && editForm}
               isDisabled={isLocked}
               isReorderDisabled={isLocked || items.length < 2}
-              onSteer={() => run(() => callHost('steerQueuedThreadFollowUp', { threadId, id: item.id }))}
+              onSteer={() => run(() => callHost('steerQueuedThreadFollowUp', asSeen(item)))}
               onEdit={() =>
                 run(async () => {
                   await callHost('pauseThreadFollowUps', { threadId, id: item.id })
@@ -164,7 +166,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
               }
               onRemove={() =>
                 run(async () => {
-                  await callHost('removeQueuedThreadFollowUp', { threadId, id: item.id })
+                  await callHost('removeQueuedThreadFollowUp', asSeen(item))
                   offerToDraft(threadId, item, t('Removed from the queue.'))
                 })
               }
