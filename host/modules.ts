@@ -16,12 +16,15 @@ import { createSettingsModule } from './settings/settingsModule.ts'
 import { createSkillsModule } from './skills/skillsModule.ts'
 import { createTerminalsModule } from './terminals/terminalsModule.ts'
 import { createThreadsModule } from './threads/threadsModule.ts'
+import { createTrustModule } from './trust/trustModule.ts'
 import { createVoiceModule } from './voice/voiceModule.ts'
 import { createWindowModule } from './window/windowModule.ts'
 
 /** All modules of the host. Register new ones here. */
 export const modules: readonly CreateHostModule[] = [
   createSettingsModule,
+  // Before all modules that start programs in projects.
+  createTrustModule,
   createCatalogModule,
   createForgeModule,
   createEnvironmentsModule,

@@ -3,6 +3,7 @@ import {
   ProjectCommandSchema,
   type ProjectCommand,
 } from '../../renderer/contracts/records/projects/projectCommand.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { ForgeAccount } from '../../renderer/contracts/records/projects/project.ts'
 import type { CloneSource } from '../../renderer/contracts/procedures/groups/forgeCommandLine.ts'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
@@ -19,6 +20,7 @@ import { get, post, type Route } from '../http/route.ts'
 import { requireScope } from '../http/session.ts'
 import { maskedEntries, storableEntries } from '../mcp/serverLists.ts'
 import { listWorkOfProject } from './listWorkOfProject.ts'
+import { forgetTrust, trustNewFolder } from '../trust/trustedFolders.ts'
 import { addFolder, applyProjectCommand, ensureHomeProject } from './projectCommands.ts'
 import { visibleProject } from './visibleProject.ts'
 
@@ -63,6 +65,8 @@ function createCommandRoute(host: HostContext): Route {
             : undefined
       if (typed !== undefined) await requireReachableFolder(requireFullPath(typed))
       const folder = command.kind === 'clone' ? await cloneRepository(host, command) : undefined
+      const added = command.kind === 'add-existing' ? requireFullPath(command.path) : folder
+      if (added !== undefined) await forgetTrust(host, added)
       const ghAccount = command.kind === 'clone' ? await accountOf(host, command.source) : undefined
       const result = call.commit(() => {
         const applied =
@@ -77,6 +81,8 @@ function createCommandRoute(host: HostContext): Route {
         if (request.headers[HEADERS.boundedResult]) return told
         return { ...told, projects: catalog.projects().map((project) => visibleProject(session, project)) }
       })
+      if (command.kind === 'create' && result.project)
+        await trustNewFolder(host.store, locationHostPath(result.project.location))
       events.publish({ type: 'remote-projects-changed' })
       if (command.kind === 'remove') events.publish({ type: 'remote-threads-changed' })
       return result

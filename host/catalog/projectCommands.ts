@@ -2,10 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { mkdirSync, realpathSync } from 'node:fs'
 import { homedir } from 'node:os'
 import { basename, dirname, join } from 'node:path'
-import {
-  type ProjectLocation,
-  projectLocationPath,
-} from '../../renderer/contracts/records/projects/location.ts'
+import { projectLocationPath } from '../../renderer/contracts/records/projects/location.ts'
 import {
   HOME_PROJECT_ID,
   ProjectSchema,
@@ -26,6 +23,7 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { forgetSecrets } from '../mcp/serverSecrets.ts'
 import { createMemories } from '../memory/memories.ts'
+import { nativeLocation } from './nativeLocation.ts'
 import { moveBeside } from './reorder.ts'
 
 /**
@@ -197,8 +195,4 @@ function patched(project: Project, patch: Record<string, unknown>): Project {
 function save({ catalog }: HostContext, project: Project): Project {
   catalog.saveProject(project)
   return project
-}
-
-export function nativeLocation(path: string): ProjectLocation {
-  return { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
 }

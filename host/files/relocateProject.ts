@@ -13,6 +13,7 @@ import { findRepository } from '../git/repository.ts'
 import { rootOf } from '../git/worktrees.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { moveTrust } from '../trust/trustedFolders.ts'
 import { isSamePath, requireFolder, requireFullPath } from './hostPath.ts'
 import { isInside } from './projectPath.ts'
 import { requireReachableFolder } from './silentFolders.ts'
@@ -39,10 +40,11 @@ export async function relocateProject(
   // The project may be a subfolder of its repository, while worktrees are located
   // relative to the repository's root.
   const repository = (await findRepository(path)) ?? { prefix: '' }
-  const placeNow = followFolder(
+  const [formerRoot, root] = [
     rootOf(projectLocationPath(project.location), repository),
     rootOf(path, repository),
-  )
+  ]
+  const placeNow = followFolder(formerRoot, root)
   store.transaction(() => {
     catalog.saveProject(moved)
     for (const thread of catalog.threadsOf(projectId)) {
@@ -51,6 +53,7 @@ export async function relocateProject(
     }
     new FileCheckpoints(store).followProject(projectId, placeNow)
   })
+  await moveTrust(store, formerRoot, root)
   // Worktrees and the main checkout store each other's absolute paths, so both need repair after the move.
   // Does nothing if there are no worktrees.
   const { output } = await runGit(path, ['worktree', 'list', '--porcelain'])

@@ -1,9 +1,19 @@
-import { cpSync, existsSync, renameSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
-import { join } from 'node:path'
+import {
+  chmodSync,
+  cpSync,
+  existsSync,
+  readFileSync,
+  renameSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
+import { basename, join } from 'node:path'
 import { describe, expect, it, onTestFinished } from 'vitest'
 import { runGit } from './git.ts'
 import { listPrograms } from './repositoryPrograms.ts'
-import { hostForFolders, testRepository, type TestFolder } from './testRepository.ts'
+import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
+import { trusted } from '../trust/trustedFolders.ts'
 
 const { call } = hostForFolders()
 
@@ -40,6 +50,55 @@ it('starts no program of a repository that somebody only looks at', async () => 
   // Git asks the remote for the missing object as usual once the custom program is gone.
   outer.git('config', '--unset', 'remote.origin.uploadpack')
   expect((await runGit(outer.path, ['diff'])).errors).toContain('remote')
+})
+
+/** Adds hooks that note their names in a file, and returns a function that reads these names. */
+function addHooks(folder: TestFolder, place: string) {
+  const log = join(folder.path, '..', `hooks-${basename(folder.path)}`)
+  onTestFinished(() => rmSync(log, { force: true }))
+  const names = ['post-index-change', 'reference-transaction', 'pre-commit', 'post-checkout']
+  for (const name of names) {
+    folder.write({ [`${place}/${name}`]: `#!/bin/sh\necho ${name} >> '${log}'\n` })
+    chmodSync(join(folder.path, place, name), 0o755)
+  }
+  return () => (existsSync(log) ? [...new Set(readFileSync(log, 'utf8').trim().split('\n'))] : [])
+}
+
+it('runs no hooks of an unpacked archive before the user trusts its files', async () => {
+  const archive = testRepository({ a: '1', b: '1' })
+  const { location: projectLocation } = archive
+  const ran = addHooks(archive, '.git/hooks')
+  trusted.delete(archive.path)
+  archive.write({ a: '2', b: '2' })
+  await call('gitStage', { projectLocation, filePath: 'a' })
+  await call('gitRevert', { projectLocation, filePath: 'b' })
+  await call('gitSwitchBranch', { projectLocation, branch: 'next', createNew: true })
+  const commit = () => call('gitCommit', { projectLocation, message: 'second', addAll: false })
+  await expect(commit()).rejects.toMatchObject({ code: 'folder_not_trusted' })
+  expect(ran()).toEqual([])
+  expect(archive.git('status', '--short')).toBe('M  a\n')
+
+  await call('trustFolder', { projectLocation })
+  await commit()
+  expect(ran()).toContain('pre-commit')
+})
+
+it("runs no hooks from a contributor's branch when it is checked out", async () => {
+  const folder = testRepository({ a: '1' })
+  const { location: projectLocation } = folder
+  const fork = testFolder()
+  fork.git('clone', '--quiet', folder.path, '.')
+  const ran = addHooks(fork, 'hooks')
+  fork.git('add', '--all')
+  fork.git('-c', 'user.name=a', '-c', 'user.email=a@a', 'commit', '--quiet', '--message=hooks')
+  folder.git('config', 'core.hooksPath', 'hooks')
+  folder.git('fetch', '--quiet', fork.path, 'main:theirs')
+  await call('gitAddWorktree', { projectLocation, branch: 'look', createBranch: true, startPoint: 'theirs' })
+  await call('gitSwitchBranch', { projectLocation, branch: 'theirs', createNew: false })
+  expect(ran()).toEqual([])
+  await call('trustFolder', { projectLocation, branch: 'theirs' })
+  await call('gitSwitchBranch', { projectLocation, branch: 'more', createNew: true })
+  expect(ran()).toContain('post-checkout')
 })
 
 describe("a repository's own settings", () => {

@@ -1,11 +1,15 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
+import { readdir } from 'node:fs/promises'
+import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
 import { requireReachableFolder } from '../files/silentFolders.ts'
+import { isSamePath } from '../files/hostPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { findUntrusted, folderNotTrusted } from '../trust/trustedFolders.ts'
 import { GitFailure, isLocked } from './gitFailure.ts'
 import { findRepository } from './repository.ts'
 import {
@@ -33,6 +37,8 @@ type GitOptions = {
   isPrivate?: boolean
   /** A shell script that receives the command as its arguments. It keeps running if the host ends. */
   script?: string
+  /** Set by this module: whether the repository's hooks may run. */
+  runsHooks?: boolean
 }
 
 export type GitResult = { exitCode: number; output: Buffer; errors: string }
@@ -87,7 +93,6 @@ const DISTRUST = [
   '-c',
   'log.showSignature=false',
 ] as const
-/** Disables the user's hooks, which must not run when clients fetch automatically. */
 const WITHOUT_HOOKS = ['-c', 'core.hooksPath=/dev/null'] as const
 
 /**
@@ -169,20 +174,22 @@ const BOOKKEEPING = /^(stash (list|show|store|drop)|worktree (list|prune|remove|
 async function runGuarded(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const at = args.findIndex((arg, index) => !arg.startsWith('-') && args[index - 1] !== '-c')
   const command = args[at] ?? ''
-  if (command === 'clone') return runWhenFree(folder, args, options)
+  // The user's own settings may say that hooks are in the files, which the clone brings.
+  if (command === 'clone') return runWhenFree(folder, args, { ...options, runsHooks: false })
+  const runsHooks =
+    READING.test(args.slice(0, 5).join(' ')) || (await mayRunHooks(folder, command, args, options))
   const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
   if (isActing && inTheWay.length > 0) throw heldProgramsError(inTheWay)
   if (isActing) {
-    const all = command === 'fetch' ? [...WITHOUT_HOOKS, ...args] : args
-    return runSignedIn(folder, all, options, REACHING.has(command))
+    return runSignedIn(folder, args, { ...options, runsHooks }, REACHING.has(command))
   }
 
   // Disable the filters that the user hasn't allowed. Also keep partial clones from fetching missing objects
   // on demand, which could start another program that isn't allowed.
   const filters = held.length > 0 ? withoutFilters(held, { ...userEnvironment(), ...options.env }) : {}
-  const guarded = { ...options, env: { ...options.env, ...filters } }
+  const guarded = { ...options, runsHooks, env: { ...options.env, ...filters } }
   const result = await runWhenFree(folder, args, {
     ...guarded,
     env: { ...guarded.env, GIT_NO_LAZY_FETCH: '1' },
@@ -190,6 +197,40 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   if (result.exitCode === 0 || !result.errors.includes('lazy fetching disabled')) return result
   if (!held.some((program) => isStartedBy(program, 'fetch'))) return runWhenFree(folder, args, guarded)
   return { ...result, errors: LEFT_OUT }
+}
+
+/** Commands whose hooks people rely on, for example to check what they commit. */
+const RELYING_ON_HOOKS = new Set('am cherry-pick commit merge pull push rebase revert'.split(' '))
+
+/**
+ * Whether Git may run the repository's hooks. Those of an unpacked archive or a contributor's branch don't run
+ * before the user trusts its files. Throws if the user may rely on them, so that a client asks first.
+ */
+async function mayRunHooks(
+  folder: string,
+  command: string,
+  args: readonly string[],
+  { isPrivate }: GitOptions,
+): Promise<boolean> {
+  // Clients fetch automatically, and the host makes copies of its own.
+  if (isPrivate || command === 'fetch') return false
+  if (!(await mayHaveHooks(folder))) return true
+  const isSwitch = command === 'switch' && !args.includes('--create')
+  const target = isSwitch || args.join(' ').includes('worktree add ') ? args.at(-1) : undefined
+  const untrusted =
+    (await findUntrusted(folder, readSafely)) ??
+    (target === undefined ? undefined : await findUntrusted(folder, readSafely, target))
+  if (untrusted && RELYING_ON_HOOKS.has(command)) throw folderNotTrusted(untrusted)
+  return !untrusted
+}
+
+async function mayHaveHooks(folder: string): Promise<boolean> {
+  const repository = await findRepository(folder)
+  if (!repository) return false
+  const place = resolve(folder, (await readSafely(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd())
+  // The settings can name another folder. If that is among the files, it differs between branches.
+  if (!isSamePath(place, join(repository.commonDir, 'hooks'))) return true
+  return (await readdir(place).catch(() => [])).some((name) => !name.endsWith('.sample'))
 }
 
 /**
@@ -234,6 +275,12 @@ const LEFT_OUT =
 export const unallowedPrograms = async (folder: string): Promise<string[]> =>
   (await heldPrograms(folder, readPlainly)).map(({ command }) => command)
 
+/** Reads without running any program that the repository names. The output is empty if Git fails. */
+export const readSafely = async (folder: string, args: readonly string[]) =>
+  (await runWhenFree(folder, args, { env: { GIT_NO_LAZY_FETCH: '1' }, runsHooks: false })).output.toString(
+    'utf8',
+  )
+
 const readPlainly = async (folder: string, args: readonly string[]) =>
   (await runWhenFree(folder, args, {})).output.toString('utf8')
 
@@ -249,13 +296,14 @@ async function runWhenFree(folder: string, args: readonly string[], options: Git
 
 function runOnce(folder: string, args: readonly string[], options: GitOptions): Promise<GitResult> {
   const { input, env, signal, maxBytes = MAX_OUTPUT_BYTES, maxSilenceMs = MAX_SILENCE_MS, script } = options
+  const hooks = options.runsHooks === false ? WITHOUT_HOOKS : []
   // Run the script as an alias, because Git includes a shell for these, even on Windows.
   const alias = script === undefined ? [] : ['-c', `alias.quorvane=!${script}`, 'quorvane']
   if (args.some((arg) => arg.includes('\0'))) {
     return Promise.reject(new HostError(400, 'invalid_path', 'No file or branch can have this name.'))
   }
   return new Promise((resolve, reject) => {
-    const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...alias, ...args], {
+    const child = spawn(programPath('git'), [...ALWAYS, ...DISTRUST, ...hooks, ...alias, ...args], {
       cwd: folder,
       env: { ...gitEnvironment(), ...env },
       // Detach Git from the terminal, so that neither Git nor ssh can prompt for input there.

@@ -24,6 +24,8 @@ export type RepositoryProgram = {
   command: string
   /** The setting that names the program, if it is a filter. */
   filter?: string
+  /** The section of the settings that names the program, if it is a hook. Any command may start it. */
+  hook?: string
   /** The Git commands that start the program. Missing for filters, which most commands may start. */
   startedBy?: ReadonlySet<string>
 }
@@ -40,8 +42,8 @@ const ADDING = words('am cherry-pick commit fetch merge pull rebase revert submo
 /** Git commands that handle no file contents, and so never start filter programs. All others may do so. */
 const TOUCHING_NO_FILES = words('fetch ls-remote push')
 
-export const isStartedBy = ({ startedBy }: RepositoryProgram, command: string) =>
-  startedBy ? startedBy.has(command) : !TOUCHING_NO_FILES.has(command)
+export const isStartedBy = ({ startedBy, hook }: RepositoryProgram, command: string) =>
+  hook !== undefined || (startedBy ? startedBy.has(command) : !TOUCHING_NO_FILES.has(command))
 
 type RunGit = (folder: string, args: readonly string[]) => Promise<string>
 
@@ -71,10 +73,6 @@ export async function allowPrograms(
   writeHostValue(store, ALLOWED, { ...saved, [key]: [...allowed.get(key)!] })
 }
 
-/** Whether the user has allowed a program that comes with a folder, but isn't started by Git. */
-export const isProgramAllowed = async (folder: string, command: string): Promise<boolean> =>
-  allowed.get(await keyOf(folder))?.has(command) === true
-
 /** The user's permission for a program applies to all worktrees of the repository. */
 const keyOf = async (folder: string) => (await findRepository(folder))?.commonDir ?? folder
 
@@ -98,21 +96,22 @@ export const heldProgramsError = (held: readonly RepositoryProgram[]) =>
   )
 
 /**
- * Returns environment variables that disable filters. The names of filters may contain any characters, so
- * they can't be passed as arguments.
+ * Returns environment variables that disable filters and hooks. Their names may contain any characters, so they
+ * can't be passed as arguments.
  */
 export function withoutFilters(
   held: readonly RepositoryProgram[],
   env: Record<string, string | undefined>,
 ): Record<string, string> {
-  const settings = held.flatMap(({ filter }): [string, string][] =>
-    filter === undefined
+  const settings = held.flatMap(({ filter, hook }): [string, string][] => [
+    ...(filter === undefined
       ? []
-      : [
+      : ([
           [filter, ''],
           [filter.replace(/\.[^.]*$/, '.required'), 'false'],
-        ],
-  )
+        ] as [string, string][])),
+    ...(hook === undefined ? [] : ([[`${hook}.enabled`, 'false']] as [string, string][])),
+  ])
   if (settings.length === 0) return {}
   const start = Number(env.GIT_CONFIG_COUNT) || 0
   return Object.fromEntries([
@@ -238,7 +237,7 @@ async function readPrograms(
 }
 
 const MAY_NAME_PROGRAMS =
-  /\[\s*(filter|include|credential|alias|gpg|url)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
+  /\[\s*(filter|hook|include|credential|alias|gpg|url)|uploadpack|receivepack|vcs|sshcommand|gitproxy|alternaterefscommand|protocol|driver|recentobjectshook|ext::|!/i
 
 /** Parses Git's list of settings: scope, NUL, key, line break, value, NUL, and so on. */
 export function listPrograms(printed: string): RepositoryProgram[] {
@@ -256,6 +255,7 @@ export function listPrograms(printed: string): RepositoryProgram[] {
 function commandOf(key: string, value: string): RepositoryProgram | undefined {
   if (value === '') return undefined
   if (/^filter\..*\.(clean|smudge|process)$/s.test(key)) return { command: value, filter: key }
+  if (/^hook\..*\.command$/s.test(key)) return { command: value, hook: key.replace(/\.command$/, '') }
   if (/^merge\..*\.driver$/s.test(key)) return USUAL.test(value) ? undefined : start(value, MERGING)
   if (/^gpg\.(.*\.)?(program|defaultkeycommand)$/s.test(key))
     return USUAL.test(value) ? undefined : start(value, SIGNING)

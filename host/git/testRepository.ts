@@ -19,6 +19,7 @@ import {
 import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
 import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { trusted } from '../trust/trustedFolders.ts'
 
 /** A real folder for tests, usually with a repository. */
 export type TestFolder = {
@@ -33,6 +34,7 @@ const made: string[] = []
 
 export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-git-')))): TestFolder {
   made.push(path)
+  trusted.set(path, new Set())
   return {
     path,
     location: { kind: 'posix', path },

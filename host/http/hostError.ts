@@ -11,11 +11,19 @@ export class HostError extends Error {
   readonly status: number
   /** In snake_case. Clients compare it, so it must never change. */
   readonly code: string
+  /** Data for the client, which is sent along with the message. */
+  readonly details: object | undefined
 
-  constructor(status: number, code: string, message: string, options?: ErrorOptions) {
+  constructor(
+    status: number,
+    code: string,
+    message: string,
+    { details, ...options }: ErrorOptions & { details?: object } = {},
+  ) {
     super(message, options)
     this.status = status
     this.code = code
+    this.details = details
   }
 }
 

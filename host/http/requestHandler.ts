@@ -215,14 +215,14 @@ async function sendRaw(response: ServerResponse, { status, headers, body }: RawA
 
 export function sendError(response: ServerResponse, error: unknown): void {
   if (response.headersSent || response.destroyed) return void response.destroy()
-  const { status, code, message } = error instanceof HostError ? error : explainFailure(error)
+  const { status, code, message, details } = error instanceof HostError ? error : explainFailure(error)
   response.writeHead(status, {
     'content-type': 'application/json; charset=utf-8',
     'cache-control': 'no-store',
     // The request wasn't started, so clients may safely retry it.
     ...(code === TOO_MUCH && { [HEADERS.notAdmitted]: '1', 'retry-after': '1' }),
   })
-  response.end(JSON.stringify({ error: { code, message } }))
+  response.end(JSON.stringify({ error: { code, message, details } }))
 }
 
 const explainFailure = (error: unknown): HostError =>

@@ -65,7 +65,7 @@ it('tells the problems of a file, answers questions, and starts a server again t
   await expect(hover()).rejects.toMatchObject({ code: 'language_server_stopped' })
 })
 
-it('runs no program that comes with a project before the user has allowed it', async () => {
+it('runs no program that comes with a project before the user trusts its files', async () => {
   const path = realpathSync(await mkdtemp(join(tmpdir(), 'quorvane-clone-')))
   const [own, clone] = [join(path, 'own'), join(path, 'clone/packages/app')]
   const addCompiler = (folder: string) => {
@@ -88,11 +88,6 @@ it('runs no program that comes with a project before the user has allowed it', a
     log() {},
   })
   onTestFinished(() => host.close().then(() => rm(path, { recursive: true })))
-  const allow = (program: string) =>
-    host.procedures.call('gitAllowPrograms', {
-      projectLocation: { kind: 'posix', path: clone },
-      programs: [program],
-    })
 
   const ofClone = addCompiler(join(path, 'clone'))
   const name = '../../node_modules/typescript/lib/tsserver.js'
@@ -103,14 +98,14 @@ it('runs no program that comes with a project before the user has allowed it', a
     programs: usesCompiler(ofUser),
     held: [name],
   })
-  await allow(name)
+  expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
+
+  await host.procedures.call('trustFolder', { projectLocation: { kind: 'posix', path: clone } })
   expect(await findServers('typescript', own, clone)).toMatchObject({
     programs: usesCompiler(ofClone),
     held: [],
   })
 
-  expect(await findServers('rust', own, clone)).toEqual({ programs: [], held: ['cargo check'] })
-  await allow('cargo check')
   expect(await findServers('rust', own, clone)).toMatchObject({ programs: [{}], held: [] })
   // Relative folders in the PATH must be ignored: they would lead to programs in the cloned repository, which
   // the user may not trust.

@@ -1,7 +1,7 @@
 import { existsSync, realpathSync } from 'node:fs'
 import { dirname, join, relative } from 'node:path'
 import { findExecutable } from '../agents/findExecutable.ts'
-import { isProgramAllowed } from '../git/repositoryPrograms.ts'
+import { placeIfTrusted } from '../trust/trustedPlace.ts'
 
 export type ServerProgram = {
   command: string
@@ -13,7 +13,7 @@ export type ServerProgram = {
 export type FoundServers = {
   /** The language servers that may start, best first. */
   programs: ServerProgram[]
-  /** Programs of the project that the user has to allow first. */
+  /** Programs of the project that don't run until the user trusts its files. */
   held: string[]
 }
 
@@ -30,8 +30,8 @@ const PROGRAMS = new Map([
 ])
 
 /**
- * Finds the installed language servers. Some run code from the project, which the user may not have reviewed
- * yet, so they need the user's permission.
+ * Finds the installed language servers. Some run code from the project, so the user has to trust its files
+ * first.
  */
 export async function findServers(languageId: string, path: string, root: string): Promise<FoundServers> {
   const programs = (PROGRAMS.get(languageId) ?? []).flatMap((line): ServerProgram[] => {
@@ -44,17 +44,17 @@ export async function findServers(languageId: string, path: string, root: string
 }
 
 /**
- * Requires the user's permission before rust-analyzer starts, because it builds the project. That runs build
+ * Holds rust-analyzer back until the user trusts the project's files, because it builds the project. That runs build
  * scripts, macros, and the programs named in `.cargo/config.toml` and `rust-toolchain.toml`.
  */
 async function askForCargo(programs: ServerProgram[], root: string): Promise<FoundServers> {
   const command = 'cargo check'
-  return (await isProgramAllowed(root, command)) ? { programs, held: [] } : { programs: [], held: [command] }
+  return (await placeIfTrusted(root)) ? { programs, held: [] } : { programs: [], held: [command] }
 }
 
 /**
  * Selects the compiler for `typescript-language-server`, which has none of its own: the project's if the user
- * has allowed to run it, or else the user's own.
+ * trusts its files, or else the user's own.
  */
 async function chooseTypeScript(
   programs: ServerProgram[],
@@ -66,14 +66,14 @@ async function chooseTypeScript(
   const server = programs.find((program) => !isWithout(program))
   if (!server || !ofProject) return { programs, held: [] }
   const name = relative(root, ofProject).replaceAll('\\', '/')
-  const isAllowed = await isProgramAllowed(root, name)
-  const compiler = isAllowed ? ofProject : findOwnCompiler(server.command, path)
+  const isTrusted = (await placeIfTrusted(root)) !== undefined
+  const compiler = isTrusted ? ofProject : findOwnCompiler(server.command, path)
   return {
     programs: programs.flatMap((program) => {
       if (isWithout(program)) return program
       return compiler ? { ...program, options: { tsserver: { path: compiler } } } : []
     }),
-    held: isAllowed ? [] : [name],
+    held: isTrusted ? [] : [name],
   }
 }
 

@@ -17,17 +17,13 @@ import { callHost } from '../runtime/bridge.ts'
 export async function askToAllowPrograms(
   projectLocation: ProjectLocation,
   commands: readonly string[],
-  question = {
-    title: t('Let git run programs of this repository?'),
-    reason: t("The repository's own settings name them. Allow only what you know."),
-  },
 ): Promise<boolean> {
   const programs = [...new Set(commands)]
   const isAllowed = await askToConfirm({
-    title: question.title,
+    title: t('Let git run programs of this repository?'),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
-        <p>{question.reason}</p>
+        <p>{t("The repository's own settings name them. Allow only what you know.")}</p>
         <AreaToAllow label={t('Programs')} className="max-h-[min(15rem,30vh)]">
           <ul className="flex flex-col gap-1 font-mono text-xs whitespace-pre-wrap text-foreground">
             {programs.map((command) => (

@@ -27,6 +27,11 @@ export const VoidResultEnvelopeSchema = z.looseObject({}).check((context) => {
 })
 
 export const ProcedureErrorEnvelopeSchema = z.object({
-  error: z.object({ code: nonEmpty, message: nonEmpty }),
+  error: z.object({
+    code: nonEmpty,
+    message: nonEmpty,
+    /** Data about the failure, whose form depends on the code. */
+    details: z.looseObject({}).optional(),
+  }),
 })
 export type ProcedureErrorEnvelope = z.infer<typeof ProcedureErrorEnvelopeSchema>

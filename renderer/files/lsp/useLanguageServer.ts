@@ -6,7 +6,7 @@ import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsS
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { askToAllowPrograms } from '../../git/repositoryPrograms.tsx'
+import { callHost } from '../../runtime/bridge.ts'
 import { bufferAt } from '../../state/files/editorSession.ts'
 import type { FilesRootContext } from '../../state/files/filesRoot.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
@@ -53,7 +53,7 @@ export function useLanguageServer(
       if (isWanted && !model.isDisposed()) session?.bindModel(model, path)
       const held = isWanted ? sessions.takeHeldPrograms(projectId, path) : []
       if (held.length > 0)
-        offerPrograms(projectLocation, held, () => {
+        offerPrograms(projectLocation, () => {
           sessions.stopServer(projectId, path)
           setRestarts((count) => count + 1)
         })
@@ -63,17 +63,12 @@ export function useLanguageServer(
 }
 
 /**
- * Asks whether the language server may run programs that come with the project. Uses a toast, because the
- * user has only opened a file and shouldn't be interrupted.
+ * Offers to let the language server run programs that come with the project. Uses a toast, because the user has
+ * only opened a file and shouldn't be interrupted.
  */
-function offerPrograms(location: ProjectLocation, programs: readonly string[], onAllowed: () => void): void {
-  const review = async () => {
-    const question = {
-      title: t('Let language support run programs of this project?'),
-      reason: t('They come with the project, or build it. Allow only what you know.'),
-    }
-    if (await askToAllowPrograms(location, programs, question)) onAllowed()
-  }
+function offerPrograms(projectLocation: ProjectLocation, onAllowed: () => void): void {
+  // The host refuses this call until the user trusts the project's files, so it asks them.
+  const review = () => callHost('requireTrustedFolder', { projectLocation }).then(onAllowed)
   toast.info(t('Language support could do more with programs that come with this project.'), {
     timeout: 10_000,
     actionProps: { children: t('Review'), onPress: () => void review().catch(showFailure) },

@@ -2,7 +2,9 @@ import type * as z from 'zod'
 import { ProcedureErrorEnvelopeSchema } from '../../contracts/procedures/envelopes.ts'
 import { HEADERS } from '../../contracts/wire/names.ts'
 import { hasDesktopPreload } from '../hostObjects.ts'
+import { noteDeclinedCall } from '../failureReports.ts'
 import { abortableDelay, orAborted } from './abort.ts'
+import { askToTrust, untrustedOf } from './askToTrust.tsx'
 import { sendAndResolveOutcome, isRemembered, sendUntilArrived } from './sendAndResolveOutcome.ts'
 import { CertPinnedEndpoint, type CertPinOptions } from './certPin.ts'
 import { EntityTags } from './entityTags.ts'
@@ -172,13 +174,34 @@ export class HostRequests extends CertPinnedEndpoint {
     label,
     ...options
   }: HostOperation<Schema>): Promise<z.output<Schema>> {
-    const answer = await this.#deliver(path, options)
+    const answer = await this.untilTrusted(() => this.#deliver(path, options))
     return readAnswer(record, answer, label, options.mutation)
   }
 
   /** Sends an operation whose answer has no content. The default method is POST. */
   async tell({ path, ...options }: RemoteRequestOptions & { path: string }): Promise<void> {
-    await this.#deliver(path, { method: 'POST', ...options })
+    await this.untilTrusted(() => this.#deliver(path, { method: 'POST', ...options }))
+  }
+
+  /**
+   * Sends a request. If the host refuses it because the user doesn't trust a folder's files yet, asks them, and
+   * sends the request again. `send` has to create a new request each time: the host would repeat its refusal for
+   * the same one.
+   */
+  protected async untilTrusted<Answer>(send: () => Promise<Answer>): Promise<Answer> {
+    try {
+      return await send()
+    } catch (error) {
+      const untrusted = untrustedOf(error)
+      if (!untrusted) throw error
+      if (!(await askToTrust(this.endpoint, untrusted))) {
+        noteDeclinedCall(error)
+        throw error
+      }
+      const body = { procedure: 'trustFolder', payload: untrusted }
+      await this.requestJson('/api/git/call', { method: 'POST', body })
+      return this.untilTrusted(send)
+    }
   }
 
   /** Sends a change, and finds out its outcome if the answer gets lost. */
@@ -407,12 +430,13 @@ export class HostRequests extends CertPinnedEndpoint {
 
   #errorOfAnswer(response: Response, body: unknown): RemoteRequestError {
     const envelope = ProcedureErrorEnvelopeSchema.safeParse(body)
-    const { code, message } = envelope.success
+    const { code, message, details } = envelope.success
       ? envelope.data.error
-      : { code: 'request_failed', message: explainStatus(response.status) }
+      : { code: 'request_failed', message: explainStatus(response.status), details: undefined }
     const notAdmitted = response.headers.has(HEADERS.notAdmitted)
     return new RemoteRequestError(message, response.status, code, {
       responseEvidence: this.responseEvidenceFor(response),
+      details,
       ...(notAdmitted && { requestPhase: 'dispatched', requestMayHaveCommitted: false }),
     })
   }

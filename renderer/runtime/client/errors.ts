@@ -15,6 +15,8 @@ export type RemoteRequestEvidence = {
   requestMayHaveCommitted?: boolean
   /** The response headers that the creator of the client requested, by lower-case name. */
   responseEvidence?: Record<string, string>
+  /** What the host has sent about the failure, besides the message. */
+  details?: object | undefined
 }
 
 /** The outcome of a request is unknown, because the host no longer knows it or can't be asked. */
@@ -31,6 +33,7 @@ export class RemoteRequestError extends Error {
   readonly requestPhase: RequestPhase | undefined
   readonly requestMayHaveCommitted: boolean | undefined
   readonly responseEvidence: Record<string, string> | undefined
+  readonly details: object | undefined
 
   constructor(message: string, status: number, code: string, evidence: RemoteRequestEvidence = {}) {
     super(message, evidence.cause === undefined ? undefined : { cause: evidence.cause })
@@ -39,6 +42,7 @@ export class RemoteRequestError extends Error {
     this.requestPhase = evidence.requestPhase
     this.requestMayHaveCommitted = evidence.requestMayHaveCommitted
     this.responseEvidence = evidence.responseEvidence
+    this.details = evidence.details
   }
 }
 
@@ -90,6 +94,7 @@ export function attachRequestFailureEvidence(
   return new RemoteRequestError(error.message, error.status, error.code, {
     cause: error.cause,
     responseEvidence: error.responseEvidence,
+    details: error.details,
     requestPhase,
     requestMayHaveCommitted: sentChange && leavesOutcomeOpen(error),
   })

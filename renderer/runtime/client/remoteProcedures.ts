@@ -91,7 +91,10 @@ export class HostProcedureCalls extends HostThreads {
     } as const
     const { path, label, ...options } = request
     const isPlain = isStart(name) || (onlyReads(name) && timeLimitOf(name) === undefined)
-    const send = () => (isPlain ? this.requestJson(path, options) : this.sendAndResolveOutcome(path, options))
+    const send = () =>
+      this.untilTrusted(() =>
+        isPlain ? this.requestJson(path, options) : this.sendAndResolveOutcome(path, options),
+      )
     const waits = name === 'startThread' || name === GOES_WITH_MESSAGE
     const answered = waits ? this.withMessageRetries(send) : send()
     if (name === GOES_WITH_MESSAGE) this.filesNoted = answered.catch(() => undefined)

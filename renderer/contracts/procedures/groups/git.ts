@@ -209,8 +209,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   /**
-   * Allows programs that git or a language server would run because of the repository's own settings and
-   * files. Until the user agrees, they don't run.
+   * Allows programs that git would run because of the repository's own settings. Until the user agrees, they
+   * don't run.
    */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
@@ -242,6 +242,21 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitCommitOutcome: {
     payload: () =>
       inProject.extend({
+  /**
+   * Records that the user trusts the files in a folder, so that agents and scripts that follow them may start
+   * there. `branch` is a contributor's branch that the user allows, too.
+   */
+  trustFolder: {
+    payload: () => inProject.extend({ branch: nonEmpty.optional() }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
+  /** Fails with `folder_not_trusted` if the user doesn't trust the folder's files yet. */
+  requireTrustedFolder: {
+    payload: inProject,
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
         requestId: nonEmpty,
         /**
          * Lets a host that no longer knows the request look for its commit in the history. `after` is the

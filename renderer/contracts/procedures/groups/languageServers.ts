@@ -12,7 +12,7 @@ export const languageServerProcedures = defineProcedureGroup('supervisor', {
       z
         .object({
           isRunning: z.boolean(),
-          /** Programs of the project that won't be started until the user allows it (`gitAllowPrograms`). */
+          /** Programs of the project that won't be started until the user trusts its files (`trustFolder`). */
           heldPrograms: z.array(z.string()).optional(),
         })
         // Older hosts return nothing.

@@ -1,0 +1,5 @@
+import type { ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
+
+export function nativeLocation(path: string): ProjectLocation {
+  return { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
+}

@@ -1,0 +1,204 @@
+import { mkdirSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, vi } from 'vitest'
+import { testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
+import { openStore } from '../store/openStore.ts'
+import { trusted, trustFolder, trustNewFolder } from './trustedFolders.ts'
+import { trustedPlace } from './trustedPlace.ts'
+
+const store = openStore(':memory:')
+
+/** Returns the question that the user would get: the name of a contributor's branch, or "folder". */
+const question = (folder: string, startPoint?: string) =>
+  trustedPlace(folder, startPoint).then(
+    () => 'none',
+    (error: { code: string; details: { branch?: string } }) => {
+      expect(error.code).toBe('folder_not_trusted')
+      return error.details.branch ?? 'folder'
+    },
+  )
+
+let made: { original: TestFolder; fork: TestFolder } | undefined
+
+/** A project with a colleague's branch and the pull request 12, which comes from a fork. */
+function project() {
+  if (made) return made
+  const original = testRepository({ a: '1' })
+  original.git('branch', 'colleague')
+  original.git('switch', '--quiet', '--create', 'fix')
+  original.write({ '.claude/settings.json': '{"hooks":{}}' })
+  original.git('add', '--all')
+  original.git('commit', '--quiet', '--message=fix')
+  const fork = cloneOf(original)
+  original.git('update-ref', 'refs/pull/12/head', 'fix')
+  original.git('switch', '--quiet', 'main')
+  original.git('branch', '-D', 'fix')
+  return (made = { original, fork })
+}
+
+function cloneOf({ path }: TestFolder): TestFolder {
+  const clone = testFolder()
+  clone.git('clone', '--quiet', path, '.')
+  clone.git('config', 'user.name', 'Test')
+  clone.git('config', 'user.email', 'test@example.com')
+  return clone
+}
+
+const isNew = ({ path }: TestFolder) => void trusted.delete(path)
+
+it('asks once for each repository, and for each folder outside of one', async () => {
+  const repository = testRepository({ 'app/a': '1' })
+  const worktree = join(testFolder().path, 'w')
+  repository.git('worktree', 'add', '--quiet', worktree)
+  const places = [repository.path, join(repository.path, 'app'), worktree]
+  isNew(repository)
+  for (const place of places) expect(await question(place)).toBe('folder')
+  await trustFolder(store, worktree)
+  for (const place of places) expect(await question(place)).toBe('none')
+
+  const plain = testFolder()
+  isNew(plain)
+  mkdirSync(join(plain.path, 'inner'))
+  await trustFolder(store, plain.path)
+  expect([await question(plain.path), await question(join(plain.path, 'inner'))]).toEqual(['none', 'folder'])
+})
+
+it('never takes one folder for another', async () => {
+  const own = testRepository({ a: '1' })
+  own.git('worktree', 'add', '--quiet', join(testFolder().path, 'w'))
+  const unpacked = testFolder()
+  isNew(unpacked)
+  const gitFiles = { 'the repository': own.path + '/.git', 'its worktree': own.path + '/.git/worktrees/w' }
+  for (const [what, target] of Object.entries(gitFiles)) {
+    unpacked.write({ '.git': `gitdir: ${target}\n` })
+    expect(await question(unpacked.path), what).toBe('folder')
+  }
+  unpacked.write({ '.git': 'gitdir: real\n', 'real/HEAD': 'ref: refs/heads/main\n' })
+  unpacked.write({ 'real/commondir': `${own.path}/.git\n`, 'real/gitdir': `${unpacked.path}/.git\n` })
+  expect(await question(unpacked.path), 'a Git folder of its own that shares the other').toBe('folder')
+
+  const clone = cloneOf(own)
+  isNew(clone)
+  mkdirSync(join(clone.path, 'new'))
+  await trustNewFolder(store, join(clone.path, 'new'))
+  expect(await question(join(clone.path, 'new')), 'a folder that was created inside a clone').toBe('folder')
+})
+
+it("doesn't extend an answer for the home folder's own repository to everything below", async () => {
+  const home = testRepository({ '.bashrc': '' })
+  isNew(home)
+  vi.stubEnv('HOME', home.path)
+  mkdirSync(join(home.path, 'Downloads'))
+  expect(await question(home.path)).toBe('none')
+  await trustFolder(store, home.path)
+  expect(await question(join(home.path, 'Downloads'))).toBe('folder')
+  vi.unstubAllEnvs()
+})
+
+const REMOTE_PULLS = '+refs/pull/*/head:refs/remotes/origin/pr/*'
+
+it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
+  ['the main branch', () => {}, 'none'],
+  ["a colleague's branch", (clone) => clone.git('switch', 'colleague'), 'none'],
+  ['an own branch', (clone) => clone.git('switch', '--create', 'own'), 'none'],
+  [
+    'an own branch that was pushed to a fork',
+    (clone, fork) => {
+      clone.git('switch', '--create', 'own')
+      clone.git('push', '--set-upstream', fork.path, 'own')
+    },
+    'none',
+  ],
+  [
+    'an own branch during a rebase',
+    (clone) => {
+      clone.git('switch', '--create', 'own')
+      for (const text of ['2', '3']) {
+        clone.write({ a: text })
+        clone.git('commit', '--all', `--message=${text}`)
+      }
+      clone.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--interactive', 'HEAD~1')
+      expect(() => clone.git('symbolic-ref', 'HEAD')).toThrow()
+    },
+    'none',
+  ],
+  ['an older commit of the project', (clone) => clone.git('switch', '--detach', 'origin/main'), 'none'],
+  [
+    'a pull request, as gh checks it out',
+    (clone) => {
+      clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1', '--no-tags')
+      clone.git('switch', 'patch-1')
+    },
+    'patch-1',
+  ],
+  [
+    'a pull request, fetched by hand',
+    (clone) => {
+      clone.git('fetch', 'origin', 'pull/12/head')
+      clone.git('switch', '--detach', 'FETCH_HEAD')
+    },
+    'COMMIT',
+  ],
+  [
+    'a branch that was made from it',
+    (clone) => {
+      clone.git('fetch', 'origin', 'pull/12/head')
+      clone.git('switch', '--detach', 'FETCH_HEAD')
+      clone.git('switch', '--create', 'try')
+    },
+    'COMMIT',
+  ],
+  [
+    'a pull request among the branches of the own remote',
+    (clone) => {
+      clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
+      clone.git('fetch')
+      clone.git('switch', 'pr/12')
+    },
+    'origin/pr/12',
+  ],
+  [
+    "a branch of a contributor's remote",
+    (clone, fork) => {
+      clone.git('remote', 'add', 'ada', fork.path)
+      clone.git('fetch', 'ada')
+      clone.git('switch', 'fix')
+    },
+    'ada/fix',
+  ],
+  [
+    'a branch that was fetched from an address',
+    (clone, fork) => {
+      clone.git('fetch', fork.path, 'fix:theirs')
+      clone.git('switch', 'theirs')
+    },
+    'theirs',
+  ],
+  [
+    "a branch that was made from a contributor's branch",
+    (clone, fork) => {
+      clone.git('fetch', fork.path, 'fix:theirs')
+      clone.git('switch', 'theirs')
+      clone.git('switch', '--create', 'next')
+      clone.git('switch', '--create', 'last')
+    },
+    'theirs',
+  ],
+])('asks again for the branches of contributors: %s', async (_name, checkOut, wanted) => {
+  const { original, fork } = project()
+  const clone = cloneOf(original)
+  checkOut(clone, fork)
+  const expected = wanted === 'COMMIT' ? clone.git('rev-parse', '--short=12', 'HEAD').trim() : wanted
+  expect(await question(clone.path)).toBe(expected)
+  if (wanted === 'none') return
+
+  // The answer also holds for a worktree that is made from the branch, but not for other branches.
+  const worktree = join(testFolder().path, 'w')
+  clone.git('worktree', 'add', '--quiet', '-b', 'thread', worktree, 'HEAD')
+  expect(await question(worktree)).toBe(expected)
+  await trustFolder(store, clone.path, expected)
+  expect([await question(clone.path), await question(worktree)]).toEqual(['none', 'none'])
+  clone.git('fetch', fork.path, 'fix:other')
+  expect(await question(clone.path, 'other')).toBe('other')
+  expect(await question(clone.path, 'colleague')).toBe('none')
+})

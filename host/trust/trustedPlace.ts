@@ -1,0 +1,27 @@
+import { readSafely } from '../git/git.ts'
+import { findUntrusted, folderNotTrusted } from './trustedFolders.ts'
+
+declare const isChecked: unique symbol
+/**
+ * A folder in which programs may start that follow its files, such as agents. Many run hooks and MCP servers
+ * that they find there, or send the user's keys where the folder's settings say.
+ */
+export type Place = string & { readonly [isChecked]: true }
+
+/** For the user's home, and for private folders of the host. */
+export const ownPlace = (folder: string): Place => folder as Place
+
+/**
+ * Throws an error if the user doesn't trust the folder's files yet. Clients then ask them. `startPoint` is
+ * what a new worktree will be made from.
+ */
+export async function trustedPlace(folder: string, startPoint?: string): Promise<Place> {
+  const untrusted = await findUntrusted(folder, readSafely, startPoint)
+  if (untrusted) throw folderNotTrusted(untrusted)
+  return folder as Place
+}
+
+/** Like `trustedPlace`, but returns undefined, for what can be left out until the user has agreed. */
+export async function placeIfTrusted(folder: string): Promise<Place | undefined> {
+  return (await findUntrusted(folder, readSafely)) ? undefined : (folder as Place)
+}

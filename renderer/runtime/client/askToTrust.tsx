@@ -1,0 +1,50 @@
+import * as z from 'zod'
+import { lazy, nonEmpty } from '../../contracts/kit.ts'
+import { ProjectLocationSchema, projectLocationPath } from '../../contracts/records/projects/location.ts'
+import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
+import { t } from '../../frame/text/t.ts'
+import { RemoteRequestError } from './errors.ts'
+
+const UntrustedSchema = lazy(() =>
+  z.object({ projectLocation: ProjectLocationSchema, branch: nonEmpty.optional() }),
+)
+/** A folder whose files the user doesn't trust yet, or a contributor's branch in it. */
+export type Untrusted = z.infer<typeof UntrustedSchema>
+
+/** Returns what the user has to trust before the host accepts the request. */
+export function untrustedOf(error: unknown): Untrusted | undefined {
+  if (!(error instanceof RemoteRequestError) || error.code !== 'folder_not_trusted') return undefined
+  return UntrustedSchema.safeParse(error.details).data
+}
+
+/** The open questions. Several requests may wait for the same answer. */
+const open = new Map<string, Promise<boolean>>()
+
+/** Asks whether the user trusts the files. `endpoint` is the host on whose machine they are. */
+export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<boolean> {
+  const key = JSON.stringify([endpoint, untrusted])
+  const asked = open.get(key) ?? ask(untrusted).finally(() => open.delete(key))
+  open.set(key, asked)
+  return asked
+}
+
+const ask = ({ projectLocation, branch }: Untrusted) =>
+  askToConfirm({
+    title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
+
+    body: (
+      <div className="flex flex-col gap-2 wrap-anywhere">
+        <p className="font-mono text-xs text-foreground">
+          {projectLocationPath(projectLocation)}
+          {branch && ` (${branch})`}
+        </p>
+        <p>
+          {t(
+            'Agents that start here may run programs that these files name, and send your keys where they say.',
+          )}
+        </p>
+      </div>
+    ),
+    confirmLabel: t('Trust'),
+    status: 'warning',
+  })
