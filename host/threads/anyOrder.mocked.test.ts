@@ -1,5 +1,5 @@
 import type { ContentBlock, StopReason } from '@agentclientprotocol/sdk/unstable'
-import { afterEach, beforeEach, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { isTurnActiveStatus } from '../../renderer/contracts/records/threads/thread.ts'
 import type { AgentGoal } from '../agents/goals/codexGoal.ts'
 import { Delegation } from '../crossagents/delegation.ts'
@@ -20,7 +20,11 @@ const world = vi.hoisted(() => ({
 }))
 vi.mock(import('../agents/goals/codexGoal.ts'), () => ({
   readCodexGoal: async () => world.goal,
-  isCodexAtWork: async () => world.goal?.status === 'active',
+  // The answer takes a while, so that a message can arrive before it.
+  async isCodexAtWork() {
+    await new Promise((resolve) => setTimeout(resolve, 3000))
+    return world.goal?.status === 'active'
+  },
 }))
 
 beforeEach(() => {
@@ -290,3 +294,18 @@ async function walk(seed: number): Promise<string | undefined> {
 }
 
 it('keeps its rules in whatever order things happen', () => expectNoFault(walk))
+
+it('sends no results of helpers into the turn of a message that has just arrived', async () => {
+  const prompt = vi.fn(() => new Promise<never>(() => {}))
+  const crew = { config: { crossagentMcp: true } }
+  const { session, say, send } = testSession({ prompt }, { keepsGoals: true }, crew)
+  await session.open()
+  say('Working by itself')
+  world.helpers.done = 1
+  // After ten seconds of silence, the session asks whether the agent still works. The message comes before the
+  // answer.
+  await vi.advanceTimersByTimeAsync(11_000)
+  send('Hello')
+  await vi.advanceTimersByTimeAsync(5000)
+  expect(prompt).toHaveBeenCalledOnce()
+})

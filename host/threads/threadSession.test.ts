@@ -375,6 +375,17 @@ it('says that an agent works with the earlier permissions until its turn ends', 
   await vi.waitFor(() => expect(record).toHaveBeenCalledWith('thread', takenBack))
 })
 
+it('keeps an agent in plan mode when its permissions change while it plans', async () => {
+  const configure = vi.fn<AgentSession['configure']>(async () => false)
+  const prompt = () => new Promise<never>(() => {})
+  const { session, send } = testSession({ configure, prompt }, {}, { config: { mode: 'plan' } })
+  await session.open()
+  send('Plan it')
+  session.setPermissions({ approvalPolicy: 'everything', mode: 'agent' })
+  const wanted = expect.objectContaining({ approvalPolicy: 'everything', mode: 'plan' })
+  await vi.waitFor(() => expect(configure).toHaveBeenLastCalledWith(wanted))
+})
+
 it('says that an agent goes on towards its goal with the earlier permissions, until it rests', async () => {
   const { path } = testFolder()
   layGoal(path)
