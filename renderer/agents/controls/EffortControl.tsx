@@ -110,8 +110,8 @@ export function EffortControl(props: EffortControlProps) {
         onOpenChange={setOpen}
         label={label}
         hideSheetHeader={lists.length === 1 && lists[0]?.label === label}
-        contentClassName={`flex flex-col ${hasBothLists ? 'w-80' : 'w-48'}`}
-        dialogClassName="flex max-h-96 min-h-0 flex-col p-0"
+        contentClassName={hasBothLists ? 'w-80' : 'w-48'}
+        dialogClassName="flex max-h-96 flex-col p-0"
         trigger={
           <PickerTrigger
             ref={keepTrigger}

@@ -43,8 +43,8 @@ export function FieldPicker(props: FieldPickerProps) {
       isOpen={isOpen}
       onOpenChange={setOpen}
       label={placeholder}
-      contentClassName="flex max-w-80 min-w-44 flex-col"
-      dialogClassName="flex min-h-0 flex-col p-0"
+      contentClassName="max-w-80 min-w-44"
+      dialogClassName="flex flex-col p-0"
       trigger={
         <PickerTrigger
           appearance="composer"

@@ -43,8 +43,8 @@ export function MultiChoiceFieldPicker({
       onOpenChange={setOpen}
       label={label}
       placement="bottom start"
-      contentClassName="flex max-w-80 min-w-(--trigger-width) flex-col"
-      dialogClassName="flex min-h-0 flex-col p-0"
+      contentClassName="max-w-80 min-w-(--trigger-width)"
+      dialogClassName="flex flex-col p-0"
       trigger={
         <PickerTrigger
           appearance="field"

@@ -48,8 +48,8 @@ export function ModelMenu(props: ModelMenuProps) {
       isOpen={isOpen}
       onOpenChange={setOpen}
       label={label}
-      contentClassName="flex w-96 flex-col overflow-hidden"
-      dialogClassName="flex max-h-112 min-h-0 flex-col p-0"
+      contentClassName="w-96"
+      dialogClassName="flex max-h-112 flex-col p-0"
       sheetClassName="m-sheet--model-picker"
       trigger={
         <PickerTrigger

@@ -42,7 +42,7 @@ export function VisibleModelsPicker(props: VisibleModelsPickerProps) {
       onOpenChange={(open) => setOpen(open && !isDisabled)}
       label={listAriaLabel}
       placement="bottom end"
-      dialogClassName={`flex max-w-[calc(100vw-2rem)] flex-col overflow-hidden p-0 ${size}`}
+      dialogClassName={`flex max-w-[calc(100vw-2rem)] flex-col p-0 ${size}`}
       trigger={
         <Button
           size="sm"

@@ -81,7 +81,7 @@ export function BranchPicker(props: BranchPickerProps) {
         label={label}
         placement={props.popoverPlacement ?? 'top'}
         contentClassName="w-80"
-        dialogClassName="flex max-h-[min(24rem,100%)] flex-col p-0"
+        dialogClassName="flex max-h-96 flex-col p-0"
         trigger={
           (trigger && mobile ? cloneElement(trigger, { onPress: open }) : trigger) ?? (
             <PickerTrigger

@@ -116,9 +116,7 @@ export function WorkflowDispatchDialog(props: Props) {
           <p className="text-xs text-muted">{explanation}</p>
         </header>
       )}
-      <div
-        className={`flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4 ${mobile ? '' : 'max-h-[min(520px,70vh)]'}`}
-      >
+      <div className={`flex min-h-0 flex-1 flex-col gap-4 overflow-y-auto p-4 ${mobile ? '' : 'max-h-130'}`}>
         {mobile && <p className="text-sm text-muted">{explanation}</p>}
         {isReady ? (
           <>

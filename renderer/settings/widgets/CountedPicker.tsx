@@ -38,8 +38,8 @@ export function CountedPicker({
       {...surface}
       label={label}
       placement="bottom end"
-      contentClassName="flex w-72 max-w-[calc(100vw-2rem)] flex-col"
-      dialogClassName="flex max-h-[min(28rem,65vh)] min-h-0 flex-col p-0"
+      contentClassName="w-72 max-w-[calc(100vw-2rem)]"
+      dialogClassName="flex max-h-112 flex-col p-0"
       trigger={
         <Button
           variant="secondary"

@@ -81,7 +81,7 @@ export function ProjectFilter({ model, renderTrigger, children }: Props) {
       label={children ? t('Filter') : t('Filter by project')}
       trigger={trigger}
       placement="bottom start"
-      dialogClassName="max-h-[70vh] w-72 overflow-y-auto p-1"
+      dialogClassName="w-72 p-1"
     >
       <div
         role="presentation"

@@ -66,7 +66,7 @@ function Overflow({ threads }: { threads: readonly Thread[] }) {
       onOpenChange={setOpen}
       label={label}
       placement="right bottom"
-      dialogClassName="max-h-[min(24rem,70vh)] w-72 max-w-[80vw] overflow-y-auto p-1"
+      dialogClassName="max-h-96 w-72 max-w-[80vw] p-1"
       trigger={
         <IconButton
           label={label}

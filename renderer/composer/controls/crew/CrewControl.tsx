@@ -35,8 +35,8 @@ export function CrewControl({ model, isDisabled = model.isDisabled, ...props }: 
       label={model.binding.name ?? t('Crew')}
       hideSheetHeader
       holdsMenus
-      contentClassName="flex w-90 max-w-[calc(100vw-2rem)] flex-col"
-      dialogClassName="flex max-h-[min(42rem,85vh)] min-h-0 flex-col p-0"
+      contentClassName="w-90 max-w-[calc(100vw-2rem)]"
+      dialogClassName="flex max-h-168 flex-col p-0"
       sheetClassName="m-sheet--crew-roster"
       trigger={
         <PickerTrigger

@@ -23,7 +23,7 @@ export function ModelFamilyControl(
       onOpenChange={setOpen}
       label={title}
       contentClassName="w-120 max-w-[calc(100vw-2rem)]"
-      dialogClassName="max-h-[min(42rem,85vh)] overflow-y-auto p-0"
+      dialogClassName="max-h-168 p-0"
       trigger={
         <PickerTrigger
           appearance="composer"

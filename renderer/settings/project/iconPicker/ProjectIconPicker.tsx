@@ -45,7 +45,7 @@ export function ProjectIconPicker({ project }: { project: Project }) {
       onOpenChange={setOpen}
       label={t('Project icon')}
       placement="bottom end"
-      dialogClassName="flex max-h-[min(26.25rem,70vh)] w-90 max-w-[calc(100vw-2rem)] flex-col overflow-hidden p-0"
+      dialogClassName="flex max-h-105 w-90 max-w-[calc(100vw-2rem)] flex-col p-0"
       holdsMenus
       trigger={
         <Button
