@@ -27,6 +27,17 @@ journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world 
   await keyboard.type('Bake')
   await Promise.all([said('Plan: On'), keyboard.press('Shift+Tab')])
   await Promise.all([said('Plan: Off'), keyboard.press('Shift+Tab')])
+
+  // Ctrl+P shows the files. It must not change what the agent may do.
+  const permissions = page.getByRole('button', { name: 'Full access' })
+  await permissions.waitFor()
+  await keyboard.press('Control+P')
+  await focused()
+    .and(page.getByRole('searchbox', { name: 'Search files' }))
+    .waitFor()
+  await permissions.waitFor()
+  await page.getByRole('textbox', { name: 'Message' }).focus()
+
   await keyboard.press('Tab')
   await keyboard.press('Shift+Tab')
   await focused()

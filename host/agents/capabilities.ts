@@ -5,7 +5,6 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import {
-  allowsEverything,
   ProviderCapabilitiesSchema,
   type CapabilityOption,
   type ProviderCapabilities,
@@ -16,6 +15,12 @@ import { findAdb } from '../devices/adb.ts'
 import { agentSearchPath } from './agentSearchPath.ts'
 import { findModelFamilies } from './modelVariants.ts'
 import { isPlanMode, type OptionRole, type SessionChoice } from './sessionOptions.ts'
+
+/**
+ * Names of the policies that certainly grant full access. There are others, so use `isSupervised` to find out
+ * whether an agent asks.
+ */
+const GRANTS_EVERYTHING = /bypass|yolo|full.?access|dangerous|^never$/i
 
 /** The model of agents that offer no choice, because threads always need the name of one. */
 const OWN_MODEL: CapabilityOption = { id: 'default', label: 'Default' }
@@ -37,7 +42,7 @@ export function describeCapabilities(
   const modes = options('mode')
   const policies = modes.filter(({ id }) => !isPlanMode(id))
   const currentMode = choice('mode')?.current
-  const unrestricted = policies.find(({ id }) => allowsEverything(id))
+  const unrestricted = policies.find(({ id }) => GRANTS_EVERYTHING.test(id))
   const { groups, efforts: modelEfforts, values: listed = [] } = choice('model') ?? {}
   const modelFamilies = choice('effort') ? [] : findModelFamilies(listed)
   const forAll = (role: OptionRole) => (choice(role) ? models.map(({ id }) => id) : undefined)

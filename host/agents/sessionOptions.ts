@@ -5,6 +5,7 @@ import type {
 } from '@agentclientprotocol/sdk/unstable'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
+import { carefulPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { SessionConfigOption } from '../../renderer/contracts/records/threads/thread.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import { effortsInBrackets } from './modelVariants.ts'
@@ -183,7 +184,10 @@ export function wantedChanges(
 
 function wantedValue({ role, current, values }: SessionChoice, config: ThreadConfig): string | undefined {
   const ids = values.map(({ value }) => value)
-  const notPlanning = ids.find((id) => !isPlanMode(id))
+  const others = values.filter(({ value }) => !isPlanMode(value))
+  const notPlanning =
+    carefulPolicy({ approvalPolicies: others.map(({ value: id }) => ({ id, label: id })) }) ??
+    others[0]?.value
   switch (role) {
     case 'model':
       return config.model
@@ -195,8 +199,7 @@ function wantedValue({ role, current, values }: SessionChoice, config: ThreadCon
       return config[role] === undefined ? undefined : ids.find((id) => isOn(id) === config[role])
     case 'mode':
       if (config.mode === 'plan') return ids.find(isPlanMode) ?? config.approvalPolicy
-      // When planning is over, the config may not say which mode comes next. Then use the first mode other
-      // than planning.
+      // When planning is over, the config may not say which mode comes next. Then use the most careful one.
       return config.approvalPolicy ?? (isPlanMode(current) ? notPlanning : undefined)
     case 'planning':
       if (config.mode === 'plan') return ids.find(isPlanMode)

@@ -1,10 +1,10 @@
+import { unattendedPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { ScheduleTask } from '../../renderer/contracts/records/automation/schedule.ts'
 import {
   type ThreadConfig,
   ThreadConfigSchema,
 } from '../../renderer/contracts/records/threads/threadConfig.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
-import { runRights } from '../crossagents/runRights.ts'
 
 /**
  * Returns the config of a run, always with explicit permissions. Without them, the agent would keep those
@@ -20,9 +20,6 @@ export function runConfig(
     statuses.find(({ kind }) => kind === task.agentKind) ??
     statuses.find(({ kind }) => task.agentKind.startsWith(`${kind}:`))
   if (!agent?.capabilities.approvalPolicies.length) return config
-  const { approvalPolicies, defaultApprovalPolicy, bypassPermissions } = agent.capabilities
-  if (approvalPolicies.some(({ id }) => id === config.approvalPolicy)) return config
-  const usual =
-    defaultApprovalPolicy === bypassPermissions?.approvalPolicy ? undefined : defaultApprovalPolicy
-  return { ...config, approvalPolicy: usual ?? runRights({}, agent, agent, false).approvalPolicy }
+  if (agent.capabilities.approvalPolicies.some(({ id }) => id === config.approvalPolicy)) return config
+  return { ...config, approvalPolicy: unattendedPolicy(agent.capabilities) }
 }

@@ -4,7 +4,11 @@ import {
   usesAgentSettingsMcpConfig,
 } from '../../composer/builtinAgentTools.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
-import type { CapabilityOption, ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import {
+  type CapabilityOption,
+  carefulPolicy,
+  type ProviderCapabilities,
+} from '../../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import type {
   DraftSelection,
@@ -28,7 +32,7 @@ export type LaunchPreferences = Partial<
 
 /**
  * Returns the closest configuration that the agent supports. Unknown permissions are replaced by the agent's
- * default, or by the first ones that it lists if it has no default.
+ * default, or by its most careful ones if it has no default.
  */
 export function resolveLaunchConfig(
   capabilities: ProviderCapabilities,
@@ -38,7 +42,12 @@ export function resolveLaunchConfig(
 ): ThreadConfig {
   const { modes, approvalPolicies, sandboxModes, defaultApprovalPolicy, defaultSandboxMode } = capabilities
   const mode = modes.find((each) => each === requested.mode) ?? modes[0]
-  const approvalPolicy = firstOffered(approvalPolicies, requested.approvalPolicy, defaultApprovalPolicy)
+  const approvalPolicy = firstOffered(
+    approvalPolicies,
+    requested.approvalPolicy,
+    defaultApprovalPolicy,
+    carefulPolicy(capabilities),
+  )
   const sandboxMode = firstOffered(sandboxModes, requested.sandboxMode, defaultSandboxMode)
   const config: ThreadConfig = {
     ...resolveModelSelection(capabilities, requested),

@@ -1,7 +1,7 @@
 import { getModelControlOptions, resolveEffort, resolveModelId } from '../modelOptions.ts'
 import { normalizeProviderModelId } from '../providerManifest.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
-import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import { carefulPolicy, type ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { ConversationMode } from '../../contracts/records/threads/threadConfig.ts'
 
 /* Most of these functions take a requested value and return one that the agent accepts. */
@@ -61,7 +61,9 @@ export function resolveApprovalPolicy({ capabilities }: AgentStatus, policy?: st
     return policy && isKnown ? policy : ''
   }
   const ids = approvalPolicies.map(({ id }) => id)
-  const wanted = [policy, defaultApprovalPolicy].find((id) => id && ids.includes(id))
+  const wanted = [policy, defaultApprovalPolicy, carefulPolicy(capabilities)].find(
+    (id) => id && ids.includes(id),
+  )
   return wanted ?? ids[0] ?? ''
 }
 

@@ -1,6 +1,6 @@
 import { Hammer, ListChecks } from 'lucide-react'
 import { createElement } from 'react'
-import type { ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
+import { carefulPolicy, type ProviderCapabilities } from '../../contracts/records/agents/capabilities.ts'
 import type { ThreadConfig } from '../../contracts/records/threads/threadConfig.ts'
 import { type Message, msg } from '../../frame/text/t.ts'
 import type {
@@ -57,11 +57,11 @@ export function buildFullAccessToggle({
 }
 
 export function effectiveApprovalPolicy(
-  { approvalPolicies, defaultApprovalPolicy }: ProviderCapabilities,
+  capabilities: ProviderCapabilities,
   config: Pick<ThreadConfig, 'approvalPolicy'>,
 ): string {
-  const offered = approvalPolicies.map(({ id }) => id)
-  const wanted = [config.approvalPolicy, defaultApprovalPolicy]
+  const offered = capabilities.approvalPolicies.map(({ id }) => id)
+  const wanted = [config.approvalPolicy, capabilities.defaultApprovalPolicy, carefulPolicy(capabilities)]
   return wanted.find((policy) => policy !== undefined && offered.includes(policy)) ?? offered[0] ?? 'default'
 }
 

@@ -1,5 +1,5 @@
 import { getModelControlOptions } from '../../agents/modelOptions.ts'
-import { allowsEverything } from '../../contracts/records/agents/capabilities.ts'
+import { isSupervised } from '../../contracts/records/agents/capabilities.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { announce } from '../../frame/util/announce.ts'
@@ -96,7 +96,7 @@ function nextOption({ options, value }: Options): string | undefined {
 
 /**
  * Switches the permission, but never to full access, only away from it. Users may press this shortcut by
- * mistake, to print or to open a file, and a running agent would immediately do what it had to ask for.
+ * mistake, and a running agent would immediately do what it had to ask for.
  */
 function changePermission(control: ComposerControl | undefined): boolean {
   if (control?.kind === 'toggle') {
@@ -104,7 +104,7 @@ function changePermission(control: ComposerControl | undefined): boolean {
     return isUsable(control) && sayWhereToAllowAll()
   }
   if (!control || !isMenuControl(control)) return false
-  const options = optionIds(control.options).filter((id) => id === control.value || !allowsEverything(id))
+  const options = optionIds(control.options).filter((id) => id === control.value || isSupervised(id))
   return options.length > 1 ? cycle({ ...control, options }) : isUsable(control) && sayWhereToAllowAll()
 }
 

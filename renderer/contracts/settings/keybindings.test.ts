@@ -28,6 +28,13 @@ it('brings old defaults of a saved list up to date, and leaves what its user cho
   expect(migrateKeybindingsFile(migrated)).toBe(migrated)
 })
 
+it('takes the key from a command that no longer has one, unless its user chose it', () => {
+  const former = { command: 'composer.cycle-permission', key: 'Ctrl+P', mac: 'Meta+P', when: 'composerFocus' }
+  const { mac: _mac, ...chosen } = former
+  const migrated = migrateKeybindingsFile({ version: 1, keybindings: [former, chosen] })
+  expect(migrated.keybindings).toEqual([chosen])
+})
+
 it('renames old commands, and returns an up-to-date file itself', () => {
   const file = KeybindingsFileSchema.parse({
     keybindings: [{ command: 'thread.search.open', key: 'F1', when: 'hasThread' }, { command: 'find.open' }],

@@ -41,36 +41,41 @@ export function keybindingChordForPlatform(entry: KeybindingEntry, platform: str
 
 const RENAMED_COMMANDS: Readonly<Record<string, string>> = { 'thread.search.open': 'palette.open' }
 
+export const NO_TEXT_FOCUS_WHEN =
+  '!inputFocus && !editorFocus && !terminalFocus && !composerFocus && !panelFocus && !browserFocus'
+
 /**
- * Earlier default shortcuts, which are replaced by the current ones in users' files. Nobody chose them there:
- * saving one changed shortcut also saves all defaults.
+ * Earlier default shortcuts. In users' files, they are replaced by the command's current default for the same
+ * keys, or removed if there is none. Nobody chose them there: saving one changed shortcut also saves all
+ * defaults.
  */
 const FORMER_DEFAULTS = [
   bind('project.add', 'O'),
   bind('thread.new', 'N', 'hasProject'),
   bind('thread.new', 'Shift+O', 'hasProject'),
+  bind('files.open', 'P', NO_TEXT_FOCUS_WHEN),
+  bind('composer.cycle-permission', 'P', 'composerFocus'),
 ]
 
 /** Returns the same object if the file is up to date, so that callers know whether to write it back. */
 export function migrateKeybindingsFile(file: KeybindingsFile): KeybindingsFile {
-  const keybindings = file.keybindings.map(migrateEntry)
-  return keybindings.every((entry, index) => entry === file.keybindings[index])
+  const migrated = file.keybindings.map(migrateEntry)
+  return migrated.every((entry, index) => entry === file.keybindings[index])
     ? file
-    : { ...file, keybindings }
+    : { ...file, keybindings: migrated.filter((entry) => entry !== undefined) }
 }
 
-function migrateEntry(entry: KeybindingEntry): KeybindingEntry {
+function migrateEntry(entry: KeybindingEntry): KeybindingEntry | undefined {
   const { command, key } = entry
   if (Object.hasOwn(RENAMED_COMMANDS, command))
     return { ...entry, command: RENAMED_COMMANDS[command] ?? command }
   if (!FORMER_DEFAULTS.some((former) => isSameData(former, entry))) return entry
-  return DEFAULT_KEYBINDINGS.keybindings.find((now) => now.command === command && now.key === key) ?? entry
+  return DEFAULT_KEYBINDINGS.keybindings.find((now) => now.command === command && now.key === key)
 }
 
 const NO_INPUT = '!inputFocus && !editorFocus && !terminalFocus && !composerFocus'
 const LISTED_THREAD = 'hasThread && (sidebarFocus || panelFocus)'
 
-export const NO_TEXT_FOCUS_WHEN = `${NO_INPUT} && !panelFocus && !browserFocus`
 export const MARKDOWN_PREVIEW_WHEN =
   'editorSurfaceOpen && markdownActive && (editorFocus || (!inputFocus && !terminalFocus && !composerFocus && !browserFocus))'
 
@@ -104,7 +109,7 @@ export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
     bind('settings.open', ','),
     bind('find.open', 'F'),
     bind('sidebar.toggle', 'B', NO_TEXT_FOCUS_WHEN),
-    bind('files.open', 'P', NO_TEXT_FOCUS_WHEN),
+    bind('files.open', 'P', `${COMPOSER} || (${NO_TEXT_FOCUS_WHEN})`),
     bind('files.toggle', 'Shift+E', PROJECT),
     bind('palette.open', 'G', NO_TEXT_FOCUS_WHEN),
     bind('git.open', 'Shift+G', PROJECT),
@@ -139,7 +144,6 @@ export const DEFAULT_KEYBINDINGS: KeybindingsFile = {
     { command: 'composer.toggle-work-plan', key: 'Shift+Tab', when: COMPOSER },
     bind('composer.cycle-effort', 'T', COMPOSER),
     bind('composer.toggle-fast', 'Shift+F', COMPOSER),
-    bind('composer.cycle-permission', 'P', COMPOSER),
     bind('composer.open-model-picker', 'M', COMPOSER),
     bind('composer.start-dictation', 'Shift+D', COMPOSER),
   ],

@@ -187,5 +187,6 @@ it('names only keys that do what it says while the composer has the focus', () =
   const shown = (command: string) =>
     renderToStaticMarkup(tips.find(({ subject }) => subject === command)?.content)
   expect(shown('palette.open')).toContain('Ctrl+Shift+P')
-  expect(shown('files.open')).not.toContain('Ctrl')
+  expect(shown('files.open')).toContain('Ctrl+P')
+  expect(shown('browser.toggle')).not.toContain('Ctrl')
 })

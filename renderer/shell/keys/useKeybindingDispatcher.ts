@@ -1,6 +1,11 @@
 import { useEffect } from 'react'
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
-import { keybindingChordForPlatform } from '../../contracts/settings/keybindings.ts'
+import { isSameData } from '../../contracts/helpers/isSameData.ts'
+import {
+  DEFAULT_KEYBINDINGS,
+  type KeybindingEntry,
+  keybindingChordForPlatform,
+} from '../../contracts/settings/keybindings.ts'
 import { devicePlatform, isSideChatOrThreadWindow, readBridge } from '../../runtime/bridge.ts'
 import { buildWhenClauseContext } from '../commands/buildWhenClauseContext.ts'
 import { isCommandEnabled, runCommand } from '../commands/command.ts'
@@ -45,6 +50,7 @@ function dispatchKey(event: KeyboardEvent): void {
   const context = buildWhenClauseContext(event.target)
   const isWriting = context.inputFocus || context.editorFocus || context.terminalFocus
   if (context.paletteOpen || (isWriting && typesText(event))) return
+  if (context.composerFocus && bindings.some(isChosenForComposer)) return
   const commands = listCommands().filter(({ id }) => isForThisWindow(id))
   for (const binding of bindings) {
     const command = commands.find(({ id }) => id === binding.command)
@@ -62,6 +68,14 @@ function dispatchKey(event: KeyboardEvent): void {
     return runCommand(command, binding.args)
   }
 }
+
+/**
+ * Whether the user has given these keys to a command of the composer. It then handles them itself, even if
+ * they are also the default keys of another command.
+ */
+const isChosenForComposer = (binding: KeybindingEntry) =>
+  binding.command.startsWith('composer.') &&
+  !DEFAULT_KEYBINDINGS.keybindings.some((other) => isSameData(other, binding))
 
 /**
  * Whether this window can run the command. Most commands need the main window, because the others have no

@@ -6,7 +6,7 @@ import { ComposerToolbar } from '../../../composer/controls/ComposerToolbar.tsx'
 import { getProviderComposerControls } from '../../../composer/registries.ts'
 import type { ComposerControl } from '../../../composer/types.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
-import type { ProviderCapabilities } from '../../../contracts/records/agents/capabilities.ts'
+import { unattendedPolicy } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
 import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
@@ -99,18 +99,3 @@ export function ScheduleAgentControls({
 /** Returns the agent's own name for its permissions, such as "Agent", if it has one. */
 const permissionName = ([control]: readonly ComposerControl[]) =>
   control && 'placeholder' in control ? control.placeholder : undefined
-
-/**
- * Returns the permissions that the host uses if none are selected. It never grants full access, even if that
- * is the agent's default.
- */
-function unattendedPolicy({
-  approvalPolicies,
-  defaultApprovalPolicy,
-  bypassPermissions,
-}: ProviderCapabilities): string | undefined {
-  const all = bypassPermissions?.approvalPolicy
-  return defaultApprovalPolicy === all
-    ? approvalPolicies.find(({ id }) => id !== all)?.id
-    : defaultApprovalPolicy
-}

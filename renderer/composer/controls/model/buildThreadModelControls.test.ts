@@ -18,7 +18,7 @@ const offered = testCapabilities(['big', 'small', 'hidden'], {
   modelEfforts: { big: ['low', 'high'], small: ['low'] },
   fastModels: ['big'],
   modes: ['agent', 'plan'],
-  approvalPolicies: ['ask', 'edits', 'all'].map(option),
+  approvalPolicies: ['ask', 'acceptEdits', 'all'].map(option),
 })
 const crew: CrewBinding = {
   version: 1,
@@ -70,7 +70,7 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   ['toggle-work-plan', { mode: 'plan' }],
   ['cycle-effort', { effort: 'low' }],
   ['toggle-fast', { fast: true }],
-  ['cycle-permission', { approvalPolicy: 'edits' }],
+  ['cycle-permission', { approvalPolicy: 'acceptEdits' }],
 ])('changes one thing by %s, unless the thread takes no change', (action, patch) => {
   const config = { model: 'big', effort: 'high' }
   const { controls, changes } = build(config)
@@ -82,9 +82,10 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
 })
 
 it.each([
-  ['edits', ['ask', 'edits', 'bypass'], 'ask'],
-  ['bypass', ['ask', 'edits', 'bypass'], 'ask'],
-  ['ask', ['bypass', 'ask', 'yolo', 'auto'], 'auto'],
+  ['acceptEdits', ['ask', 'acceptEdits', 'bypass'], 'ask'],
+  ['bypass', ['ask', 'acceptEdits', 'bypass'], 'ask'],
+  ['approve', ['auto', 'approve', 'smart_approve'], undefined],
+  ['default', ['default', 'accept-edits', 'auto-approve'], 'accept-edits'],
   ['ask', ['ask', 'agent-full-access'], undefined],
   ['agent-full-access', ['ask', 'agent-full-access'], 'ask'],
   ['default', ['default', 'never'], undefined],

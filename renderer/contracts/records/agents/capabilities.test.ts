@@ -1,7 +1,12 @@
 import { expect, it } from 'vitest'
 import { AgentStatusesSchema, AgentStatusSchema, AuthMethodSchema } from './agentStatus.ts'
 import { resolveBuiltInMcpToggles, type BuiltInMcpRequest } from '../extensions/builtInMcp.ts'
-import { allowsCrossagentMcp, carefulPolicy, ProviderCapabilitiesSchema } from './capabilities.ts'
+import {
+  allowsCrossagentMcp,
+  carefulPolicy,
+  ProviderCapabilitiesSchema,
+  unattendedPolicy,
+} from './capabilities.ts'
 
 const status = { kind: 'claude', label: 'Claude', installed: true, authState: 'unknown', capabilities: {} }
 const family = {
@@ -46,13 +51,27 @@ it.each([
 it.each([
   ['approve', ['auto', 'approve', 'smart_approve']],
   ['default', ['acceptEdits', 'default']],
-  ['careful', ['careful', 'swift']],
   ['ask', ['trust', 'ask']],
   ['agent', ['ask', 'agent']],
   ['code', ['code', 'ask', 'debug', 'orchestrator']],
+  ['accept-edits', ['auto-approve', 'accept-edits']],
+  [undefined, ['auto-approve', 'auto-high', 'turbo']],
 ])('knows %s for the most careful of an agent’s policies', (careful, ids) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
-  expect(carefulPolicy({ approvalPolicies, bypassPermissions: undefined })).toBe(careful)
+  expect(carefulPolicy({ approvalPolicies })).toBe(careful)
+})
+
+it.each([
+  ['auto', 'auto'],
+  ['yolo', 'default'],
+  [undefined, 'default'],
+])('runs a schedule of an agent whose default is %s as %s', (defaultApprovalPolicy, policy) => {
+  const capabilities = ProviderCapabilitiesSchema.parse({
+    approvalPolicies: ['yolo', 'auto', 'default'].map((id) => ({ id, label: id })),
+    defaultApprovalPolicy,
+    bypassPermissions: { approvalPolicy: 'yolo' },
+  })
+  expect(unattendedPolicy(capabilities)).toBe(policy)
 })
 
 it('keeps what belongs to a way of signing in', () => {

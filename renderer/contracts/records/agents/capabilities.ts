@@ -257,10 +257,6 @@ export function allowsCrossagentMcp(
     : resolveMcpScopeForMode(capabilities.mcpScope, mode) !== 'none'
 }
 
-/** Whether the mode or policy with this id lets an agent do everything without asking. */
-export const allowsEverything = (id: string): boolean =>
-  /bypass|yolo|full.?access|dangerous|^never$/i.test(id)
-
 const FOR_QUESTIONS = /^ask$/i
 
 /**
@@ -270,26 +266,38 @@ const FOR_QUESTIONS = /^ask$/i
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
+/** Names of the policies under which agents edit files without asking, but ask before they run commands. */
+const ASKS_FOR_COMMANDS = /^(accept|auto)[-_]?edits?$/i
+
+/**
+ * Whether the agent is known to ask under this policy before it runs a command. All other policies count as
+ * full access, because every agent has its own names for that.
+ */
+export const isSupervised = (policy: string): boolean =>
+  [...ASKS_FIRST, ASKS_FOR_COMMANDS].some((name) => name.test(policy))
+
+type Policies = Pick<ProviderCapabilities, 'approvalPolicies'>
+
 /** The policy under which the agent asks before it changes anything, if one is known. */
-export const askingPolicy = ({
-  approvalPolicies,
-}: Pick<ProviderCapabilities, 'approvalPolicies'>): string | undefined =>
+export const askingPolicy = ({ approvalPolicies }: Policies): string | undefined =>
   ASKS_FIRST.flatMap((name) => approvalPolicies.filter(({ id }) => name.test(id)))[0]?.id
 
-/** The policy under which the agent asks most. Undefined if it can only run without asking. */
-export function carefulPolicy({
-  approvalPolicies,
-  bypassPermissions,
-}: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>): string | undefined {
-  const careful = approvalPolicies.filter(({ id }) => id !== bypassPermissions?.approvalPolicy)
-  return askingPolicy({ approvalPolicies: careful }) ?? careful[0]?.id
+/** The policy under which the agent asks most. Undefined if it isn't known to ask under any of them. */
+export const carefulPolicy = (capabilities: Policies): string | undefined =>
+  askingPolicy(capabilities) ?? capabilities.approvalPolicies.find(({ id }) => isSupervised(id))?.id
+
+/**
+ * The policy of a scheduled run if the user hasn't selected one, which the schedule's editor shows. It is the
+ * agent's default, unless that grants full access.
+ */
+export function unattendedPolicy(capabilities: ProviderCapabilities): string | undefined {
+  const { defaultApprovalPolicy: usual, bypassPermissions } = capabilities
+  return usual && usual !== bypassPermissions?.approvalPolicy ? usual : (carefulPolicy(capabilities) ?? usual)
 }
 
 /**
  * Returns the policy for an agent that must not change anything. Prefers a mode that only answers questions,
  * because that is safer than a policy under which the agent asks before each change.
  */
-export const readingPolicy = (
-  capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'bypassPermissions'>,
-): string | undefined =>
+export const readingPolicy = (capabilities: Policies): string | undefined =>
   capabilities.approvalPolicies.find(({ id }) => FOR_QUESTIONS.test(id))?.id ?? carefulPolicy(capabilities)

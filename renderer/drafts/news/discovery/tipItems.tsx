@@ -21,10 +21,7 @@ const NEWS_TIPS: readonly { command: string; text: Message; isForPanes?: boolean
   { command: 'browser.toggle', text: msg('Open the browser') },
 ]
 
-/**
- * The context in which the user reads a tip: above a new thread's composer. There, Ctrl+P changes the
- * permissions instead of showing the files.
- */
+/** The context in which the user reads a tip: above a new thread's composer. Some shortcuts don't work there. */
 const WHILE_WRITING = { hasProject: true, draftView: true, composerFocus: true, inputFocus: true }
 
 /**

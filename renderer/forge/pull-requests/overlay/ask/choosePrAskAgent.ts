@@ -7,7 +7,10 @@ import {
 } from '../../../../agents/launch/resolveLaunchConfig.ts'
 import { resolveAgentStatusForPresentation } from '../../../../agents/presentationStatus.ts'
 import type { AgentStatus } from '../../../../contracts/records/agents/agentStatus.ts'
-import type { ProviderCapabilities } from '../../../../contracts/records/agents/capabilities.ts'
+import {
+  carefulPolicy,
+  type ProviderCapabilities,
+} from '../../../../contracts/records/agents/capabilities.ts'
 import type { ProjectLocation } from '../../../../contracts/records/projects/location.ts'
 import type { ThreadConfig } from '../../../../contracts/records/threads/threadConfig.ts'
 
@@ -47,25 +50,21 @@ const READ_ONLY = 'read-only'
 
 /**
  * Removes the permissions that the user has given this agent elsewhere, because the prompt contains untrusted
- * text. Uses the agent's default policy, unless that allows everything, and the strictest modes that it
- * offers.
+ * text. Uses the policy under which the agent asks most, and the strictest modes that it offers.
  */
 function readOnly(config: Partial<ThreadConfig>, capabilities: ProviderCapabilities): Partial<ThreadConfig> {
   const { approvalPolicy: _policy, sandboxMode: _sandbox, ...rest } = config
   const offers = (options: readonly { id: string }[]) => options.some(({ id }) => id === READ_ONLY)
   const isSandboxed = offers(capabilities.sandboxModes)
   const isGuarded = offers(capabilities.approvalPolicies)
-  const everything = capabilities.bypassPermissions?.approvalPolicy
-  const careful = capabilities.approvalPolicies.map(({ id }) => id).filter((id) => id !== everything)
-  const asking = careful.find((id) => id === 'default') ?? careful[0]
-  const isUnrestricted = everything !== undefined && capabilities.defaultApprovalPolicy === everything
+  const approvalPolicy = carefulPolicy(capabilities)
   return {
     ...rest,
     browserMcp: false,
     chromeMcp: false,
     crossagentMcp: false,
     computerUse: false,
-    ...(isUnrestricted && asking && { approvalPolicy: asking }),
+    ...(approvalPolicy && { approvalPolicy }),
     ...(isSandboxed && { sandboxMode: READ_ONLY }),
     ...(isGuarded && { approvalPolicy: READ_ONLY }),
     ...(!isSandboxed && !isGuarded && capabilities.modes.includes('plan') && { mode: 'plan' }),
