@@ -1,4 +1,4 @@
-import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
+import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { BranchList } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { checkRef, checkRemote } from './checkNames.ts'
@@ -124,7 +124,7 @@ export async function findPullRequestBases(
 
 export async function switchBranch(
   folder: string,
-  { branch, createNew, remote }: { branch: string; createNew: boolean; remote?: string | undefined },
+  { branch, createNew, remote, mayLose }: Omit<ProcedurePayload<'gitSwitchBranch'>, 'projectLocation'>,
 ): Promise<ProcedureResult<'gitSwitchBranch'>> {
   const name = checkRef(branch)
   if (!createNew) await refuseToLeaveCommits(folder)
@@ -140,9 +140,11 @@ export async function switchBranch(
   const to = (await hasBranch(folder, name))
     ? `refs/heads/${name}`
     : `refs/remotes/${remote === undefined ? await findRemoteBranch(folder, name) : `${remote}/${name}`}`
-  await (createNew ? take() : withOverwrittenKept(folder, to, take)).catch(async (error: unknown) => {
-    throw (await describeChangesOutside(folder, error)) ?? error
-  })
+  await (createNew ? take() : withOverwrittenKept(folder, to, take, mayLose)).catch(
+    async (error: unknown) => {
+      throw (await describeChangesOutside(folder, error)) ?? error
+    },
+  )
   const { tracking, ahead, behind } = await readTracking(folder, name)
   return { branch, tracking, ahead, behind }
 }

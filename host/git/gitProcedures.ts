@@ -16,7 +16,9 @@ import { commit, findCommitOf } from './commit.ts'
 import { parseContents } from './contents.ts'
 import type { FileCheckpoints } from './fileCheckpoints.ts'
 import { git } from './git.ts'
+import { listIgnored } from './ignoredFolders.ts'
 import { withPullNoted } from './interruptedPulls.ts'
+import { isFolderKept } from './keptFolders.ts'
 import { listOnlyHere } from './listOnlyHere.ts'
 import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
 import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } from './network.ts'
@@ -27,7 +29,7 @@ import { refuseToMoveChangesUnderAgents, refuseToSwitchUnderAgents } from './ref
 import { requireRepository } from './repository.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
-import { withCopyKept } from './safetyCopies.ts'
+import { listUncopied, withCopyKept } from './safetyCopies.ts'
 import { findWaitingStash, isStashed, unstashChanges } from './stash.ts'
 import { findMissing, linksToPush } from './submodulesOfPush.ts'
 import { ownWorktreeRoot } from './ownWorktreeRoot.ts'
@@ -146,14 +148,19 @@ export function createGitProcedures(
     procedure('gitListOwnWorkInside', async ({ projectLocation }) => {
       const folder = locationHostPath(projectLocation)
       const onlyHere = await listOnlyHere(folder)
-      const { prefix } = await requireRepository(folder)
+      const { prefix, root } = await requireRepository(folder)
       const pathsOf = (isMeant: (kind: string) => boolean) =>
         onlyHere.flatMap(({ kind, paths }) => (isMeant(kind) ? paths : []))
       const changesOutside = pathsOf((kind) => kind === 'changes').filter((path) => !path.startsWith(prefix))
+      const repositories = pathsOf((kind) => kind !== 'changes')
       return {
-        repositories: pathsOf((kind) => kind !== 'changes'),
+        repositories,
         ...(changesOutside.length > 0 && { changesOutside }),
         onlyHere,
+        ignored: await listIgnored(root),
+        ...(!(await isFolderKept(root)) && {
+          lost: [...new Set([...(await listUncopied(root)), ...repositories])],
+        }),
       }
     }),
 
@@ -163,9 +170,9 @@ export function createGitProcedures(
     procedure('gitUnstage', ({ projectLocation, filePath }) =>
       change(projectLocation, (folder) => unstageFile(folder, filePath)),
     ),
-    procedure('gitRevert', ({ projectLocation, filePath }) =>
+    procedure('gitRevert', ({ projectLocation, filePath, mayLose = [] }) =>
       change(projectLocation, (folder) =>
-        withCopyKept(folder, [filePath], () => revertFile(folder, filePath)),
+        withCopyKept(folder, [filePath], () => revertFile(folder, filePath), { mayLose }),
       ),
     ),
     procedure('gitStageAll', ({ projectLocation, shown }) =>
@@ -174,8 +181,13 @@ export function createGitProcedures(
     procedure('gitUnstageAll', ({ projectLocation }) =>
       change(projectLocation, (folder) => unstageAll(folder)),
     ),
-    procedure('gitRevertAll', ({ projectLocation, shown }) =>
-      change(projectLocation, (folder) => withCopyKept(folder, shown, () => revertAll(folder, shown))),
+    procedure('gitRevertAll', ({ projectLocation, shown, mayLose = [] }) =>
+      change(projectLocation, (folder) =>
+        // Older clients don't say which files the user saw, and can't ask about any.
+        withCopyKept(folder, shown, () => revertAll(folder, shown), {
+          mayLose: shown ? mayLose : 'everything',
+        }),
+      ),
     ),
     procedure('gitAllowPrograms', ({ projectLocation, programs }) =>
       change(projectLocation, (folder) => allowPrograms(store, folder, programs)),

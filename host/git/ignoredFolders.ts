@@ -1,13 +1,20 @@
 import { dirname, join, sep } from 'node:path'
 import { readForeignFile } from '../files/readForeignFile.ts'
+import { decodeLines } from '../files/textEncoding.ts'
 import { runGit } from './git.ts'
 import { findRepository, MAX_GIT_FILE_BYTES } from './repository.ts'
 
-/** Lists the folders that contain only ignored files, with the system's path separators. */
-export async function listIgnoredFolders(folder: string): Promise<string[]> {
+/** Lists ignored files, and folders that contain only ignored files, which end with a slash. */
+export async function listIgnored(folder: string): Promise<string[]> {
   const args = ['ls-files', '--others', '--ignored', '--exclude-standard', '--directory', '-z']
-  return foldersAmong((await runGit(folder, args)).output.toString('utf8').split('\0'))
+  return decodeLines((await runGit(folder, args)).output)
+    .split('\0')
+    .filter(Boolean)
 }
+
+/** Lists the folders that contain only ignored files, with the system's path separators. */
+export const listIgnoredFolders = async (folder: string): Promise<string[]> =>
+  foldersAmong(await listIgnored(folder))
 
 /**
  * Up to this number of folders, the host itself checks whether all files in a folder are ignored. If there

@@ -9,9 +9,15 @@ import { withCopyKept } from './safetyCopies.ts'
 /**
  * Runs a command that checks out files of another commit, and keeps a safety copy of files that Git replaces
  * without a warning. These are ignored files, such as `.env`, if the other commit contains them, and files
- * whose changes Git was told to ignore. The user is notified if any of them were replaced.
+ * whose changes Git was told to ignore. The user is notified if any of them were replaced. `mayLose` has the
+ * files that the user has agreed to lose, because no copy can be kept of them.
  */
-export async function withOverwrittenKept<T>(folder: string, to: string, work: () => Promise<T>): Promise<T> {
+export async function withOverwrittenKept<T>(
+  folder: string,
+  to: string,
+  work: () => Promise<T>,
+  mayLose?: readonly string[],
+): Promise<T> {
   const { root } = await requireRepository(folder)
   // Ignore errors: if there is no commit yet, or `to` doesn't exist, Git reports that itself when the command
   // runs.
@@ -29,9 +35,8 @@ export async function withOverwrittenKept<T>(folder: string, to: string, work: (
   }
   if (endangered.size === 0) return work()
   const isChanged = async ([path, before]: [string, string]) => (await markOf(root, path)) !== before
-  return withCopyKept(root, [...endangered.keys()], work, async () =>
-    (await Promise.all([...endangered].map(isChanged))).some(Boolean),
-  )
+  const isNeeded = async () => (await Promise.all([...endangered].map(isChanged))).some(Boolean)
+  return withCopyKept(root, [...endangered.keys()], work, { isNeeded, ...(mayLose && { mayLose }) })
 }
 
 /**

@@ -46,8 +46,9 @@ function worktreeAtWork() {
 it('keeps all work of a worktree, for any other checkout', async () => {
   const { project, worktree } = worktreeAtWork()
   const before = worktree.git('status', '--porcelain')
-  const copy = await keepCopy(worktree.path)
+  const { copy, leftOut } = await keepCopy(worktree.path)
   expect(worktree.git('status', '--porcelain')).toBe(before)
+  expect(leftOut).toEqual(['many/'])
 
   project.git('worktree', 'remove', '--force', worktree.path)
   project.git('gc', '--quiet', '--prune=now')
@@ -61,8 +62,8 @@ it('keeps all work of a worktree, for any other checkout', async () => {
     'new file ü\n': 'new',
     '.env.local': 'KEY=1',
     'local/key': 'secret',
-    'a.log': undefined,
-    'node_modules/x/index.js': undefined,
+    'a.log': 'noise',
+    'node_modules/x/index.js': 'x',
     'many/1': undefined,
   }
   const found = Object.keys(expected).map((name) => [name, project.read(name)])
@@ -72,10 +73,10 @@ it('keeps all work of a worktree, for any other checkout', async () => {
 
 it('keeps nothing of a clean folder, and only the named files where some are named', async () => {
   const folder = testRepository({ a: '1', b: '1' })
-  expect(await keepCopy(folder.path)).toBeUndefined()
+  expect(await keepCopy(folder.path)).toEqual({ leftOut: [] })
   folder.write({ a: '2', b: '2', 'part/new': 'new', 'part/other': 'new' })
   const part = testFolder(join(folder.path, 'part'))
-  const copy = await keepCopy(part.path, { only: ['new'] })
+  const { copy } = await keepCopy(part.path, { only: ['new'] })
   expect(folder.git('diff', '--name-only', 'HEAD', copy!.commit)).toBe('')
   expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('part/new\n')
 })
@@ -85,8 +86,8 @@ it('says which files it could not keep, and works before the first commit', asyn
   folder.write({ closed: 'x', open: 'x' })
   folder.git('add', 'open')
   chmodSync(join(folder.path, 'closed'), 0)
-  const copy = await keepCopy(folder.path)
-  expect(copy?.leftOut).toEqual(process.getuid?.() === 0 ? [] : ['closed'])
+  const { copy, leftOut } = await keepCopy(folder.path)
+  expect(leftOut).toEqual(process.getuid?.() === 0 ? [] : ['closed'])
   expect(folder.git('show', `${copy!.commit}:open`)).toBe('x')
 })
 
@@ -94,17 +95,17 @@ it('keeps no ignored files where a push would publish them', async () => {
   const folder = testRepository({ '.gitignore': '.env' })
   folder.write({ '.env': 'KEY=1' })
   folder.git('config', 'remote.backup.mirror', 'true')
-  expect((await keepCopy(folder.path))?.leftOut).toEqual(['.env'])
+  expect((await keepCopy(folder.path)).leftOut).toEqual(['.env'])
   folder.write({ new: 'new' })
-  const copy = await keepCopy(folder.path)
-  expect(copy?.leftOut).toEqual(['.env'])
+  const { copy, leftOut } = await keepCopy(folder.path)
+  expect(leftOut).toEqual(['.env'])
   expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('new\n')
 })
 
 it('keeps changes also where the index is damaged', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', new: 'new', '.git/index': 'damaged' })
-  const copy = await keepCopy(folder.path)
+  const { copy } = await keepCopy(folder.path)
   expect(folder.git('diff', '--name-only', 'HEAD', copy!.commit)).toBe('a\n')
   expect(folder.git('show', `${copy!.commit}^3:new`)).toBe('new')
 })
@@ -162,7 +163,7 @@ it('clears copies when their time is over', async () => {
   const repositories = () => readHostValue(store, 'repositoriesWithCopies')
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })
-  const copy = await keepCopy(folder.path)
+  const { copy } = await keepCopy(folder.path)
   folder.git('update-ref', 'refs/quorvane/copies/2020-01-31/old', 'HEAD')
   const place = join(folder.path, '.git')
   await clearOldCopies(place)
@@ -202,7 +203,11 @@ it('tells no host that has ended, whichever began first', async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
   const follow = (name: string) =>
-    onSafetyCopy({ noteRepository: () => noted.push(name), tell: () => undefined })
+    onSafetyCopy({
+      noteRepository: () => noted.push(name),
+      tell: () => undefined,
+      noteFolder: () => undefined,
+    })
   const [endFirst, endSecond] = [follow('first'), follow('second')]
   endFirst()
   endSecond()

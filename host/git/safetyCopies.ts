@@ -8,7 +8,8 @@ import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
-import { GitFailure } from './gitFailure.ts'
+import { GitFailure, listSome, withDetails } from './gitFailure.ts'
+import { dayOf, type KeptFolder, lastDay } from './keptFolders.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { findRepository, type Repository, requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
@@ -23,34 +24,32 @@ export type SafetyCopy = {
   commit: string
   /** The day on which the copy expires, such as 2027-01-31. */
   until: string
+}
+
+type KeptWork = {
+  /** Undefined if there was nothing to copy. */
+  copy?: SafetyCopy
   /**
-   * Files that aren't in the copy, because they are very large or unreadable, or because they are ignored and
-   * a push would publish the copy.
+   * Files and folders that aren't in the copy, because they are very large or unreadable, or because they are
+   * ignored and a push would publish the copy. Folders end with a slash.
    */
   leftOut: string[]
 }
 
 const COPY_FAILED = 'copy_failed'
 const REFERENCES = 'refs/quorvane/copies/'
-const KEPT_DAYS = 30
-const DAY_MS = 24 * 60 * 60_000
 
+/*
+ * These limits keep copies quick to make. Whatever exceeds them is in `leftOut`, so that the user can be told
+ * before it is lost.
+ */
 const MB = 1024 * 1024
 const MAX_FILE_BYTES = 100 * MB
 const MAX_NEW_BYTES = 1000 * MB
-/**
- * Installed dependencies. Safety copies leave them out, even if they count as new files because nobody has
- * ignored them yet.
- */
-const DEPENDENCIES = /(^|\/)(node_modules|bower_components)\//
-/**
- * Larger ignored files aren't copied, because they are mostly build results. Settings and keys, which exist
- * nowhere else, are small.
- */
+/** Installed dependencies can have fifty thousand files, and count as new until somebody ignores them. */
+const MAX_NEW_IN_FOLDER = 5000
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
-const MADE_BY_TOOLS =
-  /^(node_modules|bower_components|vendor|__pycache__|\.?venv|\.tox|\.\w*_cache|\.cache|\.gradle|\.next|\.nuxt|\.turbo|\.parcel-cache|\.DS_Store|dist|build|out|target|coverage|bin|obj|.*\.(log|pyc|class|o|tsbuildinfo))$/
 
 /** Uncommitted work in a folder. Names have one character per byte, since some are in other encodings. */
 type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
@@ -59,7 +58,8 @@ type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: st
  * A safety copy, as shown to the user. Contains the commits of `branch` or, without a `branch`, uncommitted
  * work.
  */
-type CopyKept = Pick<SafetyCopy, 'commit' | 'until' | 'leftOut'> & {
+type CopyKept = SafetyCopy & {
+  leftOut: string[]
   /** The name of the checkout's folder. */
   name: string
   /** A checkout that still exists, in which the copy can be applied. */
@@ -74,6 +74,8 @@ type Follower = {
    */
   noteRepository(commonDir: string, hasCopies: boolean): void
   tell(kept: CopyKept): void
+  /** Called when the folder of a deleted worktree was moved aside. */
+  noteFolder(kept: KeptFolder): void
 }
 /**
  * Callbacks for new and deleted safety copies. In tests, several hosts may share a process and end in any
@@ -91,31 +93,54 @@ export function onSafetyCopy(next: Follower): () => void {
   return () => followers.delete(next)
 }
 
+/** Notifies the user that the folder of a deleted worktree is kept. */
+export const noteKeptFolder = (kept: KeptFolder): void => follower()?.noteFolder(kept)
+
+type Options = {
+  /** Decides afterwards whether to keep the copy. Set it if the work may turn out to change nothing. */
+  isNeeded?: () => Promise<boolean>
+  /**
+   * What the user has agreed to lose, named as in the error with the code `no_copy`. Everything, if the user
+   * deletes exactly these files, or if they exist elsewhere.
+   */
+  mayLose?: readonly string[] | 'everything'
+  /** Whether the files that aren't in the copy still exist elsewhere after the work. */
+  isRestKept?: () => boolean
+}
+
 /**
  * Makes a safety copy of uncommitted work, and then runs `work`, which may delete or overwrite it. Notifies
  * the user of the copy. `only` limits the copy to some files or folders of the checkout.
  *
- * Throws without running `work` if the copy can't be made. Outside a repository, there is no copy. If `work`
- * may turn out to change nothing, pass `isNeeded`, which decides afterwards whether to keep the copy.
+ * Throws without running `work` if the copy can't be made, or if it can't contain everything and the user
+ * hasn't agreed to that. Outside a repository, there is no copy.
  */
 export async function withCopyKept<T>(
   folder: string,
   only: readonly string[] | undefined,
   work: () => Promise<T>,
-  isNeeded: () => Promise<boolean> = async () => true,
+  { isNeeded = async () => true, mayLose = [], isRestKept }: Options = {},
 ): Promise<T> {
   const repository = await findRepository(folder)
   if (!repository) return work()
   const { root, commonDir } = repository
-  const copy = await keepCopy(folder, { only }).catch((error: Error) => {
+  const { copy, leftOut } = await keepCopy(folder, { only }).catch((error: Error) => {
     const sentence = `The uncommitted work in ${basename(root)} couldn't be copied, so it was left alone. ${error.message}`
     throw new HostError(422, COPY_FAILED, sentence)
   })
+  const drop = async () =>
+    copy && (await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)]))
+  const lost = leftOut.filter((name) => mayLose !== 'everything' && !mayLose.includes(name))
+  if (lost.length > 0) {
+    await drop()
+    const sentence = `No copy can be kept of ${listSome(lost)}, so nothing was changed. Move it away first, then try again.`
+    throw new HostError(409, 'no_copy', withDetails(sentence, `\n${lost.join('\n')}`))
+  }
   const settle = async () => {
     if (!copy) return
-    if (await isNeeded())
-      follower()?.tell({ ...copy, name: basename(root), folder: mainRootOf(repository) ?? root })
-    else await runGit(commonDir, ['--git-dir=.', 'update-ref', '-d', referenceOf(copy)])
+    const place = { name: basename(root), folder: mainRootOf(repository) ?? root }
+    if (await isNeeded()) follower()?.tell({ ...copy, ...place, leftOut: isRestKept?.() ? [] : leftOut })
+    else await drop()
   }
   // The work may have deleted something before it failed, so keep the copy in that case, too, if it is
   // needed.
@@ -131,7 +156,7 @@ export const withCopyIfPossible = <T>(
   only: readonly string[],
   work: () => Promise<T>,
 ): Promise<T> =>
-  withCopyKept(folder, only, work).catch((error: unknown) => {
+  withCopyKept(folder, only, work, { mayLose: 'everything' }).catch((error: unknown) => {
     if (error instanceof HostError && error.code === COPY_FAILED) return work()
     throw error
   })
@@ -150,19 +175,20 @@ export async function withCommitsKept<T>(
   const copy = await keepCommit(folder, commit)
   const done = await work()
   const { root } = repository
-  follower()?.tell({ ...copy, branch, name: basename(root), folder: mainRootOf(repository) ?? root })
+  const place = { name: basename(root), folder: mainRootOf(repository) ?? root }
+  follower()?.tell({ ...copy, ...place, branch, leftOut: [] })
   return done
 }
 
 /**
  * Keeps the uncommitted work in a folder for 30 days: changed and new files, small ignored ones such as
- * `.env`, and what is staged. `only` limits this to some files or folders. Returns undefined if there is no
- * such work. Call this before deleting or overwriting any of it, and stop if it fails.
+ * `.env`, and what is staged. `only` limits this to some files or folders. Call this before deleting or
+ * overwriting any of it, and stop if it fails.
  */
 export async function keepCopy(
   folder: string,
   { only }: { only?: readonly string[] | undefined } = {},
-): Promise<SafetyCopy | undefined> {
+): Promise<KeptWork> {
   const head = (await runGit(folder, ['rev-parse', '--verify', '--quiet', 'HEAD^{commit}'])).output
     .toString()
     .trim()
@@ -177,28 +203,28 @@ export async function keepCopy(
   )
   const { prefix, root } = await requireRepository(folder)
   const isWhole = !only && prefix === ''
-  const isClean = Object.values(work).every((names) => names.length === 0)
+  const leftOut = work.leftOut.map(shown)
+  const { added, ignored, changed: edited, deleted } = work
+  const isClean = [added, ignored, edited, deleted].every((names) => names.length === 0)
   // Stop here if there is nothing to copy, since most worktrees are clean, and each further call to Git takes
   // time. Changes may be staged even if the files look unchanged, so check the index as well.
-  if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet'])))) return undefined
+  if (isClean && (!isWhole || (await gitSucceeds(folder, ['diff', '--cached', '--quiet']))))
+    return { leftOut }
   const trees = await withPrivateIndex(folder, async (env) => {
     const writeTree = async () => (await git(folder, ['write-tree'], { env })).trim()
     // Empty if the index has conflicts, because Git can't create a tree from it then.
     const staged = isWhole && (await runGit(folder, ['write-tree'], { env })).output.toString().trim()
     await readHead(env)
     const base = await writeTree()
-    await take(folder, work.deleted, env, '--force-remove')
-    await take(folder, work.changed, env, '--replace')
+    await take(folder, deleted, env, '--force-remove')
+    await take(folder, edited, env, '--replace')
     const changed = await writeTree()
     await git(folder, ['read-tree', '--empty'], { env, isPrivate: true })
-    await take(folder, [...work.added, ...work.ignored], env, '--replace')
+    await take(folder, [...added, ...ignored], env, '--replace')
     return { base, staged: staged || base, changed, apart: await writeTree() }
   })
-  const isNothingApart = work.added.length + work.ignored.length === 0
-  const isUnchanged = isNothingApart && trees.changed === trees.base && trees.staged === trees.base
-  // If the copy lacks files that the user would expect in it, create it even if it is empty, because the user
-  // must be notified of these files.
-  if (isUnchanged && work.leftOut.length === 0) return undefined
+  const isNothingApart = added.length + ignored.length === 0
+  if (isNothingApart && trees.changed === trees.base && trees.staged === trees.base) return { leftOut }
 
   const commit = async (tree: string, ...parents: string[]) => {
     const args = ['commit-tree', tree, ...parents.flatMap((parent) => ['-p', parent])]
@@ -207,15 +233,20 @@ export async function keepCopy(
   const start = head || (await commit(trees.base))
   const parents = [start, await commit(trees.staged, start)]
   if (!isNothingApart) parents.push(await commit(trees.apart))
-  const copy = await keepCommit(folder, await commit(trees.changed, ...parents))
-  return { ...copy, leftOut: work.leftOut.map((name) => decodeLines(Buffer.from(name, 'latin1'))) }
+  return { copy: await keepCommit(folder, await commit(trees.changed, ...parents)), leftOut }
 }
+
+const shown = (name: string) => decodeLines(Buffer.from(name, 'latin1'))
+
+/** Lists the files and folders of which a safety copy of the whole checkout would have no copy. */
+export const listUncopied = async (root: string): Promise<string[]> =>
+  (await findWork(root, undefined)).leftOut.map(shown)
 
 /** Creates a safety copy of a commit and its history, because they may soon be on no branch. */
 export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
-  const until = dayOf(Date.now() + KEPT_DAYS * DAY_MS)
+  const until = lastDay()
   const id = (await git(folder, ['rev-parse', '--verify', `${commit}^{commit}`])).trim()
-  const copy = { commit: id, until, leftOut: [] }
+  const copy = { commit: id, until }
   const { commonDir } = await requireRepository(folder)
   await inClearingQueue(commonDir, async () => {
     await git(folder, ['update-ref', referenceOf(copy), id])
@@ -248,8 +279,6 @@ export async function clearOldCopies(commonDir: string): Promise<void> {
     if (old.length === copies.length) follower()?.noteRepository(commonDir, false)
   })
 }
-
-const dayOf = (time: number) => new Date(time).toISOString().slice(0, 10)
 
 /** A command line could become too long with more names. */
 const MAX_NAMED = 100
@@ -303,12 +332,14 @@ async function findWork(
   }
 
   const known = new Set(work.changed)
+  const crowded = findCrowdedFolders(untracked.filter(isWanted))
+  work.leftOut.push(...Array.from(crowded, (path) => `${path}/`))
   for (const [index, name] of untracked.entries()) {
     // There may be fifty thousand new files if none are ignored. Let the host do other work in between.
     if (index % 500 === 499) await nextTurn()
     // Skip nested repositories, whose paths end with a slash. They have their own history, and are checked
     // separately.
-    if (!isWanted(name) || name.endsWith('/') || known.has(name) || DEPENDENCIES.test(name)) continue
+    if (!isWanted(name) || name.endsWith('/') || known.has(name) || isAmong(crowded, name)) continue
     const stats = statsOf(folder, name)
     if (!stats) continue
     const isKept = isReadable(folder, name, stats, Math.min(MAX_FILE_BYTES, room))
@@ -319,15 +350,19 @@ async function findWork(
   const { root, commonDir, prefix } = await requireRepository(folder)
   const mainRoot = mainRootOf({ root, commonDir })
   const small: string[] = []
-  for (const name of ignored) {
-    const files = name.endsWith('/') ? await smallFolder(folder, name) : [name]
-    for (const file of files) {
-      if (!isWanted(file) || MADE_BY_TOOLS.test(basename(file)) || known.has(file)) continue
-      const stats = statsOf(folder, file)
-      if (!stats || !isReadable(folder, file, stats, MAX_IGNORED_BYTES)) continue
-      if (!mainRoot || !isSame(placeOf(folder, file), placeOf(join(mainRoot, prefix), file), stats))
-        small.push(file)
-    }
+  for (const entry of ignored.flatMap((path) => (isWanted(path) ? path : namedInside(path, named)))) {
+    const isFolder = statsOf(folder, entry)?.isDirectory()
+    const files = isFolder ? await smallFolder(folder, entry) : [entry]
+    const maxBytes = named?.has(entry) ? MAX_FILE_BYTES : MAX_IGNORED_BYTES
+    const own = files?.filter((file) => {
+      const stats = known.has(file) ? undefined : statsOf(folder, file)
+      return (
+        stats && !(mainRoot && isSame(placeOf(folder, file), placeOf(join(mainRoot, prefix), file), stats))
+      )
+    })
+    const isKept = own?.every((file) => isReadable(folder, file, statsOf(folder, file), maxBytes))
+    if (own && isKept) small.push(...own)
+    else work.leftOut.push(isFolder ? `${entry.replace(/\/$/, '')}/` : entry)
   }
   const isPublished = small.length > 0 && (await hasMirror(folder))
   work[isPublished ? 'leftOut' : 'ignored'].push(...small)
@@ -351,25 +386,40 @@ function isAmong(paths: ReadonlySet<string>, name: string): boolean {
   return end > 0 && isAmong(paths, name.slice(0, end))
 }
 
+/** Git lists an ignored folder as a whole, even if it was only asked about some files in it. */
+const namedInside = (folder: string, named: ReadonlySet<string> = new Set()) =>
+  [...named].filter((path) => path.startsWith(folder))
+
+/** Returns the innermost folders that contain too many of these files. */
+function findCrowdedFolders(names: readonly string[]): Set<string> {
+  const counts = new Map<string, number>()
+  for (const name of names) {
+    for (let end = name.lastIndexOf('/'); end > 0; end = name.lastIndexOf('/', end - 1)) {
+      const parent = name.slice(0, end)
+      counts.set(parent, (counts.get(parent) ?? 0) + 1)
+    }
+  }
+  const crowded = [...counts].flatMap(([parent, count]) => (count > MAX_NEW_IN_FOLDER ? parent : []))
+  return new Set(crowded.filter((path) => !crowded.some((inner) => inner.startsWith(`${path}/`))))
+}
+
 /**
- * Returns the files in an ignored folder, without subfolders that tools have made. Returns none if there are
- * too many.
+ * Returns the files in an ignored folder. Returns undefined if there are too many, or if the folder contains a
+ * repository, which no copy can hold.
  */
-async function smallFolder(root: string, folder: string): Promise<string[]> {
+async function smallFolder(root: string, folder: string): Promise<string[] | undefined> {
   const found: string[] = []
-  const waiting = [folder]
+  const waiting = [folder.replace(/\/?$/, '/')]
   for (let next = waiting.pop(); next !== undefined; next = waiting.pop()) {
-    if (MADE_BY_TOOLS.test(basename(next))) continue
     const entries = await readdir(placeOf(root, next), { withFileTypes: true, encoding: 'latin1' }).catch(
-      () => [],
+      () => undefined,
     )
-    // Skip nested repositories, which are checked separately.
-    if (entries.some(({ name }) => name === '.git')) continue
+    if (!entries || entries.some(({ name }) => name === '.git')) return undefined
     for (const entry of entries) {
       if (entry.isDirectory()) waiting.push(`${next}${entry.name}/`)
       else found.push(`${next}${entry.name}`)
     }
-    if (found.length + waiting.length > MAX_IGNORED_IN_FOLDER) return []
+    if (found.length + waiting.length > MAX_IGNORED_IN_FOLDER) return undefined
   }
   return found
 }
@@ -385,7 +435,11 @@ function mainRootOf({ root, commonDir }: Pick<Repository, 'root' | 'commonDir'>)
 
 function isSame(place: Buffer, other: Buffer, { size }: Stats): boolean {
   try {
-    return lstatSync(other).size === size && readFileSync(place).equals(readFileSync(other))
+    return (
+      size <= MAX_IGNORED_BYTES &&
+      lstatSync(other).size === size &&
+      readFileSync(place).equals(readFileSync(other))
+    )
   } catch {
     return false
   }
@@ -402,9 +456,9 @@ function statsOf(root: string, name: string): Stats | undefined {
   }
 }
 
-function isReadable(root: string, name: string, stats: Stats, maxBytes: number): boolean {
-  if (stats.isSymbolicLink()) return true
-  if (!stats.isFile() || stats.size > maxBytes) return false
+function isReadable(root: string, name: string, stats: Stats | undefined, maxBytes: number): boolean {
+  if (stats?.isSymbolicLink()) return true
+  if (!stats?.isFile() || stats.size > maxBytes) return false
   try {
     accessSync(placeOf(root, name), constants.R_OK)
     return true

@@ -31,8 +31,18 @@ export type TestFolder = {
 }
 
 const made: string[] = []
+let parent: string | undefined
 
-export function testFolder(path = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-git-')))): TestFolder {
+/** Returns a new folder. All are in one parent, because deleted worktrees are kept beside their place. */
+function newFolder(): string {
+  if (!parent || !existsSync(parent)) {
+    parent = realpathSync(mkdtempSync(join(tmpdir(), 'quorvane-git-')))
+    made.push(parent)
+  }
+  return mkdtempSync(join(parent, 'folder-'))
+}
+
+export function testFolder(path = newFolder()): TestFolder {
   made.push(path)
   trusted.set(path, new Set())
   return {

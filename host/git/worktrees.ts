@@ -1,6 +1,6 @@
 import { existsSync } from 'node:fs'
-import { mkdir, readdir, realpath } from 'node:fs/promises'
-import { basename, dirname, join, resolve, sep } from 'node:path'
+import { mkdir, readdir, realpath, rename, rm } from 'node:fs/promises'
+import { basename, dirname, join, relative, resolve, sep } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
 import type { WorktreeInfo } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { fileError } from '../files/fileError.ts'
@@ -18,10 +18,11 @@ import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { isDiskMissing, isFolderDeleted } from './isFolderDeleted.ts'
 import { keepSubmoduleCommits } from './keepSubmoduleCommits.ts'
 import { listChangedSubmodules } from './listChangedSubmodules.ts'
-import { isOnAnyRef } from './keptElsewhere.ts'
+import { hasChanges, isOnAnyRef } from './keptElsewhere.ts'
 import { currentBranch } from './readHead.ts'
 import { findRepository, requireRepository, type Repository, MAX_GIT_FILE_BYTES } from './repository.ts'
-import { withCopyKept } from './safetyCopies.ts'
+import { type KeptFolder, moveAside } from './keptFolders.ts'
+import { noteKeptFolder, withCopyKept } from './safetyCopies.ts'
 import { runWithFreeBranch } from './runWithFreeBranch.ts'
 import { noteOnBranch, requireOwner } from './worktreeOwner.ts'
 import { retryOnce } from './retryOnce.ts'
@@ -249,8 +250,8 @@ export async function addWorktree(
 export type OnBranchKept = (branch: string, submodule?: string) => void
 
 /**
- * Removes a worktree. Commits that are on no branch get a new one. Returns the folder if it couldn't be
- * deleted completely, for example because a container has left files there, or a program is still writing.
+ * Removes a worktree. Its folder is moved aside as a whole. Commits that are on no branch get a new one.
+ * Returns the folder if something is still there, for example because a program is still writing.
  */
 export async function removeWorktree(
   folder: string,
@@ -272,7 +273,9 @@ export async function removeWorktree(
     throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
-  // Agents create worktrees for their sub-agents inside their own. Git deletes these with it, so keep their
+  if (!force && (await hasChanges(worktree.root)))
+    throw new HostError(409, 'worktree_changed', 'This worktree has uncommitted changes.')
+  // Agents create worktrees for their sub-agents inside their own. These are removed with it, so keep their
   // work, too.
   const inner = (await listWorktrees(folder)).filter(
     ({ root }) => root !== worktree.root && isInside(worktree.root, root),
@@ -287,19 +290,34 @@ export async function removeWorktree(
 
   // Git requires `--force` once if there are changes, and twice if the worktree is locked.
   const forced = force ? ['--force', '--force'] : []
-  try {
-    const remove = () => git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', worktree.root])
-    await [worktree, ...inner].reduce(
-      (work, { root }) =>
-        () =>
-          withCopyKept(root, undefined, work),
-      remove,
-    )()
-  } catch (error) {
-    // Ignore the error if Git has removed the worktree from its list, and only couldn't delete some of the
-    // files.
-    if (await findWorktree(folder, worktree.root)) throw error
+  const forget = (root: string) => git(folder, [LITERAL, 'worktree', 'remove', ...forced, '--', root])
+  let kept: KeptFolder | undefined
+  async function remove(outer: string) {
+    kept = await moveAside(outer)
+    try {
+      await forget(outer)
+    } catch (error) {
+      if (kept) await rename(kept.folder, outer)
+      kept = undefined
+      // Ignore the error if Git has removed the worktree from its list, and only couldn't delete some of the
+      // files.
+      if (await findWorktree(folder, outer)) throw error
+    }
+    if (!kept) return
+    for (const { root } of inner) await forget(root).catch(() => undefined)
+    // Remove the links to the repository. Git could give the same place in it to a new worktree, and commands
+    // in the old folder would then change that one.
+    for (const root of [outer, ...inner.map((checkout) => checkout.root)])
+      await rm(join(kept.folder, relative(outer, root), '.git'), { force: true })
+    noteKeptFolder(kept)
   }
+  // The copies in the repository also have what was staged, which isn't in the folder.
+  await [worktree, ...inner].reduce(
+    (work, { root }) =>
+      () =>
+        withCopyKept(root, undefined, work, { mayLose: 'everything', isRestKept: () => kept !== undefined }),
+    () => remove(worktree.root),
+  )()
   const repository = await findRepository(folder)
   // Remove the deleted worktree from the folders that Git was told to ignore. Ignore errors: without write
   // access, Git goes on ignoring a folder with this name.

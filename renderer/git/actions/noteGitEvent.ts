@@ -2,7 +2,7 @@ import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { listBelow, showStashOutcome } from './stashNotices.ts'
-import { showRestoreCommands } from './showRestoreCommands.tsx'
+import { showKeptWork } from './showKeptWork.tsx'
 
 /** Shows a host's git events as toasts, and ignores all other events. */
 export function noteGitEvent(event: { type: string }): void {
@@ -17,7 +17,8 @@ export function noteGitEvent(event: { type: string }): void {
     const text = t('The branch is checked out, but the post-checkout hook of this repository failed.')
     toast.warning(text, { description: output })
   }
-  if (event.type === 'work-kept') showRestoreCommands(event as HostEventOf<'work-kept'>)
+  if (event.type === 'work-kept' || event.type === 'folder-kept')
+    showKeptWork(event as HostEventOf<'work-kept' | 'folder-kept'>)
   if (event.type === 'submodules-unpushed') {
     const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>
     const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')

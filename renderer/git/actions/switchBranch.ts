@@ -4,6 +4,7 @@ import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGi
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { OUTDATED_GIT_ERROR } from '../gitErrors.ts'
 import { findReviewTarget } from '../reviewTarget.ts'
+import { agreeingToLoss } from './agreeingToLoss.tsx'
 import { withActionPhase } from './runPanelAction.ts'
 
 /**
@@ -17,7 +18,8 @@ export async function switchBranch(projectId: string, branch: string, createNew:
   let isDone = false
   let failure: unknown
   const work = async () => {
-    await callHost('gitSwitchBranch', { projectLocation, branch, createNew }).then(
+    const request = { projectLocation, branch, createNew }
+    await agreeingToLoss((mayLose) => callHost('gitSwitchBranch', { ...request, mayLose })).then(
       () => (isDone = true),
       (error: unknown) => (failure = error),
     )

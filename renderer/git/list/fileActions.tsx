@@ -8,6 +8,8 @@ import { callHost } from '../../runtime/bridge.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { openProjectFileInEditor } from '../../threads/actions/panels/openProjectFileInEditor.ts'
+import { wasDeclined } from '../../runtime/failureReports.ts'
+import { agreeingToLoss } from '../actions/agreeingToLoss.tsx'
 import { isOfOpenConflicts, notifyOpenConflicts } from '../actions/openConflicts.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
 import { getTargetStatus, pathsOf, type Review, setTargetStatus } from '../reviewTarget.ts'
@@ -51,8 +53,9 @@ export function discardFile(review: Review, { path, status }: GitFileChange): Pr
           "The changes in {file} that aren't staged will be discarded. A copy is kept for 30 days.",
           values,
         )
-  return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, () =>
-    callHost('gitRevert', { projectLocation: review.projectLocation, filePath: path }),
+  const { projectLocation } = review
+  return discard(review, { title: t('Discard changes'), body, confirmLabel: t('Discard') }, (mayLose) =>
+    callHost('gitRevert', { projectLocation, filePath: path, mayLose }),
   )
 }
 
@@ -71,8 +74,11 @@ export function discardAll(review: Review): Promise<void> {
       <FileNames names={names} />
     </div>
   )
-  return discard(review, { title: t('Discard all changes'), body, confirmLabel: t('Discard all') }, () =>
-    callHost('gitRevertAll', { projectLocation: review.projectLocation, shown }),
+  const { projectLocation } = review
+  return discard(
+    review,
+    { title: t('Discard all changes'), body, confirmLabel: t('Discard all') },
+    (mayLose) => callHost('gitRevertAll', { projectLocation, shown, mayLose }),
   )
 }
 
@@ -106,13 +112,18 @@ async function move(review: Review, showMove: () => void, call: () => Promise<vo
  * Discards changes once the user has confirmed it. Asks again after a failure, so that the user can retry or
  * give up.
  */
-async function discard(review: Review, question: Question, call: () => Promise<void>): Promise<void> {
+async function discard(
+  review: Review,
+  question: Question,
+  call: (mayLose: string[]) => Promise<void>,
+): Promise<void> {
   let isDone = false
   while (!isDone && (await askToConfirm(question))) {
     try {
-      await call()
+      await agreeingToLoss(call)
       isDone = true
     } catch (error) {
+      isDone = wasDeclined(error)
       showFailure(error)
     }
     await rereadGitStatus(review)

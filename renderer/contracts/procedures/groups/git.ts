@@ -21,14 +21,25 @@ const onFile = lazy(() => inProject.extend({ filePath: nonEmpty }))
  * changes.
  */
 const onShown = lazy(() => inProject.extend({ shown: z.array(text).optional() }))
+/**
+ * The files and folders that the user has agreed to lose. The host refuses to delete or overwrite others of
+ * which it can't keep a copy, and names them in its error (`no_copy`).
+ */
+const mayLose = lazy(() => z.array(nonEmpty).optional())
+/**
+ * The checkout that the user saw. An agent may have switched the branch since, so the host then refuses the
+ * request.
+ */
+const seenBranch = lazy(() => z.object({ branch: text }))
 const inWorktree = lazy(() => z.object({ worktreeLocation: ProjectLocationSchema }))
 const onThread = lazy(() => z.object({ threadId: nonEmpty }))
 
 const detail = lazy(() => z.enum(['summary', 'full']).optional())
 const remote = lazy(() => nonEmpty.optional())
 
-const pull = () => inProject.extend({ remote, preserveLocalChanges: flag.optional() })
-const sync = () => inProject.extend({ remote })
+const pull = () =>
+  inProject.extend({ remote, preserveLocalChanges: flag.optional(), asSeen: seenBranch.optional() })
+const sync = () => inProject.extend({ remote, asSeen: seenBranch.optional() })
 /** The result of a sync. It is empty, because the client reads the new git status afterwards. */
 const syncResult = () => z.object({})
 
@@ -184,6 +195,10 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
    * two members repeat the parts that users easily overlook: `repositories` inside the worktree with work
    * that exists nowhere else, and `changesOutside`, the uncommitted changes outside the project's folder, if
    * that folder is only a part of the worktree. May contact remotes.
+   *
+   * `ignored` lists what git has nothing of, because it ignores these files and folders. The host keeps the
+   * worktree's whole folder for some time. Only if it can't, `lost` lists everything of which there is no copy
+   * either.
    */
   gitListOwnWorkInside: {
     payload: () => inProject,
@@ -192,6 +207,8 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         repositories: z.array(nonEmpty),
         changesOutside: z.array(nonEmpty).optional(),
         onlyHere: z.array(OnlyHereSchema).optional(),
+        ignored: z.array(nonEmpty).optional(),
+        lost: z.array(nonEmpty).optional(),
       }),
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -204,16 +221,39 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
 
   gitStage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstage: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
-  gitRevert: { payload: onFile, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitRevert: {
+    payload: () => onFile.extend({ mayLose }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
   gitStageAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
   gitUnstageAll: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
-  gitRevertAll: { payload: onShown, result: VOID_RESULT, remote: operates('projectLocation') },
+  gitRevertAll: {
+    payload: () => onShown.extend({ mayLose }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
   /**
    * Allows programs that git would run because of the repository's own settings. Until the user agrees, they
    * don't run.
    */
   gitAllowPrograms: {
     payload: () => inProject.extend({ programs: z.array(nonEmpty) }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
+  /**
+   * Records that the user trusts the files in a folder, so that agents and scripts that follow them may start
+   * there. `branch` is a contributor's branch that the user allows, too.
+   */
+  trustFolder: {
+    payload: () => inProject.extend({ branch: nonEmpty.optional() }),
+    result: VOID_RESULT,
+    remote: operates('projectLocation'),
+  },
+  /** Fails with `folder_not_trusted` if the user doesn't trust the folder's files yet. */
+  requireTrustedFolder: {
+    payload: inProject,
     result: VOID_RESULT,
     remote: operates('projectLocation'),
   },
@@ -234,6 +274,11 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
          * changes, whatever was staged or written since.
          */
         contents: commitContents().optional(),
+        /**
+         * `revisions` has the `revision` of each file to commit, by its path. The host commits nothing if one
+         * of them has changed. Not needed together with `contents`.
+         */
+        asSeen: seenBranch.extend({ revisions: z.record(text, text).optional() }).optional(),
       }),
     result: commitOutcome,
     remote: operates('projectLocation', { timeout: 'long' }),
@@ -242,21 +287,6 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   gitCommitOutcome: {
     payload: () =>
       inProject.extend({
-  /**
-   * Records that the user trusts the files in a folder, so that agents and scripts that follow them may start
-   * there. `branch` is a contributor's branch that the user allows, too.
-   */
-  trustFolder: {
-    payload: () => inProject.extend({ branch: nonEmpty.optional() }),
-    result: VOID_RESULT,
-    remote: operates('projectLocation'),
-  },
-  /** Fails with `folder_not_trusted` if the user doesn't trust the folder's files yet. */
-  requireTrustedFolder: {
-    payload: inProject,
-    result: VOID_RESULT,
-    remote: operates('projectLocation'),
-  },
         requestId: nonEmpty,
         /**
          * Lets a host that no longer knows the request look for its commit in the history. `after` is the
@@ -273,9 +303,12 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   gitInit: { payload: inProject, result: VOID_RESULT, remote: operates('projectLocation') },
   gitAddRemote: {
-    payload: () => inProject.extend({ remote: nonEmpty, url: nonEmpty }),
+    /**
+     * Fails with `no_repository_there` if no repository answers at the address, unless `isUnchecked` is set.
+     */
+    payload: () => inProject.extend({ remote: nonEmpty, url: nonEmpty, isUnchecked: flag.optional() }),
     result: VOID_RESULT,
-    remote: operates('projectLocation'),
+    remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitFetch: {
     payload: () => inProject.extend({ remote: nonEmpty, prune: flag }),
@@ -289,7 +322,13 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
     remote: operates('projectLocation', { timeout: 'long' }),
   },
   gitPush: {
-    payload: () => inProject.extend({ remote, branch: nonEmpty.optional(), setUpstream: flag.optional() }),
+    payload: () =>
+      inProject.extend({
+        remote,
+        branch: nonEmpty.optional(),
+        setUpstream: flag.optional(),
+        asSeen: seenBranch.optional(),
+      }),
     result: VOID_RESULT,
     remote: operates('projectLocation', { timeout: 'long' }),
   },
@@ -301,7 +340,7 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
   },
   gitSwitchBranch: {
     /** If the branch only exists on remotes, `remote` selects one of them. */
-    payload: () => inProject.extend({ branch: nonEmpty, createNew: flag, remote }),
+    payload: () => inProject.extend({ branch: nonEmpty, createNew: flag, remote, mayLose }),
     result: () => z.object({ branch: text, tracking: text, ahead: count, behind: count }),
     remote: operates('projectLocation'),
   },
@@ -473,6 +512,16 @@ export const gitProcedures = defineProcedureGroup('supervisor', {
         schedules: z.array(text),
       }),
     remote: reads('project'),
+  },
+  /**
+   * Lists the programs that run in the shells of a folder, also in those that other clients have started. The
+   * user must know of them before the folder's terminals are closed. For a project, this includes its
+   * worktrees. `program` is empty if its name is unknown.
+   */
+  listShellPrograms: {
+    payload: inProject,
+    result: () => z.object({ programs: z.array(z.object({ shellId: nonEmpty, program: text })) }),
+    remote: reads('projectLocation'),
   },
   relocateProject: {
     payload: () => z.object({ projectId: nonEmpty, path: nonEmpty }),

@@ -109,6 +109,8 @@ export const hostEventSchema = lazy(() =>
       until: text,
       leftOut: z.array(text),
     }),
+    /** The folder of a deleted worktree is now at `folder`, and is deleted after the day `until`. */
+    z.object({ type: z.literal('folder-kept'), folder: nonEmpty, until: text }),
     /**
      * The user has pushed a repository, but not the commits of its submodules to which it refers. Nobody else
      * can check out these submodules until their commits are pushed, too.

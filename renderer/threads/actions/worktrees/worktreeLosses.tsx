@@ -25,8 +25,12 @@ import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.t
 type Losses = {
   /** Files with uncommitted changes, and nested worktrees that have some. */
   changes: readonly string[]
-  /** Nested repositories with work that exists nowhere else. The host keeps no copy of them. */
+  /** Nested repositories with work that exists nowhere else. */
   repositories: readonly string[]
+  /** Files and folders that git ignores, and so has nothing of. */
+  ignored: readonly string[]
+  /** What is lost for good. Undefined if the host keeps the whole folder for some time. */
+  lost?: readonly string[]
   /** Whether the host keeps a copy of the changes. Older hosts don't. */
   isCopied: boolean
   /** Why the host couldn't search for uncommitted work. */
@@ -53,10 +57,13 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
     const places = worktrees.map((worktree) =>
       worktrees.length > 1 ? `${pathBaseName(projectLocationPath(worktree))}: ` : '',
     )
-    const named = (names: readonly string[], index: number) => names.map((name) => places[index]! + name)
+    const namesOf = (kind: 'changes' | 'repositories' | 'ignored' | 'lost') =>
+      all.flatMap((losses, index) => (losses[kind] ?? []).map((name) => places[index]! + name))
     return {
-      changes: all.flatMap(({ changes }, index) => named(changes, index)),
-      repositories: all.flatMap(({ repositories }, index) => named(repositories, index)),
+      changes: namesOf('changes'),
+      repositories: namesOf('repositories'),
+      ignored: namesOf('ignored'),
+      ...(all.some(({ lost }) => lost) && { lost: namesOf('lost') }),
       isCopied: all.every(({ isCopied }) => isCopied),
       ...(failure !== undefined && { failure }),
     }
@@ -77,8 +84,8 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
  */
 export async function confirmLosses(search: LossSearch): Promise<boolean> {
   if (search.isShown()) return true
-  const { changes, repositories, failure } = await search.found
-  if (changes.length + repositories.length === 0 && failure === undefined) return true
+  const { changes, repositories, lost = [], failure } = await search.found
+  if (changes.length + repositories.length + lost.length === 0 && failure === undefined) return true
   return askToConfirm({
     title: t('Delete worktree?'),
     body: (
@@ -91,7 +98,7 @@ export async function confirmLosses(search: LossSearch): Promise<boolean> {
   })
 }
 
-/** Lists the uncommitted work that would be lost, in the question whether to delete worktrees. */
+/** Lists what isn't in git, and what of it would be lost, in the question whether to delete worktrees. */
 export function WorktreeLosses({ search }: { search: LossSearch }) {
   const { value, error } = useLoaded(search.id, () => search.found)
   useEffect(() => {
@@ -106,8 +113,9 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
       </p>
     )
   }
-  const { changes, repositories, isCopied, failure } = value
+  const { changes, repositories, ignored, lost, isCopied, failure } = value
   const count = changes.length
+  const others = [...new Set([...repositories, ...ignored])]
   return (
     <div className="flex flex-col gap-2 wrap-anywhere">
       {count > 0 && (
@@ -119,19 +127,28 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
             )}
           </p>
           <FileNames names={changes} />
-          {isCopied && <p>{t('A copy is kept for 30 days, except of very large files.')}</p>}
+          {lost && isCopied && <p>{t('A copy is kept for 30 days, except of very large files.')}</p>}
         </div>
       )}
-      {repositories.length > 0 && (
+      {!lost && others.length > 0 && (
         <div>
-          <p>{t('Repositories inside it hold work that is nowhere else, and are lost for good:')}</p>
-          <FileNames names={repositories} />
+          <p>{t('These are not in git:')}</p>
+          <FileNames names={others} />
         </div>
+      )}
+      {lost && lost.length > 0 && (
+        <div>
+          <p>{t('No copy can be kept of these, so they are lost for good:')}</p>
+          <FileNames names={lost} />
+        </div>
+      )}
+      {!lost && count + others.length > 0 && (
+        <p>{t('The whole folder is kept for 30 days, or until the disk is almost full.')}</p>
       )}
       {failure !== undefined && (
         <p>{t("It couldn't be checked whether more is lost than you see: {reason}", { reason: failure })}</p>
       )}
-      {count + repositories.length === 0 && failure === undefined && (
+      {count + (lost ?? others).length === 0 && failure === undefined && (
         <p>{t('Everything in it is committed.')}</p>
       )}
     </div>
@@ -147,17 +164,21 @@ export const branchStays = () => t('A branch stays if its commits are nowhere el
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
-  const nothing = { changes: [], repositories: [], isCopied: true }
+  const nothing = { changes: [], repositories: [], ignored: [], isCopied: true }
   try {
-    const { onlyHere, repositories, changesOutside = [] } = await lookInside(projectLocation)
+    const found = await lookInside(projectLocation)
+    const { onlyHere, repositories, changesOutside = [], ignored = [] } = found
+    // Older hosts delete the folder, and don't say what is lost with it.
+    const lost = found.ignored ? found.lost : repositories
+    const rest = { ignored, ...(lost && { lost }) }
     if (!onlyHere) {
       const { staged, unstaged } = await callHost('getGitStatus', { projectLocation })
       const changes = new Set([...[...staged, ...unstaged].map(({ path }) => path), ...changesOutside])
-      return { changes: [...changes], repositories, isCopied: false }
+      return { ...rest, changes: [...changes], repositories, isCopied: false }
     }
     const pathsOf = (areCopied: boolean) =>
       onlyHere.flatMap(({ kind, paths }) => (COPIED.includes(kind) === areCopied ? paths : []))
-    return { changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
+    return { ...rest, changes: pathsOf(true), repositories: pathsOf(false), isCopied: true }
   } catch (error) {
     // If the host can't be reached, don't assume that nothing would be lost: the request to delete may reach
     // it a moment later.

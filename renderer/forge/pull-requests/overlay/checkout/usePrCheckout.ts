@@ -4,6 +4,7 @@ import { t } from '../../../../frame/text/t.ts'
 import { showFailure } from '../../../../frame/toast/showFailure.ts'
 import { toast } from '../../../../frame/toast/toast.ts'
 import { useIsProjectUnreachable } from '../../../../projects/machines/useProjectMachines.ts'
+import { agreeingToLoss } from '../../../../git/actions/agreeingToLoss.tsx'
 import { withActionPhase } from '../../../../git/actions/runPanelAction.ts'
 import { gitReviewPanelKey } from '../../../../git/useGitReviewActionStore.ts'
 import { callHost } from '../../../../runtime/bridge.ts'
@@ -154,7 +155,7 @@ export function usePrCheckout() {
             return
           }
           const request = { projectLocation: location, branch, createNew: false, remote }
-          const head = await callHost('gitSwitchBranch', request)
+          const head = await agreeingToLoss((mayLose) => callHost('gitSwitchBranch', { ...request, mayLose }))
           const held = git().statuses[projectId]
           if (held) git().setStatus(projectId, { ...held, ...head })
           isSwitched = true

@@ -1,0 +1,90 @@
+import type { HostEventOf } from '../../contracts/records/hosts/hostEvent.ts'
+import { formatTime } from '../../frame/text/formatTime.ts'
+import { t } from '../../frame/text/t.ts'
+import { showFailure } from '../../frame/toast/showFailure.ts'
+import { toast } from '../../frame/toast/toast.ts'
+import { copyText } from '../../frame/util/copyText.ts'
+
+type KeptWork = HostEventOf<'work-kept'>
+type KeptFolder = HostEventOf<'folder-kept'>
+
+/**
+ * The open toast. If the user deletes several worktrees with their branches, one toast shows what is kept of
+ * all of them.
+ */
+let shown: { key: string; work: readonly KeptWork[]; folders: readonly KeptFolder[] } | undefined
+
+const MAX_SHOWN = 4
+/** Most deleted folders contain nothing of interest, and their toast closes by itself. */
+const FOLDER_TIMEOUT_MS = 10_000
+
+/**
+ * Shows what the host keeps of deleted work: the commands that restore it, and the folders of deleted
+ * worktrees.
+ */
+export function showKeptWork(event: KeptWork | KeptFolder): void {
+  const former = shown ?? { work: [], folders: [] }
+  const work =
+    event.type === 'work-kept'
+      ? [...former.work.filter(({ commit }) => commit !== event.commit), event]
+      : former.work
+  const folders = event.type === 'folder-kept' ? [...former.folders, event] : former.folders
+  if (shown) toast.close(shown.key)
+  const commands = work.map(commandOf)
+  const places = folders.map(({ folder }) => folder)
+  const leftOut = work.flatMap((each) => each.leftOut)
+  // Name the earliest date, because everything is kept until then.
+  const until = formatTime(new Date(`${(work[0] ?? folders[0])!.until}T00:00`), { dateStyle: 'long' })
+  const title =
+    work.length > 0
+      ? t('What was deleted is kept until {until}. This brings it back:', { until })
+      : t(
+          '{count, plural, one {The deleted folder is kept here until {until}:} other {The deleted folders are kept here until {until}:}}',
+          { count: folders.length, until },
+        )
+  const key = toast.info(title, {
+    description: (
+      <>
+        <Lines lines={commands} />
+        {work.length > 0 && places.length > 0 && (
+          <span className="mt-1 block">{t('Everything else that was in the folder is still here:')}</span>
+        )}
+        <Lines lines={places} />
+        {leftOut.length > 0 && (
+          <span className="mt-1 block wrap-anywhere">
+            {t('Too large or unreadable, and not kept: {names}', { names: leftOut.join(', ') })}
+          </span>
+        )}
+      </>
+    ),
+    timeout: work.length > 0 ? 0 : FOLDER_TIMEOUT_MS,
+    actionProps: {
+      children: t('Copy'),
+      isCopy: true,
+      onPress: () => void copyText((commands.length > 0 ? commands : places).join('\n')).catch(showFailure),
+    },
+    onClose: () => {
+      if (shown?.key === key) shown = undefined
+    },
+  })
+  shown = { key, work, folders }
+}
+
+function Lines({ lines }: { lines: readonly string[] }) {
+  if (lines.length === 0) return null
+  return (
+    <>
+      <span className="block font-mono text-xs wrap-anywhere whitespace-pre-wrap">
+        {lines.slice(-MAX_SHOWN).join('\n')}
+      </span>
+      {lines.length > MAX_SHOWN && (
+        <span className="block">{t('{count} more', { count: lines.length - MAX_SHOWN })}</span>
+      )}
+    </>
+  )
+}
+
+const commandOf = ({ folder, branch, commit }: KeptWork) =>
+  `git -C ${quoted(folder)} ${branch === undefined ? 'stash apply' : `branch ${quoted(branch)}`} ${commit}`
+
+const quoted = (text: string) => (/^[\w./:\\-]+$/.test(text) ? text : `'${text.replaceAll("'", `'\\''`)}'`)
