@@ -57,6 +57,13 @@ export type ItemContext = ItemImageContext &
     registerVirtualScrollToBottom?: (scrollToEnd: (() => void) | null) => void
   }
 
+/**
+ * Returns the folder in which the host looks for the files that a conversation mentions. In the home project, this
+ * is the user's home folder.
+ */
+export const mentionedFilesLocation = ({ projectLocation, mediaLocation }: ItemContext) =>
+  projectLocation ?? mediaLocation
+
 export const ItemMarkdownContext = createContext<ItemContext | undefined>(undefined)
 
 export const useItemMarkdownContext = () => useContext(ItemMarkdownContext)

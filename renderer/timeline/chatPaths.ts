@@ -29,7 +29,7 @@ export function normalizeChatPath(text: string, { preserveAbsolute = false } = {
 
 /**
  * Returns the full path of a file. The home project is for work that belongs to no project folder, so links
- * there use full paths.
+ * there use full paths. Its location is the user's home folder.
  */
 export function toHomeProjectFilePath(text: string, location: ProjectLocation): string {
   const url = /^file:/i.test(text) ? parseUrl(text) : undefined
@@ -39,7 +39,7 @@ export function toHomeProjectFilePath(text: string, location: ProjectLocation): 
   const isWindowsPath =
     /^(?:[A-Za-z]:[/\\]|\\\\)/.test(path) || (path.startsWith('/') && location.kind === 'windows')
   if (isWindowsPath) return path.replaceAll('\\', '/')
-  return path.startsWith('/') ? path : joinLocationPath(location, path)
+  return path.startsWith('/') ? path : joinLocationPath(location, path.replace(/^~[/\\]/, ''))
 }
 
 function pathWithinProject(text: string, location: ProjectLocation): string | undefined {

@@ -27,8 +27,9 @@ test('a file of a folder that differs in letter case, on Linux', () => {
 
 test.each([
   ['notes.md', posix, '/home/u/proj/notes.md'],
+  ['~/notes/a.md', { kind: 'posix', path: '/home/u' }, '/home/u/notes/a.md'],
   ['FILE://nas/a%20b.md', windows, '//nas/a b.md'],
   ['/C:\\x\\y.md', windows, 'C:/x/y.md'],
-])('%s in the home project', (path, location, whole) => {
+] satisfies [string, ProjectLocation, string][])('%s in the home project', (path, location, whole) => {
   expect(toHomeProjectFilePath(path, location)).toBe(whole)
 })

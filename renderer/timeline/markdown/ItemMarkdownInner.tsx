@@ -5,7 +5,7 @@ import { projectLocationPath } from '../../contracts/records/projects/location.t
 import { useTextMemo } from '../../frame/text/memo.ts'
 import { useActiveLocale } from '../../frame/text/useActiveLocale.ts'
 import { matchProjectPathRef, readPathCandidate } from '../projectPathRef.ts'
-import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { mentionedFilesLocation, useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { rewriteMarkdownMediaLinks } from '../media/localMediaUrls.ts'
 import { markdownUrlTransform, messageHtmlPlugins } from './renderer/htmlPlugins.ts'
 import { MessageBlock } from './renderer/MessageBlock.tsx'
@@ -45,7 +45,8 @@ export function ItemMarkdownInner({
   const location = context.mediaLocation ?? projectLocation
   const projectRoot = context.markdownImageRoot ?? (location && projectLocationPath(location))
 
-  const folder = projectLocation && projectLocationPath(projectLocation)
+  const fileLocation = mentionedFilesLocation(context)
+  const folder = fileLocation && projectLocationPath(fileLocation)
   const syntax = useMemo(() => (folder === undefined ? PLAIN_SYNTAX : projectSyntax(folder)), [folder])
 
   const html = useMemo(() => messageHtmlPlugins({ projectRoot, extraRoots }), [projectRoot, extraRoots])

@@ -1,6 +1,6 @@
 import { Fragment } from 'react'
 import { projectLocationPath } from '../../contracts/records/projects/location.ts'
-import { useItemMarkdownContext } from '../ItemMarkdownContext.ts'
+import { mentionedFilesLocation, useItemMarkdownContext } from '../ItemMarkdownContext.ts'
 import { PathRefChip } from './chips/PathRefChip.tsx'
 import { LinkChip } from './LinkChip.tsx'
 import { splitLongWords } from './text/plainText.ts'
@@ -8,8 +8,8 @@ import { segmentPlainText } from './text/segmentPlainText.ts'
 
 /** Shows a text as it was written, with links for its addresses and files. */
 export function PlainTextWithLinks({ text }: { text: string }) {
-  const { projectLocation } = useItemMarkdownContext() ?? {}
-  const folder = projectLocation && projectLocationPath(projectLocation)
+  const location = mentionedFilesLocation(useItemMarkdownContext() ?? {})
+  const folder = location && projectLocationPath(location)
   return segmentPlainText(text, folder).map((segment, index) => {
     if (segment.kind === 'text') return <Fragment key={index}>{splitLongWords(segment.text)}</Fragment>
     if (segment.kind === 'path') {

@@ -108,6 +108,8 @@ it.each([
   '__dirname, __init__.py, _layout.tsx, _private_name_ and see [foo',
   '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
   '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',
+  '$HOME/bin, and ^[a-z]*$ or ($_[0], @{$_[1]}) and $FOO=bar, ^(a|b)$',
+  'f(x)**2 + g(y)**2, a**b**c, {**a, **b}, src/**, lib/** and "**" or "**/api/**"',
   'if (/^[A-Za-z_$][\\w$.-]{0,7}/.test(name)) and int (*bind)(stmt*, int) or /: *(\\S.*)$/ or T *a = (T*)b',
   'C:\\Users\\me\\.config and \\\\server\\share',
   '[note]: careful',
@@ -123,6 +125,12 @@ it.each([
     '(https://a.dev/b_(c)). **Files**: *one*',
     '(<a>https://a.dev/b_(c)</a>). <strong>Files</strong>: <em>one</em>',
   ],
+  [
+    '**A**tomicity, **Teil**wort, re**use**d, HTTP**S**, **Ctrl**+**K**, **get**`()` and Long.**ONE**',
+    '<strong>A</strong>tomicity, <strong>Teil</strong>wort, re<strong>use</strong>d, HTTP<strong>S</strong>, ' +
+      '<strong>Ctrl</strong>+<strong>K</strong>, <strong>get</strong><code>()</code> and Long.<strong>ONE</strong>',
+  ],
+  ['**a x**2 b** and ***a** b*', '<strong>a x**2 b</strong> and <em><strong>a</strong> b</em>'],
   ['snake\\_case, \\*x\\* and <kbd>Ctrl</kbd>', 'snake_case, *x* and <kbd>Ctrl</kbd>'],
   ['![a](https://a.dev/?secret)', '<button>a· a.dev</button>'],
   [
@@ -148,7 +156,7 @@ it.each([
   ['<img src="shots/a%20b.png">', '/shop/shots/a%20b.png'],
   ['![a][shot]\n\n[shot]: shots/a.png', '/shop/shots/a.png'],
   ['![a](~/shots/a.png)', '/~/shots/a.png'],
-  ['<img src="../a.png">', undefined],
+  ['<img src="../a.png?raw=true">', '/a.png'],
 ])('finds the picture of %s', (text, path) => {
   const context = { markdownImageRoot: '/shop', remoteLocalImageUrl: (url: string) => `shown:${url}` }
   const html = renderToStaticMarkup(
@@ -156,6 +164,13 @@ it.each([
   )
   expect(/shown:quorvane-local:\/\/local([^"?]*)/.exec(html)?.[1]).toBe(path)
 })
+
+it.each(['d_{model}', "f'(x^*) = 0", 'O(n log n)', 'S_4^-', ']a, b[', 'speed = distance / time'])(
+  'typesets the formula %s',
+  (formula) => {
+    expect(shownHtml(`About $${formula}$.`)).toContain('<math')
+  },
+)
 
 it('never cuts a character in two', () => {
   expect(chunkPlainText(`a${'😀'.repeat(2500)}`).map(({ length }) => length)).toEqual([4095, 906])
@@ -310,4 +325,5 @@ const shownText = (text: string) =>
     .replace(/<[^>]*>/g, '')
     .replaceAll('&lt;', '<')
     .replaceAll('&gt;', '>')
+    .replaceAll('&quot;', '"')
     .replaceAll('&amp;', '&')

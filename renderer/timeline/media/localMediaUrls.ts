@@ -53,12 +53,18 @@ export function joinUnderRoots(
   { projectRoot = '', extraRoots = [] }: MediaRoots,
 ): string | undefined {
   const segments = path.split(/[/\\]/).filter((segment) => segment && segment !== '.')
-  if (segments.length === 0 || segments.includes('..')) return undefined
+  if (segments.length === 0) return undefined
   const isGenerated = segments.length > 1 && /^(?:images|videos)$/i.test(segments[0]!)
   const root = (isGenerated ? [...extraRoots, projectRoot] : [projectRoot, ...extraRoots])
     .map((candidate) => candidate.trim().replaceAll('\\', '/').replace(/\/+$/, ''))
     .find(Boolean)
-  return root && [root, ...segments].join('/')
+  if (!root) return undefined
+  const joined = root.split('/')
+  for (const segment of segments) {
+    if (segment !== '..') joined.push(segment)
+    else if (joined.length > 1) joined.pop()
+  }
+  return joined.join('/')
 }
 
 /**
@@ -72,10 +78,16 @@ function resolveTarget(target: string, isImage: boolean, roots: MediaRoots): str
   return resolveDownloadableLinkUrl(target, roots)
 }
 
-/** Decodes a link's target, which is an address: a space in a file's name is written as "%20". */
+/**
+ * Returns the path in a link's target, which is an address: a space in a file's name is written as "%20", and a
+ * query may follow, as in `docs/oven.png?raw=true`.
+ */
 export function pathOfMediaTarget(target: string): string {
   if (/^file:\/\//i.test(target)) return fileUrlToPath(target) ?? target
-  return target.includes('://') ? target : (percentDecoded(target) ?? target)
+  if (target.includes('://')) return target
+  const file = target.replace(/[?#].*$/s, '')
+  const path = !isImageFile(target) && (isImageFile(file) || isVideoSource(file)) ? file : target
+  return percentDecoded(path) ?? path
 }
 
 export function percentDecoded(text: string): string | undefined {

@@ -14,7 +14,9 @@ it.each([
   ['![a](copy (1).png)', '![a](<quorvane-local://local/p/copy%20(1).png>)'],
   ['![a](images/a.png)', '![a](<quorvane-local://local/own/images/a.png>)'],
   ['[a](file:///tmp/a.zip)', '[a](<quorvane-local://local/tmp/a.zip>)'],
-  ['![a](../a.png) [b](https://a.dev/b.zip)', undefined],
+  ['![a](../b/./a.png?raw=true)', '![a](<quorvane-local://local/b/a.png>)'],
+  ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
+  ['[b](https://a.dev/b.zip)', undefined],
   ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
 ])('points %j at its file', (text, rewritten = text) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)

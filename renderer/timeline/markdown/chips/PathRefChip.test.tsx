@@ -1,9 +1,12 @@
-import { expect, it } from 'vitest'
+import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
+import { callHost } from '../../../runtime/bridge.ts'
 import { ItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ItemMarkdownInner } from '../ItemMarkdownInner.tsx'
 import { PlainTextWithLinks } from '../PlainTextWithLinks.tsx'
+
+vi.mock('../../../runtime/bridge.ts', { spy: true })
 
 it.each([
   ['a pasted error', 'at total (src/cart.ts:15:21)', PlainTextWithLinks, '15:21'],
@@ -33,4 +36,22 @@ it.each([
     </ItemMarkdownContext>,
   )
   await expect.element(page.getByRole('button', { name, exact: true })).toBeVisible()
+})
+
+it('links only files that exist, also where a thread belongs to no project', async () => {
+  const asked = new Set<string>()
+  vi.mocked(callHost).mockImplementation((async (_name: string, { paths }: { paths: string[] }) => {
+    for (const path of paths) asked.add(path)
+    return { found: paths.map((path) => (path.startsWith('~/') ? { path: 'plan.md', type: 'file' } : null)) }
+  }) as never)
+  const home = { kind: 'posix', path: `/home/${crypto.randomUUID()}` } as const
+  await render(
+    <ItemMarkdownContext value={{ mediaLocation: home, openProjectRelativePath: () => undefined }}>
+      <ItemMarkdownInner text="I wrote ~/plan.md in Node.js" />
+    </ItemMarkdownContext>,
+  )
+  // A mere name isn't searched in all of the home folder.
+  await expect.poll(() => [...asked].toSorted()).toEqual(['./Node.js', '~/plan.md'])
+  await expect.element(page.getByRole('button', { name: '~/plan.md' })).toBeVisible()
+  expect(page.getByRole('button').elements()).toHaveLength(1)
 })

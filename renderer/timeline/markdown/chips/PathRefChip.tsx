@@ -6,7 +6,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { linesOfPath, matchProjectPathRef, type ProjectPathRef } from '../../projectPathRef.ts'
 import { stripDriveLetterSlash } from '../../../frame/util/paths.ts'
 import { toProjectRelativePath } from '../../chatPaths.ts'
-import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { mentionedFilesLocation, useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { FilePathChip } from '../FilePathChip.tsx'
 import { FolderPathChip } from './FolderPathChip.tsx'
 import { MessagePlaceContext, pathNamedBefore } from './pathNamedBefore.ts'
@@ -38,14 +38,17 @@ type Props = {
 export function PathRefChip({ reference, written, isLineBehind, name, isBareName, children }: Props) {
   const context = useItemMarkdownContext() ?? {}
   const { projectLocation, projectRootNames, openProjectRelativePath } = context
-  const path = projectLocation
-    ? toProjectRelativePath(reference.path, projectLocation)
+  const location = mentionedFilesLocation(context)
+  const path = location
+    ? toProjectRelativePath(reference.path, location)
     : stripDriveLetterSlash(reference.path)
-  const found = useMeantPath(openProjectRelativePath && projectLocation, path)
+  // The host looks for a mere name in all folders of a project. The home folder is too large for that.
+  const isInHomeFolder = !projectLocation && !/[/\\]/.test(path)
+  const found = useMeantPath(openProjectRelativePath && location, isInHomeFolder ? `./${path}` : path)
   // Until the host has answered, don't show a name alone as a chip. It may not be a file, such as "Next.js".
   const isLikely =
     reference.kind === 'folder' ||
-    ((!projectLocation || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)
+    ((!location || /[/\\]/.test(path)) && matchProjectPathRef(path, projectRootNames) !== undefined)
   if (!openProjectRelativePath || found === null || (!found && !isLikely)) return children
   if (isBareName && found?.type === 'directory') return children
   if (found ? found.type === 'directory' : reference.kind === 'folder') {

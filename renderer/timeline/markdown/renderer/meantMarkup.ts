@@ -1,13 +1,11 @@
 import { math } from 'micromark-extension-llm-math'
 import type { Processor } from 'unified'
 import {
-  closesEmphasis,
-  crossesParenthesis,
   isDrawnTag,
+  isEmphasis,
   isFormula,
   isMeantAddress,
   isMeantEscape,
-  opensEmphasis,
   type Written,
 } from '../text/meantMarks.ts'
 
@@ -128,13 +126,13 @@ function emphasis(marker: number): Construct {
       const before = characterOf(this.previous)
       const decide: typeof ok = (code) => {
         const token = lastToken(this)
-        const length = token.end.offset - token.start.offset
-        const sides = { before, after: characterOf(code), isStrong: length > 1 }
+        const after = characterOf(code)
         // The parser itself treats an underscore inside a word as text, so overrule it only for asterisks.
         const isAsterisk = marker === ASTERISK
-        token._open = (isAsterisk || token._open!) && opensEmphasis(sides)
-        token._close = (isAsterisk || token._close!) && closesEmphasis(sides) && !crossesOne(this, token)
-        if (before === '(') afterParenthesis.add(token)
+        const left = isAsterisk || token._close ? closeOpenMarks(this, marker, token, after) : lengthOf(token)
+        token._close = left < lengthOf(token)
+        token._open = left > 0 && !/^\s?$/.test(after) && (isAsterisk || token._open!)
+        if (token._open) openMarksOf(this).push({ token, marker, before, left })
         return ok(code)
       }
       return find(this).tokenize.call(this, effects, decide, nok)
@@ -142,15 +140,38 @@ function emphasis(marker: number): Construct {
   }
 }
 
-/** Marks directly after an opening parenthesis, as in `(*bind)`. */
-const afterParenthesis = new WeakSet<Token>()
+/** Marks that may begin emphasis. `left` is how many characters of a mark haven't been closed. */
+type OpenMark = { token: Token; marker: number; before: string; left: number }
 
-function crossesOne(context: Context, end: Token): boolean {
-  const opening = context.events.findLast(([kind, token]) => kind === 'exit' && token !== end && token._open)
-  if (!opening) return false
-  const content = context.sliceSerialize({ start: opening[1].end, end: end.start })
-  return crossesParenthesis(afterParenthesis.has(opening[1]) ? '(' : '', content)
+const openMarks = new WeakMap<Context, OpenMark[]>()
+
+function openMarksOf(context: Context): OpenMark[] {
+  const known = openMarks.get(context) ?? []
+  openMarks.set(context, known)
+  return known
 }
+
+/** Closes the marks before `end` that it forms emphasis with. Returns how many of its characters are left. */
+function closeOpenMarks(context: Context, marker: number, end: Token, after: string): number {
+  const open = openMarksOf(context)
+  let left = lengthOf(end)
+  for (let index = open.length - 1; index >= 0 && left > 0; index--) {
+    const mark = open[index]!
+    const { token: start, before } = mark
+    if (mark.marker !== marker || start.type !== 'attentionSequence') continue
+    const content = context.sliceSerialize({ start: start.end, end: end.start })
+    if (!isEmphasis({ before, content, after, isStrong: mark.left > 1 && left > 1 })) continue
+    // The parser pairs a mark with the nearest open one, so the marks in between must not count as open.
+    for (const { token } of open.splice(index + 1)) token._open = false
+    const length = Math.min(mark.left, left)
+    mark.left -= length
+    left -= length
+    if (mark.left === 0) open.pop()
+  }
+  return left
+}
+
+const lengthOf = ({ start, end }: Token) => end.offset - start.offset
 
 const lastToken = ({ events }: Context): Token => events.at(-1)![1]
 

@@ -6,7 +6,7 @@ import {
 } from '../../../agents/transcript/localLinks.ts'
 import { parseProjectPathRef, readPathCandidate, splitPathAndLines } from '../../projectPathRef.ts'
 import { isPlayableVideoUrl } from '../../../state/conversation/projection/videos.ts'
-import { useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
+import { mentionedFilesLocation, useItemMarkdownContext } from '../../ItemMarkdownContext.ts'
 import { ChatVideoCard } from '../../media/cards/ChatVideoCard.tsx'
 import { ForeignImageGate } from '../../media/cards/ForeignImageGate.tsx'
 import { MarkdownImage } from '../../media/cards/MarkdownImage.tsx'
@@ -25,11 +25,12 @@ export const MARKDOWN_ELEMENT_OVERRIDES = {
 } as Components
 
 function MarkdownCode({ node, children }: ElementProps<'code'>) {
-  const { projectLocation, projectRootNames, openProjectRelativePath } = useItemMarkdownContext() ?? {}
+  const context = useItemMarkdownContext() ?? {}
+  const { projectRootNames, openProjectRelativePath } = context
   const text = textOfNode(node)
   const code = <code>{children}</code>
   if (!openProjectRelativePath) return code
-  const reference = projectLocation
+  const reference = mentionedFilesLocation(context)
     ? (readPathCandidate(text) ?? (projectRootNames?.has(text) && ({ kind: 'file', path: text } as const)))
     : parseProjectPathRef(text)
   return reference ? (

@@ -1,4 +1,4 @@
-import { closesEmphasis, opensEmphasis } from './meantMarks.ts'
+import { isEmphasis } from './meantMarks.ts'
 
 /** Plain text, or the text between marks. Code contains only text. */
 export type InlinePart = string | { mark: 'code' | 'strong' | 'em'; parts: InlinePart[] }
@@ -27,11 +27,8 @@ export function splitInlineMarks(text: string): InlinePart[] {
     const [whole, , code, stars, content = ''] = match
     const start = match.index
     const after = text[start + whole.length] ?? ''
-    if (stars) {
-      const isStrong = stars === '**'
-      const opens = opensEmphasis({ before: text[start - 1] ?? '', after: content[0] ?? '', isStrong })
-      if (!opens || !closesEmphasis({ before: content.at(-1) ?? '', after, isStrong })) continue
-    }
+    const before = text[start - 1] ?? ''
+    if (stars && !isEmphasis({ before, content, after, isStrong: stars === '**' })) continue
     if (start > end) parts.push(text.slice(end, start))
     parts.push(
       stars

@@ -5,7 +5,8 @@
  * of the text. `run` is the word that leads up to it.
  */
 export type Written = { text: string; run: string; before: string; after: string; isBeginning: boolean }
-type Sides = { before: string; after: string; isStrong: boolean }
+/** A pair of marks with the text between them. `before` and `after` are the characters next to the pair. */
+type Emphasis = { before: string; content: string; after: string; isStrong: boolean }
 
 /**
  * Matches Chinese, Japanese and Korean letters and punctuation, which often follow a mark without a space.
@@ -14,27 +15,49 @@ const CJK =
   /[\p{Script=Han}\p{Script=Hiragana}\p{Script=Katakana}\p{Script=Hangul}\u3000-\u303f\uff00-\uffef]/u
 const WORD = /[\p{L}\p{N}]/u
 
-/** Whether a mark begins emphasis. It doesn't in `x*2*3`, `src/**`, `"*.ts"` and `a,*b`. */
-export function opensEmphasis({ before, after, isStrong }: Sides): boolean {
-  if (/^\s?$/.test(after)) return false
-  if (!/^$|[\s([{“‘«¿¡—–|*_~]/.test(before) && !CJK.test(before) && !(isStrong && /["',:;>-]/.test(before)))
-    return false
-  return isStrong ? !/[/),;\]]/.test(after) : !/[-./,)\]}=<>&|;:%]/.test(after)
+/**
+ * Whether a pair of marks emphasises its content. Only a whole pair shows that: the `**` in `**A**tomicity` and
+ * in `a**2 + b**2` have the same neighbours.
+ */
+export function isEmphasis(emphasis: Emphasis): boolean {
+  const { before, content, after, isStrong } = emphasis
+  if (!content || /^\s|\s$/.test(content)) return false
+  // A mark in quotes is about the mark itself, as in `"**" or "*"`.
+  if (/["']/.test(before) && before === content[0]) return false
+  return isStrong ? isStrongEmphasis(emphasis) : isWeakEmphasis(before, content, after)
 }
 
-export function closesEmphasis({ before, after, isStrong }: Sides): boolean {
-  if (/^\s?$/.test(before) || (!isStrong && /[/([{|=<,]/.test(before))) return false
-  if (CJK.test(before) || CJK.test(after) || /^\s?$/.test(after)) return true
-  // Accepts the plural of a name, as in `**Node**s`.
-  if (WORD.test(after)) return isStrong && after === 's' && WORD.test(before)
-  return /[-.,;:!?)\]}"'”’»—–…|<*_~]/.test(after)
+/** Two asterisks are emphasis, unless they look like powers, file patterns or arguments. */
+function isStrongEmphasis({ before, content, after }: Emphasis): boolean {
+  // Rejects `2**8 and 2**16` and `f(x)**2 + **kwargs`, but accepts "**Teil**wort" and "HTTP**S**".
+  const isInWord = /[\p{L}\p{N})\]]/u.test(before) && !CJK.test(before)
+  const isBeforeWord = WORD.test(after) && !CJK.test(after)
+  if (isInWord || isBeforeWord) {
+    const isWord = /^(?:[\p{L}\p{M}\p{N}'’-]+|`[^`]+`)$/u.test(content)
+    if (isInWord && isBeforeWord) return isWord && content.length > 2
+    return isWord || (!isInWord && after === 's' && WORD.test(content.at(-1)!))
+  }
+  if (content.length === 1) return content !== '/'
+  // Rejects the patterns `src/**/*.ts, lib/**/*.js` and `src/**, lib/**`.
+  if (content.startsWith('/') && (content.endsWith('/') || before === '/' || after === '/')) return false
+  if (/^(?:[),;\]}|]|[.:!?]\s)|^[^{]*\}|\{[^}]*$/.test(content)) return false
+  return !crossesParenthesis(before, content)
+}
+
+/** A single asterisk is common in code, so it is emphasis only between spaces and punctuation of prose. */
+function isWeakEmphasis(before: string, content: string, after: string): boolean {
+  if (!/^$|[\s([{“‘«¿¡—–|*_~+]/.test(before) && !CJK.test(before)) return false
+  const [first, last] = [content[0]!, content.at(-1)!]
+  if (/[-./,)\]}=<>&|;:%+]/.test(first) || /[/([{|=<]/.test(last)) return false
+  if ((last === ',' && !/\s/.test(after)) || crossesParenthesis(before, content)) return false
+  return CJK.test(last) || CJK.test(after) || /^$|[-\s.,;:!?)\]}"'”’»—–…|<*_~+]/.test(after)
 }
 
 /**
  * Whether emphasis and parentheses overlap instead of being nested. They do in code such as `int
  * (*bind)(stmt*, int)` and `*a = (Table*)b`.
  */
-export const crossesParenthesis = (before: string, content: string): boolean =>
+const crossesParenthesis = (before: string, content: string): boolean =>
   (before === '(' && /^[^()]*\)/.test(content)) || /(?<!:-?)\([^()]*$/.test(content)
 
 /**
@@ -46,6 +69,10 @@ export function isMeantEscape({ text, run, after }: Written): boolean {
   return run === '' || /[\\`*_{}[\]()#+!|<>~$]/.test(text[1]!) || /^\d+$/.test(run)
 }
 
+/** Words that formulas contain without a backslash. Any other word is text, such as a variable of a shell. */
+const FORMULA_WORDS =
+  /(?<!\p{L})(?:log|ln|exp|a?(?:sin|cos|tan)h?|min|max|arg|gcd|lcm|mod|lim|det|dim|sup|inf)(?!\p{L})/gu
+
 /** Whether the text is a formula. None of "$5 and $10", "$HOME/bin:$PATH" and "kill $$" is one. */
 export function isFormula({ text, before, after, isBeginning }: Written): boolean {
   if (isBeginning) return /^(?:\$\$|\\\[)\s*$/.test(text)
@@ -53,17 +80,32 @@ export function isFormula({ text, before, after, isBeginning }: Written): boolea
   if (!content.trim()) return false
   // Rejects "\[ x \] with \( y \)" as a whole, because its first formula already ends at "\]".
   if (fence.startsWith('\\') && content.includes(fence === '\\[' ? '\\]' : '\\)')) return false
-  // Rejects code such as `/^[a-z_$][\w$]/`, but accepts the interval "$]a, b[$".
-  if (/^[\])}]/.test(content) && !content.endsWith('[')) return false
-  if (fence === '$' || fence === '\\(') {
-    if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false
-    if (/[\p{L}\p{N}$/\\{(]/u.test(after) && !CJK.test(after)) return false
-    if (/^\s/.test(content) !== /\s$/.test(content) || /\n\s*\n/.test(content)) return false
-  }
+  if (/[\p{L}\p{N}$/\\^*}|]/u.test(before) && !CJK.test(before)) return false
+  if (/[\p{L}\p{N}$/\\{(]/u.test(after) && !CJK.test(after)) return false
+  const isBlock = fence === '$$' || fence === '\\['
+  if (!isBlock && (/^\s/.test(content) !== /\s$/.test(content) || /\n\s*\n/.test(content))) return false
+  if (!hasOperands(content.trim())) return false
   if (/\\[a-z]{2}|\\[,;!{}|\\]/i.test(content)) return true
-  if (!/[\p{L}\p{N}]/u.test(content) || /["'`;]|->/.test(content)) return false
-  const words = content.match(/[\p{L}_]{3,}/gu) ?? []
-  return words.length === 0 || (/[=^]/.test(content) && !/[\p{L}]{3,}\s+[\p{L}]{3,}/u.test(content))
+  // Ignores the names in subscripts, as in `d_{model}`, and the primes of derivatives.
+  const plain = content.replace(/[_^]\{[^{}]*\}|(?<=[\p{L})])'+(?!\p{L})/gu, ' ').replace(FORMULA_WORDS, ' ')
+  if (!/[\p{L}\p{N}]/u.test(content) || /["'`;]|->/.test(plain)) return false
+  const hasWords = /\p{L}{3}|\p{L}{2}_|_\p{L}{2}/u.test(plain)
+  return !hasWords || (plain.includes('=') && !/\p{L}{3}[\s,.:]+\p{L}{3}/u.test(plain))
+}
+
+/**
+ * Whether each bracket has a partner, and each operator its operands. Code and patterns between two dollar signs
+ * are cut off somewhere, so they rarely pass.
+ */
+function hasOperands(formula: string): boolean {
+  const count = (marks: RegExp) => formula.match(marks)?.length ?? 0
+  if (count(/(?<!\\)\{/g) !== count(/(?<!\\)\}/g)) return false
+  if (count(/[([]/g) !== count(/[)\]]/g) && !formula.includes('\\right')) return false
+  // The interval "]a, b[" begins and ends with the wrong bracket.
+  if (/^\].*\[$/s.test(formula)) return true
+  const begins = /^(?:[,;:.?@&#%!*/)\]}"'`]|[_^](?![{\\]))/.test(formula)
+  const ends = /(?:[/&#@%?_^~({[\\]|(?<![_^])[-+*]|[^=<>][=<>])$/.test(formula)
+  return !begins && !ends && !/=~|[,;:(]\s*\^(?!\{)|\^[[/.]|(?<![_^])[*+?]\)/.test(formula)
 }
 
 /** Whether the brackets contain an address, unlike those in `As<Napi::Object>`. */

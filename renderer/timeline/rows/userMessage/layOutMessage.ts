@@ -1,4 +1,4 @@
-import { closesEmphasis, opensEmphasis } from '../../markdown/text/meantMarks.ts'
+import { isEmphasis } from '../../markdown/text/meantMarks.ts'
 import { closesFence, linesOf, readFence } from '../../markdown/text/fences.ts'
 import type { PromptChip, PromptChipSegment } from './promptChips.ts'
 
@@ -62,8 +62,8 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
   let end = 0
   for (const match of line.matchAll(MARKED)) {
     const [whole, ticks, , strong, label, href] = match
-    const sides = { before: line[match.index - 1] ?? '', after: line[match.index + whole.length] ?? '' }
-    if (strong && !isWholeWords(strong, sides)) continue
+    const [before, after] = [line[match.index - 1] ?? '', line[match.index + whole.length] ?? '']
+    if (strong && !isWholeWords({ before, content: strong, after })) continue
     add('text', line.slice(end, match.index))
     end = match.index + whole.length
     if (ticks) add('code', whole)
@@ -77,10 +77,8 @@ function readLine(line: string, chips: PromptChip[]): MessagePiece[] {
 const isComment = (piece: MessagePiece | undefined) =>
   piece?.kind === 'chip' && piece.chip.kind === 'diff_comment'
 
-const isWholeWords = (text: string, { before, after }: { before: string; after: string }) =>
-  opensEmphasis({ before, after: text[0]!, isStrong: true }) &&
-  closesEmphasis({ before: text.at(-1)!, after, isStrong: true }) &&
-  /^[\p{L}\p{N}"'“‘(]/u.test(text)
+const isWholeWords = (pair: { before: string; content: string; after: string }) =>
+  isEmphasis({ ...pair, isStrong: true }) && /^[\p{L}\p{N}"'“‘(]/u.test(pair.content)
 
 function chipText(chip: PromptChip): string {
   switch (chip.kind) {
