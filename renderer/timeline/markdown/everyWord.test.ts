@@ -50,7 +50,8 @@ describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in 
 
   it('of code, mark for mark', { timeout: 900_000 }, () => {
     const sources = [
-      ...filesIn('renderer', /\.(?:tsx?|css)$/),
+      // Tests contain Markdown on purpose.
+      ...filesIn('renderer', /(?<!\.test)\.(?:tsx?|css)$/),
       ...filesIn('node_modules', /\.(?:py|sh|cc?|h|cs|php)$/),
     ]
     for (const path of sample(sources, 40)) {

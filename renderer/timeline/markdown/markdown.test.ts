@@ -109,7 +109,7 @@ it.each([
   '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
   '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',
   '$HOME/bin, and ^[a-z]*$ or ($_[0], @{$_[1]}) and $FOO=bar, ^(a|b)$',
-  'f(x)**2 + g(y)**2, a**b**c, {**a, **b}, src/**, lib/** and "**" or "**/api/**"',
+  'f(x)**2 + g(y)**2, a**b**c, {**a, **b}, src/**, lib/** , a:**:b c:**:d and "**" or "**/api/**"',
   'if (/^[A-Za-z_$][\\w$.-]{0,7}/.test(name)) and int (*bind)(stmt*, int) or /: *(\\S.*)$/ or T *a = (T*)b',
   'C:\\Users\\me\\.config and \\\\server\\share',
   '[note]: careful',

@@ -22,8 +22,8 @@ const WORD = /[\p{L}\p{N}]/u
 export function isEmphasis(emphasis: Emphasis): boolean {
   const { before, content, after, isStrong } = emphasis
   if (!content || /^\s|\s$/.test(content)) return false
-  // A mark in quotes is about the mark itself, as in `"**" or "*"`.
-  if (/["']/.test(before) && before === content[0]) return false
+  // Between two equal characters, a mark stands for itself, as in `"**" or "*"` and `src/**/*.ts`.
+  if (/["'/:.,|]/.test(before) && before === content[0]) return false
   return isStrong ? isStrongEmphasis(emphasis) : isWeakEmphasis(before, content, after)
 }
 
@@ -38,8 +38,8 @@ function isStrongEmphasis({ before, content, after }: Emphasis): boolean {
     return isWord || (!isInWord && after === 's' && WORD.test(content.at(-1)!))
   }
   if (content.length === 1) return content !== '/'
-  // Rejects the patterns `src/**/*.ts, lib/**/*.js` and `src/**, lib/**`.
-  if (content.startsWith('/') && (content.endsWith('/') || before === '/' || after === '/')) return false
+  // Rejects the patterns `**/api/**` and `src/**, lib/**`.
+  if (content.startsWith('/') && (content.endsWith('/') || after === '/')) return false
   if (/^(?:[),;\]}|]|[.:!?]\s)|^[^{]*\}|\{[^}]*$/.test(content)) return false
   return !crossesParenthesis(before, content)
 }
@@ -113,7 +113,7 @@ export const isMeantAddress = ({ text }: Written): boolean =>
   /^<(?:(?:https?|ftp|file|ssh|git|mailto|tel):[^:]|[^:]+@)/i.test(text)
 
 const TAG =
-  /^\s*<\/?([a-z][a-z\d]*)(?:\s+(?:[a-z][a-z:-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`]+)|open|controls))*\s*\/?>/
+  /^\s*<\/?([a-z][a-z\d]*)(?:\s+(?:[a-z][a-z:-]*\s*=\s*(?:"[^"]*"|'[^']*'|[^\s"'=<>`{}]+)|open|controls))*\s*\/?>/
 
 /** Whether the text is an HTML tag that is rendered. Components such as `<Button>` and generics aren't. */
 export function isDrawnTag({ text, isBeginning }: Written, tags: ReadonlySet<string>): boolean {
