@@ -80,9 +80,12 @@ export async function moveAside(root: string): Promise<KeptFolder | undefined> {
   const name = `${until}-${basename(root)}`
   let folder = join(holder, name)
   for (let number = 2; existsSync(folder); number += 1) folder = join(holder, `${name}-${number}`)
-  await rename(root, folder).catch((error: Error) => {
-    const sentence = `The worktree's folder couldn't be moved aside, so nothing was deleted. A program may still be using it. ${error.message}`
-    throw new HostError(422, 'folder_in_use', sentence)
+  await rename(root, folder).catch(() => {
+    throw new HostError(
+      422,
+      'folder_in_use',
+      "The worktree's folder couldn't be moved aside, so nothing was deleted. Close the programs that use it, then try again.",
+    )
   })
   return { folder, until }
 }

@@ -60,7 +60,7 @@ const FOR_WATCHING = {
   procedures: `
     getProviderUsage resolveLinkMetadata fetchImage getLatestAgentVersion resolveAgentAccount
     getAgentConfigDefaults getNativeMcpSetup getAgentHookPluginStatuses listSkillMarketplace
-    listThreadSessionActions listWorkOfProject getThreadFollowUpQueue listFileCheckpoints listFilesToRevert subagentSubscribe
+    listThreadSessionActions listWorkOfProject listShellPrograms getThreadFollowUpQueue listFileCheckpoints listFilesToRevert subagentSubscribe
     subagentUnsubscribe readTerminalScrollback readTerminalSize readTerminalSnapshot readThreadBackgroundTasks
     searchProjectFiles findProjectPaths listProjectTree searchProjectTree readProjectFile detectSetupScript
     getGitStatus getGitDiff getGitFileContent gitListBranches gitListWorktrees gitProjectSnapshot

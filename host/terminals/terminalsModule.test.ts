@@ -77,6 +77,11 @@ it('tells what runs in a shell, which itself is no reason to keep it', async () 
   vi.unstubAllEnvs()
   await write('s5', '\x03')
   await expect.poll(program).toEqual({ program: null })
+  const projectLocation = { kind: 'posix', path: tmpdir() } as const
+  const list = () => host.client.call('listShellPrograms', { projectLocation })
+  expect(await list()).toEqual({ programs: [] })
+  await write('s5', 'sleep 600 > /dev/null &\r')
+  await expect.poll(list).toEqual({ programs: [{ shellId: 's5', program: 'sleep' }] })
 })
 
 it('refuses what cannot be served', async () => {

@@ -6,6 +6,7 @@ import { threadProcedures } from '../../renderer/contracts/procedures/groups/thr
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { DEFAULT_TERMINAL_SIZE } from '../../renderer/contracts/wire/names.ts'
 import { TerminalSizeSchema } from '../../renderer/contracts/wire/terminalWatch.ts'
+import { isInside } from '../files/projectPath.ts'
 import { requireReachableFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
@@ -14,7 +15,7 @@ import { procedure } from '../http/procedure.ts'
 import { get, post } from '../http/route.ts'
 import { requireScope, type Session } from '../http/session.ts'
 import { requireRoomFor } from '../settings/requireRoomFor.ts'
-import { foregroundProgram } from './foregroundProgram.ts'
+import { runningProgram } from './runningProgram.ts'
 import { writeShellIntegration } from './shellIntegration.ts'
 import { Terminals } from './terminals.ts'
 import { TerminalWatches } from './terminalWatches.ts'
@@ -27,8 +28,11 @@ type ShellStart = ReturnType<typeof threadProcedures.startShell.parseArgs>
 export function createTerminalsModule({ dataDir, events, settings, signals }: HostContext): HostModule {
   const integration = writeShellIntegration(join(dataDir, 'shell'))
   const watches = new TerminalWatches((id) => terminals.find(id))
-  /** Shells started by users, as opposed to terminals of agents. */
-  const shellIds = new Set<string>()
+  /**
+   * The folders of shells started by users, as opposed to terminals of agents. `project` is the folder of the
+   * project in whose panel the shell is.
+   */
+  const shells = new Map<string, { cwd: string; project: string | undefined }>()
   const noteSetup = watchAgentSetup(signals.agentSetupEnded)
   const terminals: Terminals = new Terminals({
     output(id, terminal) {
@@ -73,18 +77,27 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
     // Check again: another window may have started the shell during the `await`.
     if (isRunning()) return
     const earlier = terminals.find(shellId)
-    for (const id of shellIds) if (terminals.find(id)?.hasExited !== false) shellIds.delete(id)
-    requireRoomFor({ settings }, 'maxActiveTerminalShells', shellIds.size)
+    for (const id of shells.keys()) if (terminals.find(id)?.hasExited !== false) shells.delete(id)
+    requireRoomFor({ settings }, 'maxActiveTerminalShells', shells.size)
     const terminal = terminals.start(shellId, {
       ...userShell(integration, settings.read(), start.windowsShellRuntime === 'powershell'),
       cwd,
       size: initialSize ?? DEFAULT_TERMINAL_SIZE,
     })
-    shellIds.add(shellId)
+    shells.set(shellId, { cwd, project: startInHome ? undefined : locationHostPath(projectLocation) })
     // Clients retype pending commands after this event, so only send it if a new process replaces an earlier
     // one.
     if (earlier) events.publish({ type: 'thread-reset', threadId: shellId })
     watches.started(shellId, terminal)
+  }
+
+  async function listShellPrograms(folder: string) {
+    const programs = [...shells].map(async ([shellId, { cwd, project }]) => {
+      const terminal = project === folder || isInside(folder, cwd) ? terminals.find(shellId) : undefined
+      const program = terminal && !terminal.hasExited ? await runningProgram(terminal.pid) : null
+      return program === null ? [] : { shellId, program }
+    })
+    return (await Promise.all(programs)).flat()
   }
 
   return {
@@ -116,13 +129,16 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
       ),
       get('/api/threads/:id/terminal/program', 'terminal:operate', async ({ params }) => {
         const terminal = terminals.find(params.id)
-        return { program: terminal && !terminal.hasExited ? await foregroundProgram(terminal.pid) : null }
+        return { program: terminal && !terminal.hasExited ? await runningProgram(terminal.pid) : null }
       }),
       post('/api/threads/:id/terminal/close', 'terminal:operate', '64 KB', z.unknown(), ({ params }) =>
         terminals.close(params.id),
       ),
     ],
     procedures: [
+      procedure('listShellPrograms', async ({ projectLocation }) => ({
+        programs: await listShellPrograms(locationHostPath(projectLocation)),
+      })),
       procedure(
         'readTerminalSnapshot',
         ({ threadId }, { session }) => findFor(session, threadId)?.snapshot() ?? null,

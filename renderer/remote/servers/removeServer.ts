@@ -4,7 +4,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
-import { closeProjectTerminals } from '../../threads/actions/terminals/closeFolderTerminals.ts'
+import { endProjectTerminals } from '../../threads/actions/terminals/closeFolderTerminals.ts'
 import { forgetRecentHistories } from '../../threads/history/recentHistoryCache.ts'
 import { releaseShellsOfHost } from '../../runtime/routing/shellOwners.ts'
 import { remoteThreadId } from '../../runtime/values/remoteIds.ts'
@@ -78,7 +78,7 @@ async function endShellsOf(key: string): Promise<void> {
   if (remoteServers.getState().runtime[key]?.status !== 'online') return
   const projects = useAppStore.getState().projects.filter(({ remoteServerId }) => remoteServerId === key)
   const patience = new Promise((resolve) => setTimeout(resolve, SHELLS_PATIENCE_MS))
-  await Promise.race([patience, Promise.all(projects.map(({ id }) => closeProjectTerminals(id)))])
+  await Promise.race([patience, Promise.all(projects.map(({ id }) => endProjectTerminals(id)))])
 }
 
 async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Promise<void> {

@@ -13,7 +13,7 @@ const PATIENCE_MS = 1_500
 export async function mayEndShells(shellIds: readonly (string | undefined)[]): Promise<boolean> {
   const ids = shellIds.filter((id) => id !== undefined)
   const programs = await Promise.all(ids.map(readProgram))
-  const program = programs.find((name) => name !== null)
+  const program = programs.find((name) => typeof name === 'string')
   if (program === undefined) return true
   return askToConfirm({
     title: t('Close this terminal?'),
@@ -25,15 +25,24 @@ export async function mayEndShells(shellIds: readonly (string | undefined)[]): P
 }
 
 /**
- * Returns the name of the program that is running in a terminal. Null if there is none, or if the host
- * doesn't answer in time or doesn't support the request.
+ * Whether nothing runs in these shells, so that they can be closed without asking the user. False if the host
+ * doesn't say so in time.
  */
-async function readProgram(threadId: string): Promise<string | null> {
+export async function areShellsIdle(shellIds: readonly (string | undefined)[]): Promise<boolean> {
+  const ids = shellIds.filter((id) => id !== undefined)
+  return (await Promise.all(ids.map(readProgram))).every((program) => program === null)
+}
+
+/**
+ * Returns the name of the program that is running in a terminal, or null if there is none. Undefined if the
+ * host doesn't answer in time or doesn't support the request.
+ */
+async function readProgram(threadId: string): Promise<string | null | undefined> {
   const isAnswered = new AbortController()
-  const answer = callHost('readTerminalProgram', { threadId }).catch(() => null)
+  const answer = callHost('readTerminalProgram', { threadId }).catch(() => undefined)
   const silence = abortableDelay(PATIENCE_MS, isAnswered.signal).then(
-    () => null,
-    () => null,
+    () => undefined,
+    () => undefined,
   )
   return Promise.race([answer, silence]).finally(() => isAnswered.abort())
 }

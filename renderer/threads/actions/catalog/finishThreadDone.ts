@@ -5,12 +5,12 @@ import { threadWorktreeKey } from '../../../state/git/prKeys.ts'
 import { useSidebarUiStore } from '../../../sidebar/useSidebarUiStore.ts'
 import { closeThreadSession } from '../sessions/closeThreadSession.ts'
 import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
-import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
+import { closeIdleTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /**
- * Closes what a thread no longer needs once it is done. This includes the terminals of its worktree, unless
- * another open thread uses the same worktree.
+ * Closes what a thread no longer needs once it is done. This includes the terminals of its worktree in which
+ * nothing runs, unless another open thread uses the same worktree.
  */
 export function finishThreadDone(threadId: string): void {
   const thread = useAppStore.getState().threads.find(({ id }) => id === threadId)
@@ -30,5 +30,5 @@ export function putAwayDoneThread(thread: Thread): void {
   const key = threadWorktreeKey(thread)
   if (!worktreePath || !key || !isLastOpenInWorktree(thread, useAppStore.getState().threads)) return
   useSidebarUiStore.getState().setWorktreeCollapsed(key, true)
-  closeWorktreeTerminals(worktreePath, thread.remoteServerId)
+  void closeIdleTerminals(worktreePath, thread.remoteServerId)
 }

@@ -119,10 +119,12 @@ describe('a change of a thread', () => {
   })
 
   it.each([
-    ['with the last thread there that is open', { done: true }, 0],
-    ['not while another is open', {}, 1],
-  ])('ends the terminals of its worktree %s', async (_when, other, tabsLeft) => {
+    ['with the last thread there that is open', { done: true }, null, 0],
+    ['not while another is open', {}, null, 1],
+    ['not while a program runs there', { done: true }, 'node', 1],
+  ])('ends the terminals of its worktree %s', async (_when, other, program, tabsLeft) => {
     showChat({ worktreePath: '/w' })
+    startFakeHost({ readTerminalProgram: () => program, closeThread: () => undefined })
     const { threads } = useAppStore.getState()
     useAppStore.setState({ threads: [...threads, testThread('t2', { worktreePath: '/w', ...other })] })
     useShellTabStore.getState().addTab('p1', 'Server', '/w')

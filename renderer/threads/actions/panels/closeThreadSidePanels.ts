@@ -2,7 +2,7 @@ import type { Thread } from '../../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
 import { isLastOpenInWorktree } from '../removal/worktreeGroups.ts'
-import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
+import { closeIdleTerminals } from '../terminals/closeFolderTerminals.ts'
 import { closeFolderPanels, isSameFolder } from './closeFolderPanels.ts'
 
 /** Closes the side panels that belong to the thread. */
@@ -11,8 +11,7 @@ export function closeThreadSidePanels(thread: Thread): void {
   if (panels.deviceWorkspaceThreadId === thread.id) panels.setDeviceWorkspaceThreadId(null)
   if (panels.subAgentPanelContext?.threadId === thread.id) panels.setSubAgentPanelContext(null)
   closeFolderPanels((folder) => isSameFolder(folder, thread))
-  // Close the worktree's terminals only with its last thread, because others may still need a server that
-  // runs in them.
+  // Close the worktree's terminals only with its last thread, because others may still need them.
   if (thread.worktreePath && isLastOpenInWorktree(thread, useAppStore.getState().threads))
-    closeWorktreeTerminals(thread.worktreePath, thread.remoteServerId)
+    void closeIdleTerminals(thread.worktreePath, thread.remoteServerId)
 }

@@ -1,10 +1,10 @@
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
-import { closeProjectTerminals } from '../terminals/closeFolderTerminals.ts'
+import { endProjectTerminals } from '../terminals/closeFolderTerminals.ts'
 
 /** Closes the terminals and panels of a project that was removed. */
 export function forgetProjectPanels(projectId: string): void {
-  void closeProjectTerminals(projectId)
+  void endProjectTerminals(projectId)
   useGitStatusStore.getState().forgetProject(projectId)
   closeFolderPanels((folder) => folder.projectId === projectId)
 }

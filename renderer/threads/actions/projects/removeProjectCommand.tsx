@@ -11,6 +11,11 @@ import { callHost } from '../../../runtime/bridge.ts'
 import { hostUnreachableError } from '../../../runtime/client/errors.ts'
 import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
+import {
+  endFolderPrograms,
+  listFolderPrograms,
+  stoppedPrograms,
+} from '../../../terminal/shell/folderPrograms.ts'
 import { reportCommandFailure } from '../outcomes/reportCommandFailure.ts'
 import { sendUntilReached } from '../outcomes/sendUntilReached.ts'
 import { withTimeLimit } from '../outcomes/withTimeLimit.ts'
@@ -20,13 +25,17 @@ export const projectRemovalKey = (projectId: string) => `project:remove:${projec
 
 /** Asks the user, listing what ends with the project, and then removes it. Shows an error if that fails. */
 export async function removeProjectCommand(project: Project): Promise<void> {
-  const { working, waiting, schedules } = await findWork(project)
+  const [{ working, waiting, schedules }, programs] = await Promise.all([
+    findWork(project),
+    withTimeLimit(listFolderPrograms(project.location), PATIENCE_MS).catch(() => []),
+  ])
   const isConfirmed = await askToConfirm({
     title: t('Remove {name}', { name: project.name }),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p>{t('The project and its threads are removed. Its folder and files stay.')}</p>
         <NamedList heading={t('Agents at work, which are stopped')} names={working} />
+        <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
         <NamedList heading={t('Threads with messages that are still to be sent')} names={waiting} />
         <NamedList heading={t('Schedules that will fail')} names={schedules} />
       </div>
@@ -44,7 +53,10 @@ export async function removeProjectCommand(project: Project): Promise<void> {
       await host.runProjectCommand({ kind: 'remove', projectId: host.hostId, ...seen }, { commandId })
     })
   await runKeyedAction(projectRemovalKey(project.id), () => removeProjectOptimistically(project, write)).then(
-    () => forgetProjectPanels(project.id),
+    () => {
+      void endFolderPrograms(programs)
+      forgetProjectPanels(project.id)
+    },
     reportCommandFailure,
   )
 }

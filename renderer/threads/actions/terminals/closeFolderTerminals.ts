@@ -1,30 +1,55 @@
 import { useAppStore } from '../../../state/app/store.ts'
 import { adoptTab } from '../../../terminal/shell/adoptShell.ts'
+import { areShellsIdle } from '../../../terminal/shell/mayEndShells.ts'
 import type { ShellTab } from '../../../terminal/shell/shellTabs.ts'
 import { closeShells } from '../../../terminal/shell/startShell.ts'
 import { useShellTabStore } from '../../../terminal/shell/useShellTabStore.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 
+type Folder = Pick<ShellTab, 'projectId' | 'worktreePath'>
+
 /**
- * Ends the shells in a worktree, and closes the terminal panel if it shows them. Needs the host, because
- * another one may have a worktree with the same path.
+ * Closes the terminals of a worktree in which nothing runs, since nobody needs them any more. A program such as
+ * a server keeps running, and so does its terminal.
  */
-export function closeWorktreeTerminals(worktreePath: string, remoteServerId: string | undefined): void {
+export async function closeIdleTerminals(
+  worktreePath: string,
+  remoteServerId: string | undefined,
+): Promise<void> {
+  const matches = inWorktree(worktreePath, remoteServerId)
+  const tabs = useShellTabStore.getState().tabs.filter(matches)
+  tabs.forEach(adoptTab)
+  const areIdle = await Promise.all(tabs.map(({ id, splitId }) => areShellsIdle([id, splitId])))
+  if (!areIdle.includes(false)) return closeTabs(matches)
+  const idle = new Set(tabs.filter((_tab, index) => areIdle[index]).map(({ id }) => id))
+  return closeShells(useShellTabStore.getState().removeTabs(({ id }) => idle.has(id)))
+}
+
+/**
+ * Ends everything in the terminals of a deleted worktree, and closes the terminal panel if it shows them. The
+ * user has already agreed to that. Needs the host, because another one may have a worktree with the same path.
+ */
+export function endWorktreeTerminals(worktreePath: string, remoteServerId: string | undefined): void {
+  void closeTabs(inWorktree(worktreePath, remoteServerId))
+}
+
+/**
+ * Ends everything in the terminals of a removed project, in all of its folders. The user has already agreed to
+ * that. Never rejects.
+ */
+export function endProjectTerminals(projectId: string): Promise<void> {
+  return closeTabs((folder) => folder.projectId === projectId)
+}
+
+function inWorktree(worktreePath: string, remoteServerId: string | undefined) {
   const { projects } = useAppStore.getState()
   const elsewhere = projects
     .filter((project) => project.remoteServerId !== remoteServerId)
     .map(({ id }) => id)
-  void closeTabs((folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId))
+  return (folder: Folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId)
 }
 
-/** Closes the terminals in all folders of a project. Never rejects. */
-export function closeProjectTerminals(projectId: string): Promise<void> {
-  return closeTabs((folder) => folder.projectId === projectId)
-}
-
-function closeTabs(
-  matches: (folder: Pick<ShellTab, 'projectId' | 'worktreePath'>) => boolean,
-): Promise<void> {
+function closeTabs(matches: (folder: Folder) => boolean): Promise<void> {
   const { source, tabs, activeProjectId, activeWorktreePath, removeTabs, closePanel } =
     useShellTabStore.getState()
   tabs.filter(matches).forEach(adoptTab)

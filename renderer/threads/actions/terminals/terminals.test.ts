@@ -14,7 +14,7 @@ import { openGitReview } from '../panels/openGitReview.ts'
 import { shellOwnerOf } from '../../../runtime/routing/shellOwners.ts'
 import { remoteProjectId } from '../../../runtime/values/remoteIds.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
-import { closeProjectTerminals } from './closeFolderTerminals.ts'
+import { endProjectTerminals } from './closeFolderTerminals.ts'
 import { runProjectAction, stopProjectAction } from './projectActions.ts'
 import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
 import { handleShellExited } from './shellEvents.ts'
@@ -128,7 +128,7 @@ describe('the terminal of a project', () => {
     const projectId = remoteProjectId('far', 'p2')
     shell.setState({ tabs: [{ id: 'shell:far', projectId, title: '', createdAt: '' }] })
     const { called } = startFakeHost({ closeThread: () => undefined })
-    await closeProjectTerminals(projectId)
+    await endProjectTerminals(projectId)
     // The terminal belongs to another host, which isn't connected here, and this window's host must not be
     // called.
     expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])

@@ -2,7 +2,7 @@ import { draftChoices, setDraftChoices, takeOverDraftChoices } from '../../submi
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
-import { closeWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
+import { endWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
 /**
  * Closes everything that shows a worktree which is being removed. A draft that was meant for the
@@ -14,7 +14,7 @@ export function forgetWorktreeState(
   remoteServerId: string | undefined,
 ): void {
   const key = worktreeKey(projectId, worktreePath)
-  closeWorktreeTerminals(worktreePath, remoteServerId)
+  endWorktreeTerminals(worktreePath, remoteServerId)
   useGitStatusStore.getState().clearWorktreeStatus(key)
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,

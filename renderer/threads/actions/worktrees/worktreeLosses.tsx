@@ -8,6 +8,7 @@ import { FileNames } from '../../../frame/controls/FileNames.tsx'
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
 import { t } from '../../../frame/text/t.ts'
 import { useLoaded } from '../../../frame/util/useLoaded.ts'
+import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { callHost } from '../../../runtime/bridge.ts'
 import {
   isProcedureRefused,
@@ -15,6 +16,12 @@ import {
   RemoteRequestError,
 } from '../../../runtime/client/errors.ts'
 import { pathBaseName } from '../../../runtime/values/fileTypes.ts'
+import {
+  endFolderPrograms,
+  type FolderProgram,
+  listFolderPrograms,
+  stoppedPrograms,
+} from '../../../terminal/shell/folderPrograms.ts'
 import { HostCallUnavailableError } from '../../../runtime/hostCallUnavailable.ts'
 
 /*
@@ -33,6 +40,8 @@ type Losses = {
   lost?: readonly string[]
   /** Whether the host keeps a copy of the changes. Older hosts don't. */
   isCopied: boolean
+  /** What runs in the terminals of the worktrees, and ends with them. */
+  programs: readonly FolderProgram[]
   /** Why the host couldn't search for uncommitted work. */
   failure?: string
 }
@@ -65,6 +74,7 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
       ignored: namesOf('ignored'),
       ...(all.some(({ lost }) => lost) && { lost: namesOf('lost') }),
       isCopied: all.every(({ isCopied }) => isCopied),
+      programs: all.flatMap(({ programs }) => programs),
       ...(failure !== undefined && { failure }),
     }
   })
@@ -79,13 +89,20 @@ export function searchForLosses(worktrees: readonly ProjectLocation[]): LossSear
 }
 
 /**
- * Returns whether the worktrees may be deleted. Asks the user if uncommitted work might be lost, unless an
- * earlier question has already listed that work. Rejects if the host can't be reached.
+ * Returns whether the worktrees may be deleted, and ends what runs in their terminals. Asks the user if
+ * uncommitted work might be lost or a program would end, unless an earlier question has already listed that.
+ * Rejects if the host can't be reached.
  */
 export async function confirmLosses(search: LossSearch): Promise<boolean> {
-  if (search.isShown()) return true
-  const { changes, repositories, lost = [], failure } = await search.found
-  if (changes.length + repositories.length + lost.length === 0 && failure === undefined) return true
+  const isAgreed = search.isShown() || (await askAboutLosses(search))
+  if (isAgreed) await endFolderPrograms((await search.found).programs)
+  return isAgreed
+}
+
+async function askAboutLosses(search: LossSearch): Promise<boolean> {
+  const { changes, repositories, lost = [], programs, failure } = await search.found
+  const isHarmless = [changes, repositories, lost, programs].every((each) => each.length === 0)
+  if (isHarmless && failure === undefined) return true
   return askToConfirm({
     title: t('Delete worktree?'),
     body: (
@@ -113,7 +130,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
       </p>
     )
   }
-  const { changes, repositories, ignored, lost, isCopied, failure } = value
+  const { changes, repositories, ignored, lost, isCopied, programs, failure } = value
   const count = changes.length
   const others = [...new Set([...repositories, ...ignored])]
   return (
@@ -151,6 +168,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
       {count + (lost ?? others).length === 0 && failure === undefined && (
         <p>{t('Everything in it is committed.')}</p>
       )}
+      <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
     </div>
   )
 }
@@ -164,13 +182,14 @@ export const branchStays = () => t('A branch stays if its commits are nowhere el
 const COPIED: readonly OnlyHere['kind'][] = ['changes', 'worktrees']
 
 async function findLosses(projectLocation: ProjectLocation): Promise<Losses> {
-  const nothing = { changes: [], repositories: [], ignored: [], isCopied: true }
+  const programs = await listFolderPrograms(projectLocation)
+  const nothing = { changes: [], repositories: [], ignored: [], isCopied: true, programs }
   try {
     const found = await lookInside(projectLocation)
     const { onlyHere, repositories, changesOutside = [], ignored = [] } = found
     // Older hosts delete the folder, and don't say what is lost with it.
     const lost = found.ignored ? found.lost : repositories
-    const rest = { ignored, ...(lost && { lost }) }
+    const rest = { ignored, programs, ...(lost && { lost }) }
     if (!onlyHere) {
       const { staged, unstaged } = await callHost('getGitStatus', { projectLocation })
       const changes = new Set([...[...staged, ...unstaged].map(({ path }) => path), ...changesOutside])

@@ -1,0 +1,30 @@
+import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
+import { t } from '../../frame/text/t.ts'
+import { callHost } from '../../runtime/bridge.ts'
+import { adoptShell } from './adoptShell.ts'
+import { closeShells } from './startShell.ts'
+
+/** A program that runs in a terminal, possibly one that was opened on another device. */
+export type FolderProgram = { shellId: string; name: string; hostKey: string | undefined }
+
+/**
+ * Lists what runs in the terminals of a folder. Tell the user before you close these terminals, because the
+ * programs end with them. Empty if the host can't list them.
+ */
+export async function listFolderPrograms(projectLocation: ProjectLocation): Promise<FolderProgram[]> {
+  const answer = await callHost('listShellPrograms', { projectLocation }).catch(() => undefined)
+  return (answer?.programs ?? []).map(({ shellId, program }) => ({
+    shellId,
+    name: program || t('Unknown program'),
+    hostKey: projectLocation.remoteServerId,
+  }))
+}
+
+/** Ends programs after the user has agreed to that. */
+export function endFolderPrograms(programs: readonly FolderProgram[]): Promise<void> {
+  for (const { shellId, hostKey } of programs) adoptShell(shellId, hostKey)
+  return closeShells(programs.map(({ shellId }) => shellId))
+}
+
+/** The heading for these programs in a question. */
+export const stoppedPrograms = () => t('Programs in its terminals, which are stopped')
