@@ -16,20 +16,16 @@ const BROUGHT = {
 }
 
 /**
- * Aborts an unfinished merge, rebase or similar command. If there is none, the conflicts come from restoring
- * a stash, and that is undone instead.
+ * Aborts an unfinished merge, rebase or similar command. If there is none, the conflicts come from a squash
+ * merge, and that is undone instead.
  *
  * Git would also delete new files that were staged since then, so these are unstaged first. Changed files,
  * such as resolved conflicts, are kept in a safety copy.
  */
-export async function abortUnfinished(
-  folder: string,
-  command: UnfinishedCommand | undefined,
-  stash: string | undefined,
-): Promise<void> {
+export async function abortUnfinished(folder: string, command: UnfinishedCommand | undefined): Promise<void> {
   const { root, gitDir } = await requireRepository(folder)
   const args = command ? [command, '--abort'] : ['reset', '--merge']
-  const commit = command ? BROUGHT[command] : stash
+  const commit = command && BROUGHT[command]
   const brought = new Set(
     commit ? await listChanged(root, commit) : await listPatched(root, join(gitDir, 'rebase-apply/patch')),
   )

@@ -415,7 +415,6 @@ describe('with a remote', () => {
     expect(mine.git('stash', 'list')).not.toBe('')
 
     await call('gitAbortMerge', { worktreeLocation: projectLocation })
-    mine.git('checkout', '--quiet', 'stash@{0}', '--', 'b')
     await call('gitPull', { projectLocation, preserveLocalChanges: true })
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
   })
@@ -466,12 +465,12 @@ describe('with a remote', () => {
       code: 'stash_conflicts',
     })
     const { keptStash } = await call('gitAbortMerge', { worktreeLocation: projectLocation })
-    expect(mine.git('status', '--porcelain')).toBe('')
+    expect(mine.git('status', '--porcelain')).toBe(' M a\n?? other\n')
     // An agent in another worktree stashes changes as well. All worktrees share one list of stashes.
     mine.write({ a: "an agent's\n" })
     mine.git('stash', 'push', '--quiet')
     expect(() => mine.git('stash', 'apply', keptStash!)).toThrow()
-    expect(mine.git('status', '--porcelain')).toBe('M  a\nAA new\nA  other\n')
+    expect(mine.git('status', '--porcelain')).toBe('AA new\n?? other\n')
   })
 
   it('says how to join a branch with the one that the remote began by itself', async () => {

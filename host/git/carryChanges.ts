@@ -3,14 +3,10 @@ import { HostError } from '../http/hostError.ts'
 import { git, gitSucceeds, LITERAL } from './git.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { snapshotFolder } from './snapshotFolder.ts'
-import {
-  limitStashToFolder,
-  leftInStashSentence,
-  unstashChanges,
-  stashChanges,
-  stillInStash,
-  headTreeWithFolder,
-} from './stash.ts'
+import { pathBytes } from './pathBytes.ts'
+import { stashChanges, stillInStash } from './stash.ts'
+import { allBut, headTreeWithFolder, listDifferent, only, partOfStash, reduceStash } from './stashParts.ts'
+import { leftInStashSentence, unstashChanges } from './unstash.ts'
 
 type Options = {
   keepInSource: boolean
@@ -68,6 +64,22 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
   // changed since then. Tell the user in which stash to find them.
   const sentence = leftInStash ? leftInStashSentence(leftInStash) : stillInStash(stash)
   throw new HostError(409, 'stash_preserved', sentence)
+}
+
+/**
+ * Reduces a stash to the changes in one folder, and restores all other changes in the checkout. `git stash`
+ * can stash a single folder itself, but not if the folder contains other repositories. Returns the new stash,
+ * or the original one if the other changes can't be restored.
+ */
+async function limitStashToFolder(folder: string, stash: string, part: string): Promise<string> {
+  const isOutside = (path: string) => !path.startsWith(`${pathBytes(part).replace(/\/$/, '')}/`)
+  const hasOthers = async (commit: string) =>
+    (await listDifferent(folder, `${stash}^1`, commit, '')).some(isOutside)
+  if (!(await hasOthers(stash)) && !(await hasOthers(`${stash}^2`))) return stash
+  // Restore the changes outside the folder first, since somebody may be working on them.
+  const others = await partOfStash(folder, stash, allBut([pathBytes(part)]))
+  if (!(await unstashChanges(folder, others)).stashReapplied) return stash
+  return reduceStash(folder, stash, only([pathBytes(part)]))
 }
 
 /**

@@ -5,7 +5,8 @@ import type { Store } from '../store/openStore.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git } from './git.ts'
 import { currentBranch } from './readHead.ts'
-import { findNewStash, keptIn, listStashes, unstashChanges } from './stash.ts'
+import { findNewStash, listStashes } from './stashList.ts'
+import { keptIn, unstashChanges } from './unstash.ts'
 
 /*
  * While a pull is running, the user's changes may be in the stash. If the host is killed

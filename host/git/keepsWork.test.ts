@@ -7,8 +7,9 @@ import { readHostValue } from '../store/hostValues.ts'
 import { openStore } from '../store/openStore.ts'
 import { withPullNoted } from './interruptedPulls.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
-import { unstashChanges, stashChanges } from './stash.ts'
+import { stashChanges } from './stash.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
+import { unstashChanges } from './unstash.ts'
 
 const { call, host } = hostForFolders()
 

@@ -22,18 +22,16 @@ import { listOnlyHere } from './listOnlyHere.ts'
 import { findMergeObstacle } from './mergeObstacle.ts'
 import { currentBranch } from './readHead.ts'
 import { findCheckout, requireRepository } from './repository.ts'
-import {
-  BEFORE_MERGE,
-  findConflictingStash,
-  keptIn,
-  leftInStashSentence,
-  unstashChanges,
-  stashChanges,
-  STASH_CONFLICTS,
-  stillInStash,
-  type StashOutcome,
-} from './stash.ts'
+import { stashChanges, stillInStash } from './stash.ts'
+import { BEFORE_MERGE, findConflictingStash } from './stashList.ts'
 import { listConflicts, stageResolvedConflicts, unfinishedCommand } from './unfinished.ts'
+import {
+  leftInStashSentence,
+  STASH_CONFLICTS,
+  type StashOutcome,
+  takeBackConflicts,
+  unstashChanges,
+} from './unstash.ts'
 import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
@@ -262,10 +260,10 @@ export async function abortMerge(
       throw new HostError(409, 'overtaken', OVERTAKEN)
   }
   const origin = isPutBack ? await findConflictingStash(folder) : undefined
+  if (origin !== undefined) return takeBackConflicts(folder, origin)
   // If someone else has already aborted the merge, aborting again would discard what was staged since.
-  if (command || isPutBack) await abortUnfinished(folder, command, origin)
-  if (stash !== undefined) return unstashChanges(folder, stash)
-  return origin === undefined ? {} : keptIn(origin)
+  if (command || isPutBack) await abortUnfinished(folder, command)
+  return stash === undefined ? {} : unstashChanges(folder, stash)
 }
 
 export async function finishMerge(

@@ -1,7 +1,8 @@
 import { expect, it, vi } from 'vitest'
 import type * as Git from './git.ts'
-import { unstashChanges, stashChanges } from './stash.ts'
+import { stashChanges } from './stash.ts'
 import { testFolder, testRepository } from './testRepository.ts'
+import { unstashChanges } from './unstash.ts'
 
 const agent = vi.hoisted(() => ({ stash: (): void => undefined }))
 

@@ -5,8 +5,9 @@ import { isSamePath } from '../files/hostPath.ts'
 import type { HostContext } from '../hostContext.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
-import { isStashed, unstashChanges } from './stash.ts'
+import { isStashed } from './stashList.ts'
 import { unfinishedCommand } from './unfinished.ts'
+import { unstashChanges } from './unstash.ts'
 
 /*
  * Restores changes that were stashed for a merge with conflicts once the merge is over. Usually, a
