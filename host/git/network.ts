@@ -10,8 +10,9 @@ import { findMergeObstacle } from './mergeObstacle.ts'
 import { readTracking, requireCurrentBranch } from './readHead.ts'
 import { mainRemote, readRemotes } from './remotes.ts'
 import { requireRepository } from './repository.ts'
-import { leftInStashSentence, unstashChanges, stashChanges, STASH_CONFLICTS, stillInStash } from './stash.ts'
+import { stashChanges, stillInStash } from './stash.ts'
 import { describeConflictsOutside, unfinishedCommand } from './unfinished.ts'
+import { leftInStashSentence, STASH_CONFLICTS, unstashChanges } from './unstash.ts'
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
@@ -250,7 +251,7 @@ const isSet = async (folder: string, setting: string) =>
 /** Aborts the unfinished pull. Returns whether there was one. */
 async function undoPull(folder: string): Promise<boolean> {
   const command = await unfinishedCommand(folder)
-  if (command) await abortUnfinished(folder, command, undefined)
+  if (command) await abortUnfinished(folder, command)
   return command !== undefined
 }
 
