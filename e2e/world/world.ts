@@ -69,10 +69,12 @@ export function worldOn(place: Place, client: TestClient) {
     }
   }
 
-  /** Adds the folder as a project, or returns the existing project for this folder. */
+  /** Adds a folder that the user trusts as a project, or returns the existing project for this folder. */
   async function addProject(path: string): Promise<Project> {
-    return (await client.post<{ project: Project }>('/api/projects/command', { kind: 'add-existing', path }))
-      .project
+    const command = { kind: 'add-existing', path }
+    const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+    await client.call('trustFolder', { projectLocation: project.location })
+    return project
   }
 
   const checkouts = PROJECT_NAMES.map((name) => [name, checkoutAt(place, projectPath(place, name))])
