@@ -123,3 +123,13 @@ it.each([
   })
   expect(testFolder(join(folder, 'shop')).git('config', 'remote.origin.url').trim()).toBe(origin)
 })
+
+it('lists nothing for a project that has no repository, no remote or no folder', async () => {
+  const host = await startTestHost()
+  onTestFinished(() => host.stop())
+  const folder = testFolder()
+  for (const path of [folder.path, testRepository({ a: '' }).path, join(folder.path, 'gone')]) {
+    const projectLocation = { kind: 'posix', path }
+    expect(await host.client.call('ghListPullRequests', { projectLocation })).toEqual({ pullRequests: [] })
+  }
+})

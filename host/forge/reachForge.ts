@@ -199,6 +199,13 @@ async function findReader(
 
 const SEES = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { id } }`
 
+/**
+ * Whether an error of `reachForge` means that the project simply isn't on a code forge: its folder has no
+ * repository or is missing, or no remote leads to a forge.
+ */
+export const isWithoutForge = (error: unknown): boolean =>
+  error instanceof HostError && ['not_a_repository', 'forge_no_remote'].includes(error.code)
+
 type Remotes = {
   /** The repository to which the branch is pushed, or else the project's default one. */
   reached: Found

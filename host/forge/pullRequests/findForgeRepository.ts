@@ -2,7 +2,7 @@ import * as z from 'zod'
 import type { PrSource } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
-import { type ForgeRequest, reachForge } from '../reachForge.ts'
+import { type ForgeRequest, isWithoutForge, reachForge } from '../reachForge.ts'
 import { REPOSITORY, RepositorySchema, sourceOf } from './records.ts'
 
 const FIND = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { ${REPOSITORY} } }`
@@ -18,8 +18,7 @@ export async function findForgeRepository(
     const schema = z.object({ repository: RepositorySchema })
     return sourceOf(forge, (await forge.query(FIND, { owner, name }, schema)).repository)
   } catch (error) {
-    if (error instanceof HostError && (error.code === 'forge_no_remote' || error.code === 'gh_missing'))
-      return null
+    if (isWithoutForge(error) || (error instanceof HostError && error.code === 'gh_missing')) return null
     throw error
   }
 }

@@ -5,11 +5,10 @@ import type {
 } from '../../../renderer/contracts/procedures/catalogue.ts'
 import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import type { HostContext } from '../../hostContext.ts'
-import { HostError } from '../../http/hostError.ts'
 import { type Procedure, procedure } from '../../http/procedure.ts'
 import { createPullRequest } from './createPullRequest.ts'
 import { readPushedNames } from '../pushedNames.ts'
-import { type ForgeReach, type ForgeRequest, hasForge, reachForge } from '../reachForge.ts'
+import { type ForgeReach, type ForgeRequest, hasForge, isWithoutForge, reachForge } from '../reachForge.ts'
 import { changeState, editPullRequest, mergePullRequest, updateBranch } from './changePullRequest.ts'
 import { editComment, postComment, setReaction, submitReview } from './discuss.ts'
 import { findForgeRepository } from './findForgeRepository.ts'
@@ -50,7 +49,7 @@ export function createPullRequestProcedures(host: HostContext): Procedure[] {
    */
   async function list(request: ForgeRequest, states?: ('OPEN' | 'CLOSED' | 'MERGED')[]) {
     const forge = await reachForge(host, request, true).catch((error: unknown) => {
-      if (error instanceof HostError && error.code === 'forge_no_remote') return undefined
+      if (isWithoutForge(error)) return undefined
       throw error
     })
     if (!forge) return { pullRequests: [] }

@@ -58,6 +58,8 @@ describe('the search', () => {
     ['"fix fonts"', [2]],
     ['#2', [2]],
     [' https://github.com/team/shop/pull/2/ ', [2]],
+    ['https://github.com/team/shop/pull/2/files?w=1#diff-a', [2]],
+    ['https://github.com/team/shop/pull/21/checks', []],
     ['', [3, 2, 1]],
   ])('finds by %s', (query, numbers) => {
     expect(shown(entries, query)).toEqual(numbers)
@@ -80,7 +82,7 @@ it('opens by number or address, if that names one', () => {
   const entries = [entry(7), entry(8), entry(8, { repository: 'team/other' })]
   expect(findPullRequestForQuery(' #7 ', entries)).toBe(entries[0])
   expect(findPullRequestForQuery('#8', entries)).toBe('ambiguous')
-  expect(findPullRequestForQuery('https://GitHub.com/Team/Shop/pull/7/?tab=files#x', entries)).toBe(
+  expect(findPullRequestForQuery('https://GitHub.com/Team/Shop/pull/7/checks?tab=files#x', entries)).toBe(
     entries[0],
   )
   expect(findPullRequestForQuery('javascript:alert(1)', entries)).toBeUndefined()

@@ -97,8 +97,8 @@ const isDraft = (pr: PrSummary) => pullRequestDisplayState(pr) === 'draft'
  * number, branches, repository, project, author or labels.
  */
 export function parsePullRequestQuery(query: string): (entry: PrListEntry) => boolean {
-  const address = normalizePullRequestUrl(query.trim())
-  if (address) return ({ summary }) => normalizePullRequestUrl(summary.pr.url) === address
+  const address = normalizeUrl(query.trim())
+  if (address) return ({ summary }) => isPageOf(summary.pr, address)
 
   const terms: string[] = []
   const labels: string[] = []
@@ -200,13 +200,15 @@ export function findPullRequestForQuery(
     const found = entries.filter(({ summary }) => summary.pr.number === Number(number))
     return found.length > 1 ? 'ambiguous' : found[0]
   }
-  const address = normalizePullRequestUrl(text)
-  return address === undefined
-    ? undefined
-    : entries.find(({ summary }) => normalizePullRequestUrl(summary.pr.url) === address)
+  const address = normalizeUrl(text)
+  return address === undefined ? undefined : entries.find(({ summary }) => isPageOf(summary.pr, address))
 }
 
-function normalizePullRequestUrl(text: string): string | undefined {
+/** Whether the address is that of the pull request, or of a page below it, such as its changed files. */
+const isPageOf = ({ url }: PrSummary, address: string) =>
+  `${address}/`.startsWith(`${normalizeUrl(url) ?? url}/`)
+
+function normalizeUrl(text: string): string | undefined {
   const url = parseUrl(text)
   if (!url || !/^https?:$/.test(url.protocol)) return undefined
   return (url.origin + url.pathname.replace(/\/+$/, '')).toLowerCase()
