@@ -1,6 +1,6 @@
 import { Input } from '@heroui/react/input'
 import { Lock, X } from 'lucide-react'
-import { type ReactNode, useState } from 'react'
+import { type ReactNode, useLayoutEffect, useRef, useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { IconButton } from '../../frame/controls/IconButton.tsx'
 import { SwitchLabel } from '../../frame/controls/SwitchLabel.tsx'
@@ -27,6 +27,11 @@ type Props = {
 }
 
 export function SearchSettingsEditor({ value, baseline, onValueChange, ...props }: Props) {
+  const [added, setAdded] = useState<{ pattern: string }>()
+  function add(pattern: string): void {
+    if (value[pattern] !== true) onValueChange({ ...value, [pattern]: true })
+    setAdded({ pattern })
+  }
   return (
     <div className="space-y-4">
       <SettingsRow
@@ -50,11 +55,10 @@ export function SearchSettingsEditor({ value, baseline, onValueChange, ...props 
         />
         <ExcludePatternList
           rows={buildExcludePatternRows(baseline, value)}
+          added={added}
           onRemove={(pattern) => onValueChange(withoutExcludePattern(baseline, value, pattern))}
         />
-        <ExcludePatternInput
-          onAdd={(pattern) => value[pattern] !== true && onValueChange({ ...value, [pattern]: true })}
-        />
+        <ExcludePatternInput onAdd={add} />
       </div>
     </div>
   )
@@ -62,16 +66,29 @@ export function SearchSettingsEditor({ value, baseline, onValueChange, ...props 
 
 function ExcludePatternList({
   rows,
+  added,
   onRemove,
 }: {
   rows: ExcludePatternRow[]
+  /** The pattern that the user has just entered, which may have been in the list before. */
+  added: { pattern: string } | undefined
   onRemove: (pattern: string) => void
 }) {
+  const addedRow = useRef<HTMLLIElement>(null)
+  const isListed = rows.some(({ pattern }) => pattern === added?.pattern)
+  // A long list scrolls, and new patterns are at its end.
+  useLayoutEffect(() => {
+    addedRow.current?.scrollIntoView({ block: 'nearest' })
+  }, [added, isListed])
   if (rows.length === 0) return <p className="text-xs text-muted">{t('No patterns.')}</p>
   return (
     <ul className="max-h-70 divide-y divide-separator overflow-y-auto rounded-md border border-border">
       {rows.map(({ pattern, inherited, locked }) => (
-        <li key={pattern} className="flex h-row items-center gap-2 ps-2 pe-0.5">
+        <li
+          key={pattern}
+          ref={pattern === added?.pattern ? addedRow : undefined}
+          className="flex h-row items-center gap-2 ps-2 pe-0.5"
+        >
           <code title={pattern} className="min-w-0 flex-1 truncate text-xs">
             {pattern}
           </code>

@@ -41,6 +41,7 @@ function Rail({ threadId, entries, prompts, range, scroller, pendingPromptId, on
   const [chosenCentre, setCentre] = useState<number>()
   const wheelRest = useRef(0)
   const hideTimer = useRef<ReturnType<typeof setTimeout>>(undefined)
+  const isPointedAt = useRef(false)
 
   const bounds = { min: 0, max: prompts.length - 1 }
   const firstInView = promptPositionAt(prompts, range.first)
@@ -106,7 +107,11 @@ function Rail({ threadId, entries, prompts, range, scroller, pendingPromptId, on
       tabIndex={-1}
       className="absolute start-3 top-1/2 z-10 w-6 -translate-y-1/2 outline-none"
       style={{ height: (end - start) * PITCH }}
-      onPointerLeave={hideSoon}
+      onPointerEnter={() => (isPointedAt.current = true)}
+      onPointerLeave={() => {
+        isPointedAt.current = false
+        hideSoon()
+      }}
     >
       {prompts.slice(from, end + OVERHANG).map((prompt, offset) => {
         const position = from + offset
@@ -131,7 +136,8 @@ function Rail({ threadId, entries, prompts, range, scroller, pendingPromptId, on
             }}
             onPointerEnter={() => show(position)}
             onFocus={() => show(position)}
-            onBlur={hideSoon}
+            // After a press, the focus returns to the composer, but the pointer is still on this mark.
+            onBlur={() => isPointedAt.current || hideSoon()}
             onKeyDown={(event) => handleKeyDown(event, position)}
             onClick={() => onJumpToPrompt(prompt.id)}
           >
