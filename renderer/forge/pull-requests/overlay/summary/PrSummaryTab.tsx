@@ -53,15 +53,19 @@ export function PrSummaryTab() {
   }
   return (
     <div className="@container h-full overflow-y-auto">
-      <div className="mx-auto grid max-w-[75rem] gap-8 px-6 pb-20 @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
-        {conversation}
-        <aside aria-label={facts}>
+      <div className="mx-auto grid max-w-[75rem] gap-8 px-6 pb-20 @min-[740px]:grid-cols-[minmax(0,1fr)_14rem] @min-[900px]:grid-cols-[minmax(0,1fr)_17rem]">
+        {/* Where there is no room for a second column, this comes first, because conversations can be long. */}
+        <aside
+          aria-label={facts}
+          className="grid grid-cols-[repeat(auto-fill,minmax(12rem,1fr))] gap-x-8 gap-y-4 @min-[740px]:order-last @min-[740px]:block @max-[740px]:*:border-t-0 @max-[740px]:*:py-0"
+        >
           <PrMergeStatusSection />
           <PrChangeStats />
           <PrReviewersSection />
           <PrLabelsSection />
           <PrChecksSection />
         </aside>
+        {conversation}
       </div>
     </div>
   )
