@@ -5,6 +5,7 @@ import { getProject } from '../../state/selectors/records.ts'
 import { adoptShell, adoptTab } from './adoptShell.ts'
 import { isShellRunning } from './isShellRunning.ts'
 import { type ListedTab, readOrphanedTabs, unlistTab } from './listedTabs.ts'
+import { distinctTitle, tabsOfScope } from './shellTabs.ts'
 import { useHomeShellTabsStore } from './useHomeShellTabsStore.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
@@ -60,12 +61,15 @@ async function take(tab: ListedTab, isWanted: () => boolean): Promise<void> {
   if (projectId === undefined) {
     adoptShell(id, owner)
     return useHomeShellTabsStore.setState(({ tabs, activeTabId }) => ({
-      tabs: [...tabs, tab],
+      tabs: [...tabs, { ...tab, title: distinctTitle(tab.title, tabs) }],
       activeTabId: activeTabId ?? id,
     }))
   }
   const taken = { ...tab, projectId, mainExited: !runs, splitId: splitRuns ? splitId : undefined }
   adoptTab(taken)
-  useShellTabStore.setState(({ tabs }) => ({ tabs: [...tabs, taken] }))
+  useShellTabStore.setState(({ tabs }) => {
+    const title = distinctTitle(taken.title, tabsOfScope(tabs, projectId, taken.worktreePath))
+    return { tabs: [...tabs, { ...taken, title }] }
+  })
   if (runActionId && runs) useShellTabStore.getState().markShellRunning(id)
 }

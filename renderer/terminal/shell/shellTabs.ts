@@ -50,6 +50,23 @@ export function tabTitleOf(program: string): string | undefined {
   return title === 'wsl' || title === '' ? undefined : title
 }
 
+type Titles = { title: string; splitTitle?: string | undefined }
+
+/**
+ * Adds a number to the title of a terminal if another one beside it already has that title. Most shells report
+ * the name of their folder, which is the same for all of them. `current` is the terminal's present title. Its
+ * number stays when others are closed.
+ */
+export function distinctTitle(title: string, beside: readonly Titles[], current = ''): string {
+  const taken = new Set(beside.flatMap((tab) => [tab.title, tab.splitTitle]))
+  const isNumbered = current.startsWith(`${title} `) && /^\d+$/.test(current.slice(title.length + 1))
+  if (isNumbered && !taken.has(current)) return current
+  for (let number = 2, free = title; ; number += 1) {
+    if (!taken.has(free)) return free
+    free = `${title} ${number}`
+  }
+}
+
 export function terminalScopeLabel(projectName: string, worktreePath?: string | null): string {
   const folder = pathBaseName(worktreePath ?? '')
   return folder ? `${projectName} / ${folder}` : projectName

@@ -8,7 +8,7 @@ import { dedupeInFlight } from '../../state/conversation/items/dedupeInFlight.ts
 import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { listTabs } from './listedTabs.ts'
 import { isShellStarted } from './shellStartRecords.ts'
-import { neighbourTab, newShellId, ShellTabSchema, tabTitleOf } from './shellTabs.ts'
+import { distinctTitle, neighbourTab, newShellId, ShellTabSchema, tabTitleOf } from './shellTabs.ts'
 import { closeShells, startTrackedShell } from './startShell.ts'
 
 /** A terminal that belongs to no project and starts in the user's home folder. */
@@ -69,7 +69,7 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
       addTab: () => {
         const tab = {
           id: newShellId(),
-          title: '~',
+          title: distinctTitle('~', get().tabs),
           createdAt: new Date().toISOString(),
         }
         set(({ tabs }) => ({ tabs: [...tabs, tab], activeTabId: tab.id }))
@@ -84,13 +84,13 @@ export const useHomeShellTabsStore = create<HomeShellTabs>()(
           return next ? { activeTabId: next.id } : {}
         }),
       updateTabTitle: (tabId, program) => {
-        const title = tabTitleOf(program)
-        if (!title) return
-        set(({ tabs }) =>
-          tabs.some((tab) => tab.id === tabId && tab.title !== title)
-            ? { tabs: tabs.map((tab) => (tab.id === tabId ? { ...tab, title } : tab)) }
-            : {},
-        )
+        const { tabs } = get()
+        const [reported, renamed] = [tabTitleOf(program), tabs.find(({ id }) => id === tabId)]
+        if (!reported || !renamed) return
+        const others = tabs.filter((tab) => tab !== renamed)
+        const title = distinctTitle(reported, others, renamed.title)
+        if (title !== renamed.title)
+          set({ tabs: tabs.map((tab) => (tab === renamed ? { ...tab, title } : tab)) })
       },
       removeTab: (tabId) => {
         if (!hasTab(tabId)) return

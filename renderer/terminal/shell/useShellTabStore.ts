@@ -5,6 +5,7 @@ import { keepInSession } from '../../state/persistence/keepInSession.ts'
 import { listTabs } from './listedTabs.ts'
 import { forgetShellStart } from './shellStartRecords.ts'
 import {
+  distinctTitle,
   neighbourTab,
   newShellId,
   type ShellTab,
@@ -80,8 +81,16 @@ export const useShellTabStore = create<ShellTabs>()(
     }
     const lower = (name: FlagsName, id: string) => set({ [name]: without(get()[name], [id]) })
 
+    const besideTab = ({
+      id,
+      projectId,
+      worktreePath,
+    }: Pick<ShellTab, 'id' | 'projectId' | 'worktreePath'>) =>
+      tabsOfScope(get().tabs, projectId, worktreePath).filter((tab) => tab.id !== id)
+
     function append(tab: Omit<ShellTab, 'createdAt'>): ShellTab {
-      const added = { ...tab, createdAt: new Date().toISOString() }
+      const title = distinctTitle(tab.title, besideTab(tab))
+      const added = { ...tab, title, createdAt: new Date().toISOString() }
       set({ tabs: [...get().tabs, added] })
       return added
     }
@@ -210,10 +219,12 @@ export const useShellTabStore = create<ShellTabs>()(
       },
       markMainShellExited: (tabId) => patchTab(tabId, { mainExited: true }),
       updateTabTitle: (shellId, program) => {
-        const title = tabTitleOf(program)
+        const reported = tabTitleOf(program)
         const tab = get().tabs.find(({ id, splitId }) => id === shellId || splitId === shellId)
-        const member = tab?.id === shellId ? 'title' : 'splitTitle'
-        if (title && tab && tab[member] !== title) patchTab(tab.id, { [member]: title })
+        if (!reported || !tab) return
+        const member = tab.id === shellId ? 'title' : 'splitTitle'
+        const title = distinctTitle(reported, besideTab(tab), tab[member])
+        if (tab[member] !== title) patchTab(tab.id, { [member]: title })
       },
 
       markTabActive: (tabId) => {

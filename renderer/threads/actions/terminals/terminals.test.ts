@@ -76,6 +76,22 @@ it('names global terminals after the program in them', () => {
   removeTab(id)
 })
 
+it('numbers terminals of the same name, and keeps the numbers when others close', () => {
+  const { addTab, updateTabTitle, removeTab } = shell.getState()
+  const titles = () => shell.getState().tabs.map(({ title }) => title)
+  const [first, second, third] = ['bakery', 'bakery', 'bakery'].map((name) => addTab('p1', name))
+  addTab('p2', 'bakery')
+  expect(titles()).toEqual(['bakery', 'bakery 2', 'bakery 3', 'bakery'])
+  removeTab(first!.id)
+  // Shells report their folder at each prompt.
+  for (const { id } of [second!, third!]) updateTabTitle(id, 'ada@mill: ~/code/bakery')
+  expect(titles()).toEqual(['bakery 2', 'bakery 3', 'bakery'])
+  updateTabTitle(third!.id, 'vim')
+  addTab('p1', 'bakery')
+  updateTabTitle(third!.id, 'bakery')
+  expect(titles()).toEqual(['bakery 2', 'bakery 3', 'bakery', 'bakery'])
+})
+
 describe('the terminal of a project', () => {
   it.each([
     ['bottom', undefined, 'terminal', { isOpen: false, activeProjectId: 'p1' }],
