@@ -16,7 +16,9 @@ import { GitFailure } from './gitFailure.ts'
 import { hookFailure } from './hookFailure.ts'
 import { listLinks } from './keepSubmoduleCommits.ts'
 import { readChanges } from './readChanges.ts'
+import { currentBranch } from './readHead.ts'
 import { requireRepository } from './repository.ts'
+import { type AsSeen, requireBranchOfCommit, requireSeenRevisions } from './requireAsSeen.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 import {
   authorOfPick,
@@ -40,6 +42,8 @@ type CommitOptions = {
    * Commits exactly these changes, which were recorded earlier, whatever was staged or written after that.
    */
   contents?: Contents | undefined
+  /** The branch and the versions of files that the user saw. Older clients don't send them. */
+  asSeen?: AsSeen
   /** Identifies the commit for `findCommitOf`. */
   requestId: string
 }
@@ -53,6 +57,8 @@ type FoundCommit = MadeCommit & { parent: string; tree: string }
  * undefined, because the new commit can't be found.
  */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
+  await requireBranchOfCommit(folder, options.asSeen?.branch)
+  await requireSeenRevisions(folder, options.asSeen)
   const restoreConflicts = await rememberConflicts(folder)
   const problem = await stageResolvedConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
@@ -112,6 +118,7 @@ const MAX_ATTEMPTS = 3
  */
 async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
+  const branch = await currentBranch(folder)
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
@@ -120,6 +127,7 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base
   for (let attempt = 1; ; attempt += 1) {
     const { base, tree } = contents
+    await requireBranchOfCommit(folder, branch)
     const outcome = await withPrivateIndex(folder, async (env) => {
       await git(folder, ['read-tree', '--reset', tree], { env })
       const run = await runCommit(folder, options, { env, script: andUpdateIndex(base) }).catch(
@@ -129,9 +137,11 @@ async function commitContents(folder: string, options: CommitOptions): Promise<M
         },
       )
       const made = run === undefined ? undefined : await findCommitOf(folder, options.requestId)
-      const isOvertaken = run === undefined || (await takeBackMisplaced(folder, made, base))
       // Hooks may have changed the files, so use what was really committed.
       const committed = { base, tree: made?.tree ?? (await writeTree(folder, env)) }
+      const isWrong = made !== undefined && (await isMisplaced(folder, made, { base, branch }))
+      if (isWrong) await takeBack(folder, made, indexBefore)
+      const isOvertaken = run === undefined || isWrong
       return { made, isOvertaken, committed, isIndexBehind: run?.endsWith(BEHIND) }
     })
     if (outcome.isOvertaken) {
@@ -172,17 +182,28 @@ const isRefusedByHead = (error: unknown) =>
   error instanceof GitFailure && error.printed.includes("cannot lock ref 'HEAD'")
 
 /**
- * Undoes our commit if someone else has committed right before it. Ours lacks their changes, so on top of
- * their commit, it would revert them.
+ * Whether someone else has committed right before us, or switched the branch while a hook ran. In the first
+ * case, our commit lacks their changes, and so reverts them.
  */
-async function takeBackMisplaced(
+async function isMisplaced(
   folder: string,
-  made: FoundCommit | undefined,
-  base: string,
+  { sha, parent }: FoundCommit,
+  { base, branch }: { base: string; branch: string },
 ): Promise<boolean> {
-  if (!made?.parent || made.parent === base || (await isAncestor(folder, made.sha, base))) return false
-  await git(folder, ['update-ref', 'HEAD', made.parent, made.sha])
-  return true
+  if (!parent) return false
+  if (parent !== base) return !(await isAncestor(folder, sha, base))
+  return (
+    branch !== '' &&
+    (await currentBranch(folder)) !== branch &&
+    !(await isAncestor(folder, sha, `refs/heads/${branch}`))
+  )
+}
+
+/** Undoes our own commit, and stages again only what was staged before. */
+async function takeBack(folder: string, { sha, parent, tree }: FoundCommit, indexBefore: string) {
+  await git(folder, ['update-ref', 'HEAD', parent, sha])
+  // Git refuses this if somebody has staged other changes to the same files. These stay staged then.
+  await runGit(folder, ['read-tree', '-i', '-m', tree, indexBefore])
 }
 
 async function runCommit(

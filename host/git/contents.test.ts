@@ -153,6 +153,41 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
   expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
 })
 
+it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
+  ['one of the files was edited', ({ write }) => write({ b: 'later' }), /these files have changed .*: b\./],
+  ['one was staged', ({ git }) => git('add', 'b'), /these files have changed .*: b\./],
+  ['one was committed', (folder) => commitByAgent(folder, { new: '1' }), /have changed .*: new\./],
+  ['the branch was switched', ({ git }) => git('switch', '--quiet', '--create', 'x'), /another branch/],
+  ['only others have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
+])('takes a typed message only for what the user saw: %s', async (_what, act, refusal) => {
+  const folder = testRepository({ a: '1', b: '1' })
+  const { location: projectLocation } = folder
+  folder.write({ a: '2', b: '2', new: '1' })
+  const { branch, unstaged } = await call('getGitStatus', { projectLocation })
+  const revisions = Object.fromEntries(unstaged.map(({ path, revision }) => [path, revision!]))
+  act(folder)
+  const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
+  const shown = Object.keys(revisions)
+  const asSeen = { branch, revisions }
+  const made = call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, asSeen })
+  if (!refusal) return expect(await made).toMatchObject({ commit: { subject: 'Mine' } })
+  await expect(made).rejects.toThrow(refusal)
+  expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
+})
+
+it('unstages what a refused merge commit has staged', async () => {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.git('switch', '--quiet', '--create', 'other')
+  commitByAgent(folder, { a: '2' })
+  folder.git('switch', '--quiet', 'main')
+  folder.git('merge', '--quiet', '--no-commit', '--no-ff', 'other')
+  folder.write({ b: '2', new: '1' })
+  hook(folder, 'pre-commit', 'exit 1')
+  const made = call('gitCommit', { projectLocation: folder.location, message: 'Merge', addAll: true })
+  await expect(made).rejects.toThrow('The pre-commit hook failed')
+  expect(folder.git('status', '--porcelain')).toBe('M  a\n M b\n?? new\n')
+})
+
 it('leaves nothing to be reverted when a hook outlives the host', async () => {
   const folder = testRepository({ a: 'one\n' })
   const { location: projectLocation } = folder

@@ -1,9 +1,9 @@
-import { HostError } from '../http/hostError.ts'
 import { FROM_INPUT, stageAll } from './changes.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
-import { GitFailure, listSome } from './gitFailure.ts'
+import { GitFailure } from './gitFailure.ts'
 import { HERE, OUTSIDE } from './readChanges.ts'
 import { requireRepository } from './repository.ts'
+import { changedMeanwhile } from './requireAsSeen.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 
 /**
@@ -78,13 +78,7 @@ export async function moveContents(folder: string, contents: Contents, base: str
   const outdated = [...own].flatMap(([path, version]) =>
     others.has(path) && others.get(path) !== version ? [Buffer.from(path, 'latin1').toString()] : [],
   )
-  if (outdated.length > 0) {
-    throw new HostError(
-      409,
-      'changed_meanwhile',
-      `Nothing was committed, because these files have changed in the repository meanwhile: ${listSome(outdated)}. Check the message, then commit again.`,
-    )
-  }
+  if (outdated.length > 0) throw changedMeanwhile(outdated)
   return withPrivateIndex(folder, async (env) => {
     await git(folder, ['read-tree', '--reset', base], { env })
     await putVersions(folder, own, env)

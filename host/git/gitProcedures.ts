@@ -27,6 +27,7 @@ import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMan
 import { readSourceBranch } from './sourceBranches.ts'
 import { refuseToMoveChangesUnderAgents, refuseToSwitchUnderAgents } from './refuseUnderAgents.ts'
 import { requireRepository } from './repository.ts'
+import { requireBranchOfSync } from './requireAsSeen.ts'
 import { requireUnshared } from './requireUnshared.ts'
 import { allowPrograms } from './repositoryPrograms.ts'
 import { listUncopied, withCopyKept } from './safetyCopies.ts'
@@ -71,11 +72,14 @@ export function createGitProcedures(
   }
 
   const pullFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitPull'>) => {
-    const { projectLocation, ...options } = payload
+    const { projectLocation, asSeen, ...options } = payload
     const fetchedFor = await fetchForPull(locationHostPath(projectLocation), options.remote)
-    await change(projectLocation, (folder) =>
-      withPullNoted(store, folder, MAY_SET_ASIDE, () => pull(folder, { ...options, rebase, fetchedFor })),
-    )
+    await change(projectLocation, async (folder) => {
+      await requireBranchOfSync(folder, asSeen)
+      await withPullNoted(store, folder, MAY_SET_ASIDE, () =>
+        pull(folder, { ...options, rebase, fetchedFor }),
+      )
+    })
   }
   async function withSubmodulesTold(folder: string, branch: string | undefined, push: () => Promise<void>) {
     const links = await linksToPush(folder, branch).catch(() => new Map<string, string>())
@@ -88,13 +92,14 @@ export function createGitProcedures(
     })
   }
   const syncFetched = (rebase: boolean) => async (payload: ProcedurePayload<'gitSync'>) => {
-    const { projectLocation, remote } = payload
+    const { projectLocation, remote, asSeen } = payload
     const place = locationHostPath(projectLocation)
     const fetchedFor = await fetchForSync(place, remote)
     await withSubmodulesTold(place, undefined, async () => {
-      const { pushed } = await change(projectLocation, (folder) =>
-        withPullNoted(store, folder, MAY_SET_ASIDE, () => sync(folder, { remote, rebase, fetchedFor })),
-      )
+      const { pushed } = await change(projectLocation, async (folder) => {
+        await requireBranchOfSync(folder, asSeen)
+        return withPullNoted(store, folder, MAY_SET_ASIDE, () => sync(folder, { remote, rebase, fetchedFor }))
+      })
       await pushed
     })
     return {}
@@ -243,8 +248,9 @@ export function createGitProcedures(
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>
       fetchRemote(locationHostPath(projectLocation), remote, { prune }),
     ),
-    procedure('gitPush', ({ projectLocation, ...options }) => {
+    procedure('gitPush', async ({ projectLocation, asSeen, ...options }) => {
       const folder = locationHostPath(projectLocation)
+      await requireBranchOfSync(folder, asSeen)
       return withSubmodulesTold(folder, options.branch, () => push(folder, options))
     }),
     procedure('gitPull', pullFetched(false)),

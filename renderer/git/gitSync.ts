@@ -17,12 +17,15 @@ export type GitSyncRequest = {
   /** The branch on the remote to push to. Only for pushes, like `setUpstream`. */
   branch?: string | undefined
   setUpstream?: boolean | undefined
+  /** The branch that the user saw. If another one is checked out by now, nothing is pushed or pulled. */
+  seenBranch?: string | undefined
 }
 
 /** Throws git's error, to be shown by `showGitError`. */
 export async function runGitSyncCommand(request: GitSyncRequest): Promise<void> {
-  const { command, projectLocation, remote, preserveLocalChanges, branch, setUpstream } = request
-  const target = definedOnly({ projectLocation, remote })
+  const { command, projectLocation, remote, preserveLocalChanges, branch, setUpstream, seenBranch } = request
+  const asSeen = seenBranch === undefined ? undefined : { branch: seenBranch }
+  const target = definedOnly({ projectLocation, remote, asSeen })
   const pull = { ...target, ...(preserveLocalChanges && { preserveLocalChanges }) }
   switch (command) {
     case 'pull':

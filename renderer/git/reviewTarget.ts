@@ -72,6 +72,17 @@ export function patchTargetStatus(key: StatusKey, fields: Partial<GitStatusEntry
 const MAX_NAMED_CHANGES = 10_000
 
 /**
+ * The versions of these changes, as the user saw them. Empty if there are too many, like `pathsOf`. Older
+ * hosts send no versions.
+ */
+export function revisionsOf(changes: readonly GitFileChange[]): Record<string, string> {
+  if (changes.length > MAX_NAMED_CHANGES) return {}
+  return Object.fromEntries(
+    changes.flatMap(({ path, revision }) => (revision === undefined ? [] : [[path, revision]])),
+  )
+}
+
+/**
  * The paths of these changes, with the old paths of renamed files. Actions on all changes send them, so that
  * files which an agent adds meanwhile are left out. Undefined if there are too many.
  */

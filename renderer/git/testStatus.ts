@@ -6,6 +6,7 @@ export const testChange = (path: string, fields: Partial<GitFileChange> = {}): G
   staged: false,
   insertions: 1,
   deletions: 1,
+  revision: `${path} 1`,
   ...fields,
 })
 

@@ -205,6 +205,8 @@ it.each([
       message: 'Written',
       addAll: true,
       shown: ['a.ts'],
+      // The files may change while the agent writes, as long as the recorded contents are committed.
+      asSeen: { branch: 'main', ...(!('contents' in contents) && { revisions: { 'a.ts': 'a.ts 1' } }) },
       ...contents,
     })
 })
@@ -361,11 +363,15 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   patchTargetStatus(review, status)
   await commit(review, { pushAfter: false })
   const { projectLocation } = review
+  const revisions = Object.fromEntries(
+    shown.filter((path) => path !== 'c.ts').map((path) => [path, `${path} 1`]),
+  )
+  const asSeen = { branch: 'main', revisions }
   // After the commit, only the local status is read, which doesn't need the network.
   expect(vi.mocked(callHost).mock.calls).toEqual([
     [
       'gitCommit',
-      { projectLocation, message: 'Mend it', addAll, shown, requestId: expect.any(String) as string },
+      { projectLocation, message: 'Mend it', addAll, shown, asSeen, requestId: expect.any(String) as string },
     ],
     ['getGitStatus', { projectLocation }],
   ])
@@ -383,7 +389,7 @@ it("leaves the message of a rebase's step with that step", async () => {
 it.each<[Partial<GitStatusEntry>, unknown[]]>([
   [{ tracking: '' }, [{ setUpstream: true }]],
   [{}, [{ setUpstream: false }]],
-  [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true }]],
+  [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true, asSeen: { branch: 'fix' } }]],
   [{ tracking: '', hasRemote: false }, []],
 ])('pushes after a commit with %j as %j', async (status, pushes) => {
   patchTargetStatus(review, status)

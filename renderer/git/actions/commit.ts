@@ -34,7 +34,13 @@ import {
 } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
-import { getTargetStatus, patchTargetStatus, pathsOf, type ReviewTarget } from '../reviewTarget.ts'
+import {
+  getTargetStatus,
+  patchTargetStatus,
+  pathsOf,
+  revisionsOf,
+  type ReviewTarget,
+} from '../reviewTarget.ts'
 import { getGitReviewPanelState, type SentCommit } from '../useGitReviewActionStore.ts'
 import { reportStashOutcome } from './merges.ts'
 import { offerFormerText } from './offerFormerText.ts'
@@ -52,8 +58,8 @@ type CommitOptions = {
   afterPush?: (handle: ActionPhaseHandle) => Promise<void>
 }
 
-/** What to commit. `shown` are the files that were listed when the user pressed the commit button. */
-type Wanted = { addAll: boolean; shown: string[] | undefined }
+/** What to commit. `shown` and `asSeen` are what the user saw when pressing the commit button. */
+type Wanted = Pick<ProcedurePayload<'gitCommit'>, 'addAll' | 'asSeen'> & { shown: string[] | undefined }
 
 /** Git commands with several steps. Each step continues only once all changes are committed. */
 const STEPWISE: readonly unknown[] = ['rebase', 'am']
@@ -71,7 +77,9 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
   const isWhole = !status?.mergeInProgress || STEPWISE.includes(status.unfinishedCommand)
   const addAll = status?.staged.length === 0 && isWhole
   const meant = conflictFiles.length > 0 ? unstaged.filter((change) => change.status !== '?') : unstaged
-  const shown = status && pathsOf([...(staged.length > 0 ? staged : meant), ...conflictFiles])
+  const included = [...(staged.length > 0 ? staged : meant), ...conflictFiles]
+  const shown = status && pathsOf(included)
+  const asSeen = status && { branch: status.branch, revisions: revisionsOf(included) }
   const isBlank = getGitReviewPanelState(review.storeKey).commitMessage.trim() === ''
   const { agentStatuses, provider, disabledAgents } = writersOf(review)
   const generates = isBlank && commitGenCandidates(agentStatuses, provider, disabledAgents).length > 0
@@ -88,6 +96,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
       const written = await commitTypedMessage(review, {
         addAll,
         shown,
+        asSeen,
         contents: filled?.contents,
         wasGenerated: generates,
         pushAfter: options.pushAfter,
@@ -96,7 +105,7 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
       try {
         if (options.pushAfter && getTargetStatus(review)?.hasRemote) {
           advance('pushing')
-          await withFlag('isSyncing', () => push(review))
+          await withFlag('isSyncing', () => push(review, asSeen?.branch))
           isPushed = true
         }
       } finally {
@@ -166,6 +175,7 @@ async function commitTypedMessage(
   {
     addAll,
     shown,
+    asSeen,
     contents,
     pushAfter,
     wasGenerated,
@@ -193,7 +203,8 @@ async function commitTypedMessage(
     addAll,
     shown,
     requestId,
-    ...(contents && { contents }),
+    // The recorded contents are committed even if the files have changed while the message was written.
+    ...(contents ? { contents, asSeen: asSeen && { branch: asSeen.branch } } : { asSeen }),
     ...(stash && { reapplyStashCommit: stash }),
   })
     .catch(async (error: unknown) => {

@@ -38,16 +38,17 @@ export function runSyncAction(
   { preserveLocalChanges = false } = {},
 ): Promise<void> {
   const { projectLocation } = target
+  const seenBranch = getTargetStatus(target)?.branch
   const isSync = command === 'sync' || command === 'syncRebase'
   const work = async ({ withFlag }: ActionPhaseHandle) => {
     const track = prepareGitEvent(target, 'git.sync_action')
     try {
       await withFlag('isSyncing', () =>
         command === 'push'
-          ? push(target)
+          ? push(target, seenBranch)
           : isSync && destinationOf(target).branch
-            ? pullThenPush(target, command)
-            : runGitSyncCommand({ command, projectLocation, preserveLocalChanges }),
+            ? pullThenPush(target, command, seenBranch)
+            : runGitSyncCommand({ command, projectLocation, preserveLocalChanges, seenBranch }),
       )
       track({ action: command })
       if (isSync) {
@@ -72,18 +73,32 @@ export function runSyncAction(
  * Pulls and pushes in two steps, because only a separate push can name its destination. With some git
  * settings, git would push to the branch that it pulls from, such as the source branch of a worktree.
  */
-async function pullThenPush(target: ReviewTarget, command: 'sync' | 'syncRebase'): Promise<void> {
+async function pullThenPush(
+  target: ReviewTarget,
+  command: 'sync' | 'syncRebase',
+  seenBranch: string | undefined,
+): Promise<void> {
   const { projectLocation } = target
-  await runGitSyncCommand({ command: command === 'sync' ? 'pull' : 'pullRebase', projectLocation })
-  await push(target)
+  await runGitSyncCommand({
+    command: command === 'sync' ? 'pull' : 'pullRebase',
+    projectLocation,
+    seenBranch,
+  })
+  await push(target, seenBranch)
 }
 
-/** Pushes the branch, and sets its upstream if it has none. */
-export async function push(target: ReviewTarget): Promise<void> {
+/**
+ * Pushes the branch, and sets its upstream if it has none. `seenBranch` is the one that was checked out when
+ * the user asked for it.
+ */
+export async function push(
+  target: ReviewTarget,
+  seenBranch = getTargetStatus(target)?.branch,
+): Promise<void> {
   const { projectLocation } = target
   const isFirst = !getTargetStatus(target)?.tracking
   try {
-    await runGitSyncCommand({ command: 'push', projectLocation, ...destinationOf(target) })
+    await runGitSyncCommand({ command: 'push', projectLocation, seenBranch, ...destinationOf(target) })
   } catch (error) {
     // A push usually fails because the remote has new commits. Fetch them, so that the user sees them and can
     // pull.

@@ -1,0 +1,47 @@
+import { expect, it, vi } from 'vitest'
+import { commit } from './commit.ts'
+import type * as Git from './git.ts'
+import { testRepository } from './testRepository.ts'
+
+const agent = vi.hoisted(() => ({ act: (): void => undefined }))
+
+/** Simulates an agent that works in the folder right before our first `git commit`. */
+vi.mock('./git.ts', async (original) => {
+  const real = await original<typeof Git>()
+  const git: typeof real.git = (folder, args, options) => {
+    if (args[0] === 'commit') agent.act()
+    return real.git(folder, args, options)
+  }
+  return { ...real, git }
+})
+
+function beginCommit(act: (folder: ReturnType<typeof testRepository>) => void) {
+  const folder = testRepository({ a: '1', b: '1' })
+  folder.write({ a: 'mine', b: 'staged' })
+  folder.git('add', 'b')
+  folder.write({ b: 'mine' })
+  agent.act = () => {
+    agent.act = () => undefined
+    act(folder)
+  }
+  const options = { message: 'Mine', addAll: true, requestId: 'x' }
+  return { folder, made: commit(folder.path, options) }
+}
+
+it("keeps an agent's commit that was made right before the user's", async () => {
+  const { folder, made } = beginCommit(({ write, git }) => {
+    write({ new: 'theirs' })
+    git('add', 'new')
+    git('commit', '--quiet', '--message=Theirs', '--', 'new')
+  })
+  await made
+  expect(folder.git('log', '--format=%s', '--name-only')).toBe('Mine\n\na\nb\nTheirs\n\nnew\nfirst\n\na\nb\n')
+  expect(folder.git('status', '--porcelain')).toBe('')
+})
+
+it("keeps the user's changes off a branch to which an agent has switched", async () => {
+  const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'))
+  await expect(made).rejects.toThrow('another branch was checked out')
+  expect(folder.git('log', '--all', '--format=%s')).toBe('first\n')
+  expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual([' M a\nMM b\n', 'staged'])
+})

@@ -1,0 +1,47 @@
+import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
+import { HostError } from '../http/hostError.ts'
+import { listSome } from './gitFailure.ts'
+import { currentBranch } from './readHead.ts'
+import { readStatus } from './readStatus.ts'
+
+export type AsSeen = ProcedurePayload<'gitCommit'>['asSeen']
+
+const OTHER_BRANCH = 'other_branch'
+
+/** Throws if an agent has checked out another branch since the user pressed the commit button. */
+export async function requireBranchOfCommit(folder: string, branch: string | undefined): Promise<void> {
+  if (branch === undefined || (await currentBranch(folder)) === branch) return
+  const sentence =
+    'Nothing was committed, because another branch was checked out here meanwhile. Look at it, then commit again.'
+  throw new HostError(409, OTHER_BRANCH, sentence)
+}
+
+/** Throws if an agent has checked out another branch since the user asked for a push, a pull or both. */
+export async function requireBranchOfSync(folder: string, asSeen: AsSeen): Promise<void> {
+  if (!asSeen || (await currentBranch(folder)) === asSeen.branch) return
+  const sentence =
+    'Nothing was pushed or pulled, because another branch was checked out here meanwhile. Look at it, then try again.'
+  throw new HostError(409, OTHER_BRANCH, sentence)
+}
+
+/** Throws if one of the files to commit has changed since the user saw its diff. */
+export async function requireSeenRevisions(folder: string, asSeen: AsSeen): Promise<void> {
+  const revisions = Object.entries(asSeen?.revisions ?? {})
+  if (revisions.length === 0) return
+  const { staged, unstaged, conflictFiles = [] } = await readStatus(folder, { detail: 'summary' })
+  const present = new Set([...staged, ...unstaged, ...conflictFiles].map(markOf))
+  const changed = revisions.flatMap(([path, revision]) =>
+    present.has(markOf({ path, revision })) ? [] : path,
+  )
+  if (changed.length > 0) throw changedMeanwhile(changed)
+}
+
+const markOf = ({ path, revision = '' }: { path: string; revision?: string | undefined }) =>
+  `${revision}\0${path}`
+
+export const changedMeanwhile = (paths: readonly string[]): HostError =>
+  new HostError(
+    409,
+    'changed_meanwhile',
+    `Nothing was committed, because these files have changed in the repository meanwhile: ${listSome(paths)}. Check the message, then commit again.`,
+  )
