@@ -121,6 +121,28 @@ describe('with a remote', () => {
     ])
   })
 
+  it('rebases no merge with changes of its own, which git would drop', async () => {
+    const { mine, theirs } = twoClones({ a: '1' })
+    const push = (files: Record<string, string>) => {
+      commit(theirs, files)
+      theirs.git('push', '--quiet', 'origin', 'main')
+    }
+    push({ b: '1' })
+    commit(mine, { c: '1' })
+    mine.git('pull', '--quiet', '--no-rebase', '--no-edit')
+    const merge = mine.git('rev-parse', 'HEAD')
+    mine.write({ amended: '1' })
+    mine.git('add', 'amended')
+    mine.git('commit', '--quiet', '--amend', '--no-edit')
+    push({ d: '1' })
+    const { location: projectLocation } = mine
+    await expect(call('gitSyncRebase', { projectLocation })).rejects.toThrow('a rebase would drop')
+    expect(mine.git('ls-files')).toBe('a\namended\nb\nc\n')
+    mine.git('reset', '--quiet', '--hard', merge.trim())
+    await call('gitSyncRebase', { projectLocation })
+    expect(mine.git('ls-files')).toBe('a\nb\nc\nd\n')
+  })
+
   it.each([true, false])('asks the remote only once for its news, rebasing: %s', async (rebase) => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     commit(theirs, { b: '1' })

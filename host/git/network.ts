@@ -109,7 +109,7 @@ export async function pull(folder: string, options: PullOptions): Promise<void> 
     // Undo an unfinished rebase. The error then advises the user to pull with a merge instead. Also undo a
     // merge if changes are stashed, because these must not stay hidden until the merge is finished.
     const mustUndo = !wasUnfinished && (options.rebase || stash !== undefined)
-    const isUndone = mustUndo && (await undoPull(folder))
+    const isUndone = mustUndo && (await undoPull(folder, stash))
     if (stash !== undefined) await requireChangesBack(folder, stash)
     if (error instanceof HostError && error.code === 'git_hook_failed') throw error
     if (isUndone) throw new HostError(409, 'pull_undone', stash === undefined ? UNDONE : CHANGES_UNDONE)
@@ -238,6 +238,7 @@ async function pullBranch(
     await withOverwrittenKept(folder, ref, () => git(folder, command))
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
+    if (rebase) await refuseToDropMergedChanges(folder, ref)
     throw (await mergeHookFailure(folder, error)) ?? explainPull(error, tracking || branch)
   }
 }
@@ -249,15 +250,41 @@ const isSet = async (folder: string, setting: string) =>
   'true'
 
 /** Aborts the unfinished pull. Returns whether there was one. */
-async function undoPull(folder: string): Promise<boolean> {
+async function undoPull(folder: string, stash: string | undefined): Promise<boolean> {
   const command = await unfinishedCommand(folder)
-  if (command) await abortUnfinished(folder, command)
-  return command !== undefined
+  if (!command) return false
+  try {
+    await abortUnfinished(folder, command)
+    return true
+  } catch (error) {
+    // Git can't restore stashed changes before the rebase or merge has ended. So say how to get them back.
+    const abort = `git ${command} --abort`
+    const sentence =
+      stash === undefined
+        ? `The pull ran into conflicts and could not be undone. Run ${abort} in a terminal.`
+        : `The pull ran into conflicts and could not be undone, and your local changes are in the stash. Run ${abort} in a terminal, then git stash apply ${stash}.`
+    const reason = error instanceof Error ? error.message : String(error)
+    throw new HostError(409, 'pull_unfinished', withDetails(sentence, reason))
+  }
 }
 
 /**
  * Explains why a pull was refused. Clients offer to stash the changes if the message says that these would be
  * overwritten.
+/**
+ * Throws if one of the commits to rebase is a merge with changes of its own, such as an amended one. A rebase
+ * leaves merges out or makes them again, and these changes would be lost without a conflict.
+ */
+async function refuseToDropMergedChanges(folder: string, ref: string): Promise<void> {
+  // With `--cc`, Git only prints lines that none of the merged branches has.
+  const args = ['log', '--merges', '--cc', '--unified=0', '--format=', `${ref}..HEAD`, '--']
+  const { exitCode, output } = await runGit(folder, args)
+  if (exitCode !== 0 || output.toString().trim() === '') return
+  const sentence =
+    'A merge on this branch has changes of its own, which a rebase would drop. Pull with a merge instead.'
+  throw new HostError(409, 'merge_has_changes', sentence)
+}
+
  */
 function explainPull(failure: GitFailure, source: string): Error {
   const { printed, status, code } = failure
