@@ -3,6 +3,7 @@ import type { SlashCommandEntry } from '../../contracts/records/agents/capabilit
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft, isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { buildDraftFromUserContent } from '../../timeline/revert/buildDraftFromUserContent.ts'
+import { ownParts } from '../../timeline/rows/userMessage/ownWords.ts'
 import { hasModifier } from '../requests/formKit/handleOptionKeys.ts'
 import { contentOf } from './findResendCandidate.ts'
 import type { ThreadDraft } from './useThreadDraft.ts'
@@ -34,7 +35,7 @@ export function usePromptHistoryNavigation(
     const position = history.findIndex(({ id }) => id === browsing.current?.itemId)
     const entry = history[(position < 0 ? history.length : position) + (isOlder ? -1 : 1)]
     if (!entry && isOlder) return false
-    const parts = entry ? contentOf(entry) : []
+    const parts = entry ? ownParts(contentOf(entry)) : []
     if (!commands && parts.some(({ kind }) => kind === 'skill')) return false
 
     event.preventDefault()
@@ -49,6 +50,8 @@ function promptsOf(threadId: string) {
   const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = useAppStore.getState()
   return (runtimeItemIdsByThread[threadId] ?? []).flatMap((id) => {
     const item = runtimeItemsByIdByThread[threadId]?.[id]
-    return item?.type === 'user_message' && !item.parentItemId && contentOf(item).length > 0 ? item : []
+    return item?.type === 'user_message' && !item.parentItemId && ownParts(contentOf(item)).length > 0
+      ? item
+      : []
   })
 }

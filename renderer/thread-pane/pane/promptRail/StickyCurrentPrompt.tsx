@@ -2,6 +2,7 @@ import { useLayoutEffect, useRef } from 'react'
 import { t } from '../../../frame/text/t.ts'
 import { itemPayloadOfType } from '../../../state/conversation/projection/itemPayload.ts'
 import { InlineUserContent } from '../../../timeline/rows/userMessage/InlineUserContent.tsx'
+import { ownParts } from '../../../timeline/rows/userMessage/ownWords.ts'
 import {
   buildPlainPromptSegments,
   buildUserMessageSegments,
@@ -50,7 +51,7 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
   }, [scroller, after])
 
   const preview = previewOf(content ? userMessagePlainText(content) : prompt.text)
-  const segments = content ? buildUserMessageSegments(content) : buildPlainPromptSegments(preview)
+  const segments = content ? buildUserMessageSegments(ownParts(content)) : buildPlainPromptSegments(preview)
   if (!preview) return null
   return (
     <div className="pointer-events-none absolute inset-0 z-10 overflow-hidden">

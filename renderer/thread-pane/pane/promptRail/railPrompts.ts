@@ -1,6 +1,6 @@
 import type { ThreadPromptIndex } from '../../../contracts/records/threads/historyPages.ts'
-import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
 import { clamp } from '../../../frame/util/clamp.ts'
+import { ownWords } from '../../../timeline/rows/userMessage/ownWords.ts'
 
 export const WINDOW_TICKS = 24
 
@@ -40,5 +40,5 @@ export function railWindow(count: number, centre: number): { start: number; end:
 }
 
 export function previewOf(text: string): string {
-  return (askedQuestion(text) ?? text).slice(0, 400).replace(/\s+/g, ' ').trim()
+  return ownWords(text).slice(0, 400).replace(/\s+/g, ' ').trim()
 }

@@ -1,12 +1,14 @@
 import { expect, it } from 'vitest'
-import { withoutHandoffIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
+import { segmentsToMessageContent } from '../../../runtime/values/segments.ts'
+import { ownParts } from '../../../timeline/rows/userMessage/ownWords.ts'
+import { previewOf } from '../promptRail/railPrompts.ts'
 import { assembleTransferredContextPrompt } from './assembleTransferredContextPrompt.ts'
 
 it.each([
   [50_000, [50_000]],
   [50_001, [24_983, 24_984]],
 ])('sends %i characters that could not be saved as text, cut in the middle', async (length, kept) => {
-  const { prompt } = await assembleTransferredContextPrompt({
+  const { prompt, segments } = await assembleTransferredContextPrompt({
     threadId: 'thread',
     prompt: 'Go on',
     segments: undefined,
@@ -15,6 +17,7 @@ it.each([
   })
   expect(prompt.match(/#+/g)?.map((run) => run.length)).toEqual(kept)
   expect(prompt).toMatch(/\n\nGo on$/)
+  expect(ownParts(segmentsToMessageContent(prompt, segments))).toEqual([{ kind: 'text', text: 'Go on' }])
 })
 
 it('tells the next agent whose history the attached file holds', async () => {
@@ -27,5 +30,6 @@ it('tells the next agent whose history the attached file holds', async () => {
   })
   expect(prompt).toMatch(/^This task was handed off from a practice session\..*chat history.*\n\nGo on$/)
   expect(segments?.[1]).toMatchObject({ kind: 'attachment', path: '/context.md' })
-  expect(withoutHandoffIntro(prompt)).toBe('Go on')
+  expect(previewOf(prompt)).toBe('Go on')
+  expect(ownParts(segmentsToMessageContent(prompt, segments))).toEqual([{ kind: 'text', text: 'Go on' }])
 })

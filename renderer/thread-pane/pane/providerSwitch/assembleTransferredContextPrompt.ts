@@ -1,9 +1,11 @@
-import { handoffContextIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
+import {
+  handoffContextIntro,
+  handoffHistoryIntro,
+} from '../../../contracts/records/threads/handoffContextIntro.ts'
 import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { ExtractedContext } from '../../../contracts/records/threads/threadInput.ts'
 
-// These texts are English in every language, because they are written for agents.
-const INLINE_HEADER = 'You continue the conversation of another agent. This is its history.'
+// This text is English in every language, because it is written for agents.
 const OMISSION = '\n\n[transferred context omitted]\n\n'
 const INLINE_MAX_CHARS = 50_000
 
@@ -26,7 +28,7 @@ export async function assembleTransferredContextPrompt(options: Options): Promis
     const file = { kind: 'attachment', path, mimeType: 'text/markdown' } as const
     return { prompt: header + prompt, segments: [text(header), file, text('\n\n'), ...own] }
   } catch {
-    const block = `${INLINE_HEADER}\n\n${withoutMiddle(summary)}\n\n`
+    const block = `${handoffHistoryIntro(withoutMiddle(summary))}\n\n`
     return { prompt: block + prompt, segments: [text(block), ...own] }
   }
 }

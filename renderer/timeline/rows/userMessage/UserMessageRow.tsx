@@ -1,10 +1,8 @@
 import { useMemo } from 'react'
-import { withoutHandoffIntro } from '../../../contracts/records/threads/handoffContextIntro.ts'
-import { askedQuestion } from '../../../forge/pull-requests/overlay/ask/askedQuestion.ts'
 import { Moment } from '../../../frame/controls/Moment.tsx'
 import { useLongPress } from '../../../frame/controls/useLongPress.ts'
 import { t } from '../../../frame/text/t.ts'
-import { extractSelectorPayloads, stripSelectorBlocks } from '../../../frame/util/selectorBlocks.ts'
+import { extractSelectorPayloads } from '../../../frame/util/selectorBlocks.ts'
 import { useCoarseInput, useCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useChatFindStore } from '../../../shell/find/useChatFindStore.ts'
 import { useMessageActionStore } from '../../../shell/phone/useMessageActionStore.ts'
@@ -16,6 +14,7 @@ import type { RuntimeItem } from '../../../state/conversation/items/types.ts'
 import { CopyButton } from '../../markdown/CopyButton.tsx'
 import { CheckpointRevertButton, type CheckpointRevertTarget } from '../../revert/CheckpointRevertButton.tsx'
 import { ClampedText } from './ClampedText.tsx'
+import { ownWords } from './ownWords.ts'
 import { MessageAttachments } from './MessageAttachments.tsx'
 import { buildUserMessageSegments, hasPromptChips, userMessagePlainText } from './promptChips.ts'
 import { QuestionAnswersCard, USER_CARD } from './QuestionAnswersCard.tsx'
@@ -90,17 +89,13 @@ function SendTime({ threadId, itemId }: { threadId: string; itemId: string }) {
   return sentAt !== undefined && <Moment time={new Date(sentAt)} className="me-1" />
 }
 
-/**
- * Returns what the user sees of a message. Some of its text is only for the agent: the descriptions of
- * elements that the user has picked on a web page, which are shown as pictures, the text around a question
- * about a pull request, and the introduction for an agent that takes over the thread.
- */
+/** Returns what the user sees of a message. Elements that the user has picked on a web page are shown as pictures. */
 function readMessage(item: RuntimeItem) {
   const sent = itemPayloadOfType(item, 'user_message')?.content ?? []
   const picks = extractSelectorPayloads(userMessagePlainText(sent))
   const content = sent.map((part, index) => {
     if (part.kind !== 'text') return part
-    const text = askedQuestion(part.text) ?? withoutHandoffIntro(stripSelectorBlocks(part.text))
+    const text = ownWords(part.text)
     // Attachments are shown above the text. If one stood between two passages, the empty lines before and
     // after it would add up, so remove those after it.
     const [attachment] = userMessageAttachments(sent.slice(index - 1, index))
