@@ -139,7 +139,7 @@ export function ClaudeProfileEditor({
     const { models: aliases, efforts, modelEfforts, defaultEffort } = preset
     change('models', () => modelRowsFrom(preset))
     change('tiers', () => efforts ?? CLAUDE_EFFORT_TIERS)
-    change('variables', (rows) => mergePresetEnvironmentRows(preset, rows))
+    change('variables', (rows) => mergePresetEnvironmentRows(preset, rows, instance.environment))
     const reported = [...windows, ...wsl].find((status) => status.kind === kind)?.capabilities.models
     const hidden = (reported?.map(({ id }) => id) ?? CLAUDE_FALLBACK_MODEL_IDS).filter(
       (id) => id !== 'auto' && !aliases?.some((alias) => alias.id === id),

@@ -56,9 +56,11 @@ function servedBy(address: string, { keyName, model, quickModel = model }: Servi
   const otherKey = keyName === 'ANTHROPIC_API_KEY' ? 'ANTHROPIC_AUTH_TOKEN' : 'ANTHROPIC_API_KEY'
   const open = {
     ANTHROPIC_BASE_URL: address,
-    // Claude reads its key from either of these variables. Set the unused one to an empty text, because a key
-    // in the user's shell would otherwise be sent to this provider.
+    // Claude sends what it finds in any of these variables. Set them to an empty text, because credentials in
+    // the user's shell would otherwise be sent to this provider.
     [otherKey]: '',
+    CLAUDE_CODE_OAUTH_TOKEN: '',
+    ANTHROPIC_CUSTOM_HEADERS: '',
     ANTHROPIC_DEFAULT_OPUS_MODEL: model,
     ANTHROPIC_DEFAULT_SONNET_MODEL: model,
     ANTHROPIC_DEFAULT_HAIKU_MODEL: quickModel,

@@ -22,6 +22,33 @@ const stored = () =>
     STALE: { value: '1', sensitive: false },
   })
 
+const KIMI = 'https://api.kimi.com/coding'
+const secret = { value: SECRET_MASK, sensitive: true }
+
+it.each([
+  ["Claude's own", {}, undefined, false],
+  ['another service', { ANTHROPIC_BASE_URL: 'https://api.deepseek.com/anthropic' }, undefined, false],
+  ['this service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
+  // The user has changed the address, but not saved it yet.
+  ["Claude's own, the address typed over", { ANTHROPIC_BASE_URL: '' }, KIMI, false],
+])('keeps a stored key only for the service that it was entered for: %s', (_name, open, typed, isKept) => {
+  const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
+  const environment = {
+    ...Object.fromEntries(plain),
+    ANTHROPIC_API_KEY: secret,
+    ANTHROPIC_CUSTOM_HEADERS: { value: 'x-key: 1', sensitive: false },
+    CLAUDE_CODE_OAUTH_TOKEN: secret,
+    GITHUB_TOKEN: secret,
+  }
+  const rows = environmentRowsFromProfile(environment).map((row) =>
+    typed && row.key === 'ANTHROPIC_BASE_URL' ? { ...row, value: typed } : row,
+  )
+  const kimi = CLAUDE_PROFILE_PRESETS.find(({ id }) => id === 'kimi')!
+  const sent = environmentPayloadFromRows(mergePresetEnvironmentRows(kimi, rows, environment))
+  const filled = Object.entries(sent).filter(([name, { value }]) => value && !/URL|MODEL/.test(name))
+  expect(filled.map(([name]) => name)).toEqual([...(isKept ? ['ANTHROPIC_API_KEY'] : []), 'GITHUB_TOKEN'])
+})
+
 it("never hands one service's key to another", () => {
   const [deepseek, , minimax] = CLAUDE_PROFILE_PRESETS
   const filled = mergePresetEnvironmentRows(deepseek!, []).map((row) =>

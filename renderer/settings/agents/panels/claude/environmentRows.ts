@@ -66,30 +66,44 @@ export function looksSensitiveVariableName(name: string): boolean {
   return /(^|_)(KEY|TOKEN|SECRET|PASSWORD|AUTH)(_|$)/i.test(name.trim())
 }
 
+/** The variable with the address of the service to which Claude sends its keys. */
+const SERVICE_ADDRESS = 'ANTHROPIC_BASE_URL'
+
 /**
  * Puts the preset's variables first, and keeps the user's credential under the name that the preset uses for
- * it. If the variables already contain another server's address, drops the credential, because it would be
- * sent to another service.
+ * it. Drops credentials that were entered for another service than the preset's.
  */
 export function mergePresetEnvironmentRows(
   preset: PresetVariables,
   rows: readonly EnvironmentRow[],
+  stored: ProfileEnvironment = {},
 ): EnvironmentRow[] {
   const { envRows, removeEnvKeys = [], credentialAliases = {} } = preset
   const byName = new Map(rows.map((row) => [row.key.trim(), row]))
-  const isForAnother = envRows.some(({ key, value, sensitive }) => {
-    const before = byName.get(key)?.value
-    return !sensitive && /^https?:/.test(value) && Boolean(before) && before !== value
-  })
+  const service = serviceOf(envRows.find(({ key }) => key === SERVICE_ADDRESS)?.value)
+  const isForService = ({ storedAs, value }: EnvironmentRow) => {
+    // The user may have changed the address since they stored the credential.
+    const isStored = storedAs !== undefined && value === ''
+    const address = isStored ? stored[SERVICE_ADDRESS]?.value : byName.get(SERVICE_ADDRESS)?.value
+    return serviceOf(address) === service
+  }
   const merged = envRows.map(({ key, value, sensitive }): EnvironmentRow => {
     const found = [key, ...(credentialAliases[key] ?? [])].map((name) => byName.get(name)).find(Boolean)
-    if (!found || (sensitive && isForAnother)) return newEnvironmentRow({ key, value, sensitive })
+    if (!found || (sensitive && !isForService(found))) return newEnvironmentRow({ key, value, sensitive })
     if (sensitive && (found.value || found.storedAs)) return { ...found, key, sensitive }
     return { ...found, value, sensitive, storedAs: undefined, replacing: false }
   })
   const gone = new Set([...envRows.map(({ key }) => key), ...removeEnvKeys])
-  return [
-    ...merged,
-    ...rows.filter(({ key, rowId }) => !gone.has(key.trim()) && !merged.some((row) => row.rowId === rowId)),
-  ]
+  const isKept = (row: EnvironmentRow) =>
+    !gone.has(row.key.trim()) &&
+    !merged.some(({ rowId }) => rowId === row.rowId) &&
+    (isForService(row) || !mayContainCredential(row))
+  return [...merged, ...rows.filter(isKept)]
 }
+
+/** Whether Claude may send this variable's value to its service, as with `ANTHROPIC_CUSTOM_HEADERS`. */
+const mayContainCredential = ({ key, sensitive }: EnvironmentRow) =>
+  /^\s*ANTHROPIC_/.test(key) || (/^\s*CLAUDE_/.test(key) && (sensitive || looksSensitiveVariableName(key)))
+
+/** Without an address, Claude uses the service of its maker. */
+const serviceOf = (address = '') => (URL.canParse(address) ? new URL(address).host : address)
