@@ -71,3 +71,29 @@ it("writes chosen servers into Claude's own configuration, and takes back only t
   await changeNativeSetup(host, definition, back, signal)
   expect(file()).toEqual({ mcpServers: { own: {} } })
 })
+
+it.each([
+  [
+    true,
+    { type: 'stdio', command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem', '/srv/a'] },
+  ],
+  [true, { type: 'http', url: 'https://mcp.example.com/v1/mcp' }],
+  [false, { type: 'stdio', command: 'npx', args: ['notes', '--api-key', 'x'] }],
+  [false, { type: 'stdio', command: 'npx', args: ['notes', 'sk-live-51Hqp9K2eZvKYlo2C'] }],
+  [false, { type: 'stdio', command: 'npx', args: ['notes'], env: { TOKEN: 'x' } }],
+  [false, { type: 'http', url: 'https://mcp.example.com/mcp?k=x' }],
+  [false, { type: 'http', url: 'https://mcp.example.com/s/NzY4ZDQ5YjEtZTI1Mi00/mcp' }],
+  [false, { type: 'http', url: 'https://mcp.example.com/mcp', headers: { 'x-mine': 'x' } }],
+])(
+  "offers it to Codex (%s) only if its command line can't show a secret: %j",
+  async (isOffered, transport) => {
+    const mcpServers = [
+      { id: 'n', name: 'notes', transport: { args: [], env: {}, headers: {}, ...transport } },
+    ]
+    const settings = { read: () => ({ mcpServers }) }
+    const host = { store: openStore(':memory:'), settings } as unknown as HostContext
+    const definition = { ...AGENTS.find(({ kind }) => kind === 'codex')!, home: { path } }
+    const { candidates } = await readNativeSetup(host, definition)
+    expect(candidates).toMatchObject([{ eligible: isOffered }])
+  },
+)

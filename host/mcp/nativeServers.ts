@@ -6,7 +6,11 @@ import { readForeignText } from '../files/readForeignFile.ts'
 import { canonicalJson } from '../../renderer/contracts/helpers/canonicalJson.ts'
 import { isRecord, type Fields } from '../../renderer/contracts/helpers/isRecord.ts'
 import type { ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
-import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
+import { mapMcpSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
+import type {
+  McpServerConfig,
+  McpServerTransport,
+} from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { runAgentCommand } from '../agents/own/runAgentCommand.ts'
 import { codexHome } from '../agents/setup/codexHome.ts'
@@ -28,8 +32,8 @@ type NativeAgent = {
   key: string
   parse(text: string): unknown
   /**
-   * Returns undefined if the agent's configuration can't represent the server, or if the values of its
-   * variables or headers would be visible in a command line.
+   * Returns undefined if the agent's configuration can't represent the server, or if a secret of the server
+   * would be visible in a command line.
    */
   add(server: McpServerConfig): { args: string[]; input?: string } | undefined
   remove(name: string): string[]
@@ -62,15 +66,31 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
     key: 'mcp_servers',
     parse: parseToml,
     add({ name, transport }) {
-      if (transport.type === 'http' && Object.keys(transport.headers).length === 0)
-        return { args: ['mcp', 'add', name, '--url', transport.url] }
-      if (transport.type !== 'stdio' || transport.cwd || Object.keys(transport.env).length > 0)
-        return undefined
+      if (mayHaveSecret(transport)) return undefined
+      if (transport.type === 'http') return { args: ['mcp', 'add', name, '--url', transport.url] }
+      if (transport.type !== 'stdio' || transport.cwd) return undefined
       return { args: ['mcp', 'add', name, '--', transport.command, ...transport.args] }
     },
     remove: (name) => ['mcp', 'remove', name],
   },
 }
+
+/**
+ * Whether the server has a secret, or a text that could be one. Other users of the machine can read all
+ * command lines.
+ */
+function mayHaveSecret(transport: McpServerTransport): boolean {
+  let hasSecret = false
+  mapMcpSecrets(transport, (value) => {
+    hasSecret = true
+    return value
+  })
+  const open = transport.type === 'stdio' ? transport.args : [transport.url]
+  return hasSecret || open.some((text) => LIKE_KEY.test(text) || /^https?:.*\?/.test(text))
+}
+
+/** Matches long words of letters and digits. Some services expect their key without a name, or in a path. */
+const LIKE_KEY = /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}/i
 
 /**
  * Returns the command that adds a server to the agent's own configuration. Returns undefined if the user has
