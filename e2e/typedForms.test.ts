@@ -159,3 +159,20 @@ journey(
     expect(known.match(/"title":"[^"]*\(fork\)"/g)).toHaveLength(1)
   },
 )
+
+journey(
+  'shows half an answer again in another tab, and offers it when its thread was deleted elsewhere',
+  { on: ['browser'], live: true },
+  async (app) => {
+    const { page, world } = app
+    await app.openThread(world.threads.needsReply)
+    const answer = (of: typeof page) => of.getByPlaceholder('Type your own answer')
+    await answer(page).fill('Neap tides, too')
+    const tab = await page.context().newPage()
+    await tab.goto(page.url())
+    await page.close()
+    await expect.poll(() => answer(tab).inputValue()).toBe('Neap tides, too')
+    await world.command(world.threads.needsReply, { kind: 'delete' })
+    await tab.getByRole('button', { name: 'Keep the text for a new thread' }).waitFor()
+  },
+)

@@ -73,6 +73,21 @@ journey('takes a thread to a window of its own and back', { on: ['desktop'], see
     .toMatchObject({ thread: { done: true, status: 'inactive' } })
 })
 
+journey(
+  'offers what was written in a window whose thread was deleted elsewhere',
+  { on: ['desktop'], seed },
+  async (app) => {
+    const { page, world } = app
+    await app.openThread(RYE)
+    const { page: window } = await app.nextWindow(() => button(page, 'Open in its own window').click())
+    await editor(window).fill('Half a thought')
+    await Promise.all([window.waitForEvent('close'), world.command(RYE, { kind: 'delete' })])
+    await button(page, 'Keep the text for a new thread').click()
+    await app.openDraft('bakery')
+    await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
+  },
+)
+
 journey('asks on the side, in the panel and in a window', { on: ['desktop'], seed }, async (app) => {
   const { page } = app
   const popOut = async () =>

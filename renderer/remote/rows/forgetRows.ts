@@ -26,7 +26,8 @@ export function forgetVisualThread(
 ): void {
   if (!options?.keepsDraft) keepTextOfThread(viewThreadId)
   useVisualUiViewStateStore.getState().forgetThread(visualHostId, hostThreadId)
-  useAppStore.getState().deleteThread(viewThreadId, options)
+  // `keepTextOfThread` deletes the draft, once its text is stored elsewhere.
+  useAppStore.getState().deleteThread(viewThreadId, { keepsDraft: true })
 }
 
 /** Deletes the view state of panels that the thread's agent has created. */
@@ -48,7 +49,7 @@ export function forgetProjectLocally(
 ): void {
   settlePendingProject(projectId)
   if (!keepsDrafts) keepTextOfProject(projectId, removedElsewhere)
-  useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, keepsDrafts })
+  useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, keepsDrafts: true })
   forgetProjectPanels(projectId)
 }
 

@@ -143,6 +143,11 @@ export class ComposerDraftStore implements ComposerDrafts {
     return this.#ledger.peek(kind, ownerId)?.content ?? null
   }
 
+  /** Returns the draft, including what another window has stored since. */
+  latestDraft(kind: DraftOwnerKind, ownerId: string): DraftContent | null {
+    return this.#ledger.latest(kind, ownerId)?.content ?? null
+  }
+
   currentIdentity(kind: DraftOwnerKind, ownerId: string): DraftIdentity | null {
     const record = this.#ledger.peek(kind, ownerId)
     return record && { draftId: record.draftId, revision: record.revision }

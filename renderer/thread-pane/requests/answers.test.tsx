@@ -105,6 +105,20 @@ it.each([
   await expect.element(page.getByText(/out of sight/)).not.toBeInTheDocument()
 })
 
+it('gives the answer that is highlighted when arrows have moved among them', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  await open('permission', { summary: 'Bake?', options })
+  const highlighted = () => document.querySelector('[data-approval-option].button--primary')?.textContent
+  expect(highlighted()).toContain('Rye')
+  document.querySelector<HTMLElement>('[data-suggested]')!.focus()
+  await userEvent.keyboard('{ArrowRight}{ArrowRight}{ArrowLeft}')
+  await expect.poll(highlighted).toContain('Wheat')
+  await userEvent.keyboard('{Enter}')
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+    .toEqual([{ optionId: 'Wheat' }])
+})
+
 it('says how many lines are out of sight until the user has scrolled to the last', async () => {
   const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
@@ -121,6 +135,10 @@ it.each([
   ['1', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Rye' }]],
   [' 2 ', 'tool_user_input', { summary: 'Which?', options }, 'given', [{ optionId: 'Wheat' }]],
   ['1', 'tool_user_input', oneQuestion, 'given', [{ answers: { q: 'Rye' } }]],
+  ['\uff11', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Rye' }]],
+  ['\u0662', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Wheat' }]],
+  ['3.', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Oats' }]],
+  ['-1', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['1. First the rye', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
@@ -179,6 +197,50 @@ it('asks for a helper by its name, and shows its command once', async () => {
   await open('permission', { summary: 'Baker: make bread', asker: 'Baker', details, options })
   await expect.element(page.getByText('Baker: Run this command?', { exact: true })).toBeVisible()
   expect(document.querySelector('[data-runtime-request]')?.textContent.match(/make bread/g)).toHaveLength(1)
+})
+
+it.each<[string, object, string[], string[]]>([
+  [
+    'command',
+    {
+      toolName: 'execute',
+      input: {
+        command: 'make bread',
+        args: ['--force'],
+        env: { OVEN: 'hot' },
+        stdin: 'yes',
+        workingDirectory: '/srv/live',
+        commands: ['make bread'],
+        timeout: 500,
+        run_in_background: false,
+      },
+    },
+    ['args: ["--force"]', 'env: {"OVEN":"hot"}', 'stdin: yes', '/srv/live'],
+    ['commands', 'timeout', 'run_in_background'],
+  ],
+  [
+    'command whose folder is only in a note',
+    { toolName: 'execute', input: { command: 'make' }, text: '[in /srv/live] (Bake) [background]' },
+    ['In the folder: /srv/live', '(Bake) [background]'],
+    [],
+  ],
+  [
+    'call of another tool',
+    { toolName: 'mcp__oven__clean', input: { path: '/srv', description: 'All', dryRun: false, force: true } },
+    ['/srv', 'description: All', 'dryRun: false', 'force: true'],
+    ['path:'],
+  ],
+  [
+    'task',
+    { toolName: 'Task', input: { subagent_type: 'baker', prompt: 'Bake', tools: ['Bash'] } },
+    ['Bake', 'tools: ["Bash"]'],
+    ['subagent_type'],
+  ],
+])('shows everything of a %s that changes what it does', async (_what, details, shown, needless) => {
+  await open('permission', { summary: 'Bake', details, options })
+  const text = document.querySelector('[data-runtime-request]')?.textContent ?? ''
+  expect(shown.filter((part) => !text.includes(part))).toEqual([])
+  expect(needless.filter((part) => text.includes(part))).toEqual([])
 })
 
 it('names the folder of a command that would run elsewhere, and only then', async () => {
@@ -357,7 +419,7 @@ it('answers the step that was pressed by mouse with the next letters, and lets a
   await expect.element(steps.first()).toHaveFocus()
 })
 
-it('keeps half-given answers for a reload, but not what the form hides', async () => {
+it('stores half-given answers, but not what the form hides', async () => {
   const questions = [
     { id: 'name', question: 'Whose bakery?' },
     { id: 'key', question: 'Which key?', isSecret: true },
@@ -366,7 +428,7 @@ it('keeps half-given answers for a reload, but not what the form hides', async (
   await page.getByRole('textbox').fill('Robin')
   await page.getByRole('tab').last().click()
   await page.getByLabelText('Which key?').fill('rye-123')
-  const stored = () => Object.values<string>(sessionStorage).join()
+  const stored = () => Object.values<string>(localStorage).join()
   await expect.poll(stored).toContain('Robin')
   expect(stored()).not.toContain('rye-123')
 })

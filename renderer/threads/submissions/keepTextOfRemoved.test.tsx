@@ -1,10 +1,15 @@
+import { renderHook } from 'vitest-browser-react'
 import { afterEach, beforeAll, beforeEach, expect, it } from 'vitest'
 import { attachToastQueue, type ToastAction } from '../../frame/toast/toast.ts'
 import { forgetProjectLocally, forgetVisualThread } from '../../remote/rows/forgetRows.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { EDIT_DRAFT, NO_EDIT } from '../../thread-pane/docks/followUps/queueEdit.ts'
+import { readRequestDraft, useRequestDraft } from '../../thread-pane/requests/formKit/useRequestDraft.ts'
 import { showChat } from '../actions/testActions.ts'
 import { createClientSubmission, settleClientSubmission } from './send.ts'
 import { startDraftStorage } from './startDraftStorage.ts'
@@ -29,6 +34,7 @@ beforeEach(() => {
 afterEach(async () => {
   for (const { id } of await listClientSubmissions()) await deleteClientSubmission(id, true)
   useAppStore.getState().clearDraftContent('p1')
+  await getComposerDraftStore()?.flushRequired()
 })
 
 /** The unsent texts that are offered where new threads of the project begin. */
@@ -59,11 +65,45 @@ it.each([
   goThread()
   await expect.poll(() => waiting('p1')).toEqual([expect.stringMatching(/Refused.*Half-written/)])
   await expect.poll(async () => (await listClientSubmissions()).length).toBe(1)
-  expect(offers).toHaveLength(archived ? 0 : 1)
-  if (archived) return
+  if (archived) return expect(offers).toHaveLength(0)
+  await expect.poll(() => offers.length).toBe(1)
   offers[0]!.onPress!()
   await expect.poll(() => waiting('p1')).toEqual([])
   expect(JSON.stringify(useAppStore.getState().draftContents.p1)).toContain('Half-written')
+})
+
+it('keeps half an answer, and what was changed in a queued message', async () => {
+  showChat()
+  const { result } = await renderHook(() => ({
+    answer: useRequestDraft(
+      't1',
+      'r1',
+      () => ({ text: '' }),
+      ({ text }) => text,
+    ),
+    edit: useRequestDraft('t1', EDIT_DRAFT, () => NO_EDIT),
+  }))
+  const copy = { id: 'm1', prompt: 'Bake', stagedAt: 1 }
+  result.current.answer[1](() => ({ text: 'Rather rye' }))
+  result.current.edit[1](() => ({ copy, segments: [{ kind: 'text', content: 'Bake slowly' }] }))
+  goThread()
+  await expect.poll(() => waiting('p1')).toEqual([expect.stringMatching(/Rather rye.*Bake slowly/)])
+  expect(readRequestDraft('t1', EDIT_DRAFT)).toBeUndefined()
+})
+
+it("keeps what was written in a thread's own window, once that has closed", async () => {
+  showChat()
+  const name = 'quorvane-composer-draft-v2:["thread","t1"]'
+  const draft = (text: string) =>
+    JSON.stringify({ formatVersion: 2, draftId: 'd', revision: 1, content: draftOf(text) })
+  useThreadWindowsStore.getState().setOwnWindowThreadIds(['t1'])
+  localStorage.setItem(name, draft('Half'))
+  goThread()
+  localStorage.setItem(name, draft('Half a thought'))
+  expect(await waiting('p1')).toEqual([])
+  useThreadWindowsStore.getState().setOwnWindowThreadIds([])
+  await expect.poll(() => waiting('p1')).toEqual([expect.stringContaining('Half a thought')])
+  await expect.poll(() => localStorage.getItem(name)).toBeNull()
 })
 
 it('keeps what was written in a project that is gone, and in its threads, for another one', async () => {

@@ -3,20 +3,24 @@ import { isHomeProject, type Project } from '../../contracts/records/projects/pr
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { isSideChatOrThreadWindow } from '../../runtime/bridge.ts'
+import type { DraftOwnerKind } from '../../state/app/env.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import {
   type DraftContent,
   emptyDraft,
   isEmptyDraft,
-  listDraftAssetPaths,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
 import { draftRecordName, failedCheckpoint } from '../../state/drafts/draftRecord.ts'
+import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getThread } from '../../state/selectors/records.ts'
+import { toDraftContent } from '../../thread-pane/docks/followUps/addToDraft.ts'
+import { EDIT_DRAFT, unsavedQueueEdit } from '../../thread-pane/docks/followUps/queueEdit.ts'
 import { typedHandoff } from '../../thread-pane/pane/providerSwitch/typedHandoff.ts'
 import { dropRequestDraft, givenAnswers } from '../../thread-pane/requests/formKit/useRequestDraft.ts'
 import { readLiveAttempts } from './attempts.ts'
-import { retainClientDraftAsset } from './reclaim.ts'
 import {
   clientSubmissionRecoveryContent,
   submissionMatchesDraftContent,
@@ -28,8 +32,8 @@ import { addClientSubmission, deleteClientSubmission, listClientSubmissions } fr
  * where new threads begin. The toast is only a shortcut, and the user may miss it. */
 
 /**
- * Keeps the unsent text of a thread. Call before the thread is deleted for good, or afterwards with its last
- * known data.
+ * Keeps the unsent text of a thread, and then deletes its drafts. Call before the thread is deleted for good,
+ * or afterwards with its last known data.
  */
 export function keepTextOfThread(threadId: string, thread = getThread(threadId)): void {
   // Don't show a toast for a thread that was already archived, because nobody misses it.
@@ -37,91 +41,143 @@ export function keepTextOfThread(threadId: string, thread = getThread(threadId))
     thread && !thread.archived
       ? t('“{title}” was deleted elsewhere while you were writing there.', { title: thread.title })
       : undefined
-  keep(takeTextOfThread(threadId), [threadId], thread ?? {}, title)
+  keep({ threadIds: [threadId] }, thread ?? {}, title)
 }
 
-/** Keeps the unsent text of a project and its threads. Call before they are removed for good. */
+/**
+ * Keeps the unsent text of a project and its threads, and then deletes their drafts. Call before they are
+ * removed for good.
+ */
 export function keepTextOfProject(projectId: string, removedElsewhere?: Project): void {
-  const { threads, draftContents } = useAppStore.getState()
-  const threadIds = threads.flatMap((thread) => (thread.projectId === projectId ? thread.id : []))
-  const text = [draftContents[projectId] ?? emptyDraft, ...threadIds.map(takeTextOfThread)]
+  const threadIds = useAppStore
+    .getState()
+    .threads.flatMap((thread) => (thread.projectId === projectId ? thread.id : []))
   const title =
     removedElsewhere &&
     t('“{name}” was removed elsewhere while you were writing there.', { name: removedElsewhere.name })
   const { remoteServerId } = removedElsewhere ?? {}
-  keep(text.reduce(mergeDraftContent), threadIds, { goneProjectId: projectId, remoteServerId }, title)
+  keep({ threadIds, projectId }, { goneProjectId: projectId, remoteServerId }, title)
+}
+
+type Gone = { threadIds: readonly string[]; projectId?: string }
+
+/** Returns all unsent text about what is gone, also what other windows have stored. */
+function readText({ threadIds, projectId }: Gone): DraftContent {
+  const ofProject = projectId === undefined ? emptyDraft : draftOf('project', projectId)
+  return [ofProject, ...threadIds.map(readTextOfThread)].reduce(mergeDraftContent)
 }
 
 /**
- * Collects and clears a thread's draft, the prompt for continuing it with another agent, half-written
- * answers, and text that other views have added to its composer.
+ * Returns a thread's draft, the prompt for continuing it with another agent, half-written answers, the edited
+ * text of a queued message, and text that other views have added to its composer.
  */
-function takeTextOfThread(threadId: string): DraftContent {
-  const { threadDraftContents, clearThreadDraftContent } = useAppStore.getState()
+function readTextOfThread(threadId: string): DraftContent {
   const handoffId = typedHandoff.read(threadId)?.draftId
-  const answers = Object.entries(givenAnswers(threadId))
-  const texts = [
-    threadDraftContents[threadId] ?? emptyDraft,
-    (handoffId && threadDraftContents[handoffId]) || emptyDraft,
-    ...answers.map(([, content]) => (content ? textDraft([{ kind: 'text', content }]) : emptyDraft)),
-    ...useComposerInputInboxStore.getState().drain(threadId).map(textDraft),
-  ]
-  for (const [requestId] of answers) dropRequestDraft(threadId, requestId)
-  if (handoffId) {
-    typedHandoff.forget(threadId)
-    clearThreadDraftContent(handoffId)
-  }
-  return texts.reduce(mergeDraftContent)
+  const answers = Object.values(givenAnswers(threadId)).filter(Boolean)
+  return [
+    draftOf('thread', threadId),
+    handoffId ? draftOf('thread', handoffId) : emptyDraft,
+    ...answers.map((content) => toDraftContent([{ kind: 'text', content }])),
+    toDraftContent(unsavedQueueEdit(threadId)),
+    ...(useComposerInputInboxStore.getState().itemsByComposer[threadId] ?? []).map(toDraftContent),
+  ].reduce(mergeDraftContent)
 }
 
-const textDraft = (segments: DraftContent['segments']): DraftContent => ({ segments, attachments: [] })
+const draftOf = (kind: DraftOwnerKind, ownerId: string) =>
+  getComposerDraftStore()?.latestDraft(kind, ownerId) ?? emptyDraft
+
+function forgetText({ threadIds, projectId }: Gone): void {
+  const drafts = getComposerDraftStore()
+  for (const threadId of threadIds) {
+    const handoffId = typedHandoff.read(threadId)?.draftId
+    typedHandoff.forget(threadId)
+    for (const draftId of [threadId, handoffId]) {
+      if (!draftId) continue
+      useAppStore.getState().clearThreadDraftContent(draftId)
+      drafts?.remove('thread', draftId, true)
+    }
+    for (const requestId of [...Object.keys(givenAnswers(threadId)), EDIT_DRAFT])
+      dropRequestDraft(threadId, requestId)
+    useComposerInputInboxStore.getState().drain(threadId)
+  }
+  if (projectId !== undefined) drafts?.remove('project', projectId, true)
+}
 
 type Place = { projectId?: string; goneProjectId?: string; remoteServerId?: string | undefined }
 
-function keep(text: DraftContent, threadIds: readonly string[], place: Place, title?: string): void {
-  const releases = listDraftAssetPaths(text).map(retainClientDraftAsset)
-  const kept = keepOnRecord(text, threadIds, place)
-  void kept.catch(showFailure).finally(() => releases.forEach((release) => release()))
-  if (!title || isEmptyDraft(text)) return
-  toast.warning(title, {
-    timeout: 0,
-    actionProps: {
-      children: t('Keep the text for a new thread'),
-      onPress: () => void kept.then((record) => record && moveToDraft(record)).catch(showFailure),
-    },
+function keep(gone: Gone, place: Place, title?: string): void {
+  // The window of a thread closes now, and might not finish this. The main window does it.
+  if (isSideChatOrThreadWindow()) return
+  const offer = (text: KeptText | undefined) => {
+    if (!text || !title) return
+    toast.warning(title, {
+      timeout: 0,
+      actionProps: {
+        children: t('Keep the text for a new thread'),
+        onPress: () => void moveToDraft(text).catch(showFailure),
+      },
+    })
+  }
+  ownWindowsClosed(gone.threadIds)
+    .then(() => keepOnRecord(gone, place))
+    .then(offer)
+    .catch(showFailure)
+}
+
+/** Resolves once none of these threads has a window of its own, where the user may write until it closes. */
+function ownWindowsClosed(threadIds: readonly string[]): Promise<void> {
+  const { getState, subscribe } = useThreadWindowsStore
+  const areClosed = () => threadIds.every((id) => !getState().ownWindowThreadIds.has(id))
+  if (areClosed()) return Promise.resolve()
+  return new Promise((resolve) => {
+    const stop = subscribe(() => {
+      if (!areClosed()) return
+      stop()
+      resolve()
+    })
   })
 }
 
-type KeptText = { id: string; projectId: string; content: DraftContent; isElsewhere: boolean }
+type KeptText = { draftId: string; projectId: string; content: DraftContent; isElsewhere: boolean }
 
-async function keepOnRecord(
-  text: DraftContent,
-  threadIds: readonly string[],
-  place: Place,
-): Promise<KeptText | undefined> {
-  const scopes = threadIds.map((id) => submissionScope('thread', id))
+/**
+ * Stores the text for a new thread. The drafts are only deleted after that: if this window closes before,
+ * they still have the text.
+ */
+async function keepOnRecord(gone: Gone, place: Place): Promise<KeptText | undefined> {
+  const scopes = gone.threadIds.map((id) => submissionScope('thread', id))
   const isLive = await readLiveAttempts()
-  const unsent = (await listClientSubmissions().catch(() => [])).filter(
+  const records = await listClientSubmissions().catch(() => [])
+  const unsent = records.filter(
     (one) => scopes.includes(one.scope) && one.state !== 'accepted' && !isLive(one),
   )
+  // Read the text only now, because another window may have stored it in the meantime.
+  const text = readText(gone)
   const missing = unsent.filter((one) => !submissionMatchesDraftContent(one, text))
   const content = [...missing.map(clientSubmissionRecoveryContent), text].reduce(mergeDraftContent)
+  // Other windows keep the same text, too. With the same draft id, only one copy is stored.
+  const draftId = `gone:${gone.threadIds[0] ?? gone.projectId}`
   const projectId = projectFor(place)
-  if (isEmptyDraft(content) || !projectId) return undefined
-  // Other windows store the same text, too. With the same draft id, only one copy is kept.
-  const draftId = `gone:${threadIds[0] ?? place.goneProjectId}`
-  const id = crypto.randomUUID()
+  if (!projectId) return undefined
+  const kept = { draftId, projectId, content, isElsewhere: projectId !== place.projectId }
+  if (isEmptyDraft(content)) {
+    forgetText(gone)
+    const earlier = records.find((one) => one.draftId === draftId)
+    return earlier && { ...kept, content: clientSubmissionRecoveryContent(earlier) }
+  }
   const draft = { formatVersion: 2, draftId, revision: 1, content } as const
-  const kept = { id, projectId, content, isElsewhere: projectId !== place.projectId }
+  const record = failedCheckpoint(crypto.randomUUID(), draftRecordName('project', projectId), draft)!
   try {
-    await addClientSubmission(failedCheckpoint(id, draftRecordName('project', projectId), draft)!)
+    await addClientSubmission(record)
   } catch {
     // If the text can't be stored separately, for example because the browser has no database, add it to the
     // draft.
     addToDraft(kept)
+    forgetText(gone)
     return undefined
   }
-  for (const { id: unsentId } of unsent) await deleteClientSubmission(unsentId, true)
+  forgetText(gone)
+  for (const { id } of unsent) await deleteClientSubmission(id, true)
   return kept
 }
 
@@ -138,7 +194,9 @@ function projectFor({ projectId, goneProjectId, remoteServerId }: Place): string
 async function moveToDraft(kept: KeptText): Promise<void> {
   // Add the text only if its stored copy still existed. If not, the user has deleted the text, or another
   // window has already moved it to the draft.
-  if (await deleteClientSubmission(kept.id)) addToDraft(kept)
+  const copies = (await listClientSubmissions()).filter(({ draftId }) => draftId === kept.draftId)
+  const areDeleted = await Promise.all(copies.map(({ id }) => deleteClientSubmission(id)))
+  if (areDeleted.some(Boolean)) addToDraft(kept)
   // The kept text may have been added to the draft of another project, where the user wouldn't look for it.
   // Open that draft.
   if (kept.isElsewhere) useAppStore.getState().openDraft(kept.projectId)

@@ -2,14 +2,11 @@ import { defaultPreset } from '@dnd-kit/dom'
 import { isSortable } from '@dnd-kit/react/sortable'
 import { ListOrdered, Play } from 'lucide-react'
 import { useState } from 'react'
-import { isSameData } from '../../../contracts/helpers/isSameData.ts'
-import type { PromptSegment } from '../../../contracts/records/threads/promptSegment.ts'
 import type { FollowUp, FollowUpQueue } from '../../../contracts/records/threads/runtimeEvent.ts'
 import { msg, t } from '../../../frame/text/t.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
 import { isFollowUpGone } from '../../../runtime/client/errors.ts'
-import { trimAroundQuotes } from '../../../runtime/values/segments.ts'
 import { DragProvider } from '../../../shell/drag/DragProvider.tsx'
 import { inSendOrder } from '../../../threads/actions/input/inSendOrder.ts'
 import { reportCommandFailure } from '../../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -19,18 +16,13 @@ import { ThreadDockHeader } from '../kit/ThreadDockHeader.tsx'
 import { ThreadDockIconButton } from '../kit/ThreadDockIconButton.tsx'
 import { ThreadDockList } from '../kit/ThreadDockList.tsx'
 import { addToDraft } from './addToDraft.ts'
-import { followUpSegments, queuePlaceAt } from './followUpContent.ts'
+import { queuePlaceAt } from './followUpContent.ts'
 import { FollowUpEditForm } from './FollowUpEditForm.tsx'
 import { FollowUpQueueRow } from './FollowUpQueueRow.tsx'
 import { offerToDraft } from './offerToDraft.ts'
+import { EDIT_DRAFT, isChanged, NO_EDIT, segmentsToEdit } from './queueEdit.ts'
 
 type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRestoreFocus: () => void }
-
-/** A message that is being edited: as it was queued, and its current text. */
-type Edit = { copy?: FollowUp; segments: PromptSegment[] }
-const NO_EDIT: Edit = { segments: [] }
-/** The key under which the draft of an edited message is stored. A thread has at most one. */
-const EDIT_DRAFT = 'queue'
 
 /**
  * The messages that wait for the end of the turn. The host owns them, so a change is shown only
@@ -95,7 +87,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   const editForm = editedCopy && (
     <FollowUpEditForm
       segments={editedSegments}
-      isEdited={!isSameData(editedSegments, segmentsToEdit(editedCopy))}
+      isEdited={isChanged(editedCopy, editedSegments)}
       onChange={(segments) => changeEdit(() => ({ segments }))}
       isPending={isBusy}
       takesFocus={hasActed}
@@ -180,5 +172,3 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
 }
 
 const goneText = () => t('This message is no longer queued.')
-
-const segmentsToEdit = (item: FollowUp) => trimAroundQuotes(followUpSegments(item))

@@ -3,8 +3,10 @@ import * as z from 'zod'
 import { create } from 'zustand'
 import { useShallow } from 'zustand/react/shallow'
 import { isRecord } from '../../../contracts/helpers/isRecord.ts'
+import { parseJson } from '../../../contracts/helpers/parseJson.ts'
 import { dropKey, dropKeys } from '../../../state/app/recordKeys.ts'
-import { keepTyped } from '../../../state/persistence/keepInSession.ts'
+import { keepShared } from '../../../state/persistence/keepShared.ts'
+import { typedStorage } from '../../../state/persistence/typedStorage.ts'
 
 /** Removes secrets before a draft is stored: all values whose key is one of the `secretIds`. */
 const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() }).transform((draft) => {
@@ -14,8 +16,20 @@ const DraftSchema = z.looseObject({ secretIds: z.array(z.string()).optional() })
 })
 
 const useDrafts = create<Record<string, object>>()(() => ({}))
-// Store unsent answers in the browser, because phones reload a page that was in the background for a while.
-keepTyped(useDrafts, 'quorvane-request-drafts', z.record(z.string(), DraftSchema))
+keepShared<object>(useDrafts, 'quorvane-request-draft:', DraftSchema)
+adoptEarlierDrafts()
+
+/** Earlier versions stored all drafts in one entry, which a browser's tab didn't share with others. */
+function adoptEarlierDrafts(): void {
+  const EARLIER = 'quorvane-request-drafts'
+  try {
+    const earlier = parseJson(typedStorage().getItem(EARLIER) ?? 'null')
+    if (isRecord(earlier)) useDrafts.setState(z.record(z.string(), DraftSchema).parse(earlier))
+    typedStorage().removeItem(EARLIER)
+  } catch {
+    // Storage is blocked, or its content is invalid.
+  }
+}
 
 /** The property of a draft that contains the entered answers as the text of a message. */
 const WORDS = 'asMessage'
@@ -23,7 +37,7 @@ const WORDS = 'asMessage'
 const draftKey = (threadId: string, requestId: string) => `${threadId} ${requestId}`
 
 /**
- * What the user has entered into a request's form so far. It survives closing the dialog or pane, but not the
+ * What the user has entered into a request's form so far. It survives closing the pane or the tab, but not the
  * end of the request. With `toWords`, typed text is offered as a message once the answer is no longer
  * accepted (`strandedAnswers.ts`).
  */
@@ -44,6 +58,10 @@ export function useRequestDraft<Given extends object>(
     })
   return [useDrafts(select), change]
 }
+
+/** Returns what the user has entered into a request's form so far, in any window. */
+export const readRequestDraft = (threadId: string, requestId: string): object | undefined =>
+  useDrafts.getState()[draftKey(threadId, requestId)]
 
 /** Deletes the draft of an answer, and returns a function that restores it. */
 export function dropRequestDraft(threadId: string, requestId: string): () => void {
