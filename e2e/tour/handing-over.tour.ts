@@ -37,6 +37,10 @@ export const stops: TourStops = {
       const docked = page.getByRole('region', { name: 'Sub-agents' }).getByRole('listitem')
       await press(windowKind === 'phone' ? page.getByRole('button', { name: /^Open sub-agent/ }) : docked)
       await page.getByText('Two ovens are cold.', { exact: true }).waitFor()
+      await page
+        .getByRole('region', { name: /Survey the ovens/ })
+        .getByRole('timer')
+        .waitFor()
     },
     settings: { threadDocksPlacement: 'composer' },
   },

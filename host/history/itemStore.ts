@@ -48,12 +48,13 @@ type Row = {
   parent_item_id: string | null
   payload: string
   streams: string
+  started_at: number | null
 }
 
 const BATCH = 64
 
 export function createItemStore(store: Store): ItemStore {
-  const columns = 'key, position, id, type, state, parent_item_id, payload, streams'
+  const columns = 'key, position, id, type, state, parent_item_id, payload, streams, started_at'
   const byId = store.prepare(`SELECT ${columns} FROM items WHERE thread_id = ? AND id = ?`)
   const older = store.prepare(
     `SELECT ${columns} FROM items WHERE thread_id = ? AND position < ? ORDER BY position DESC LIMIT ${BATCH}`,
@@ -75,8 +76,8 @@ export function createItemStore(store: Store): ItemStore {
   const newest = store.prepare('SELECT id FROM items WHERE thread_id = ? ORDER BY position DESC LIMIT 1')
   const open = store.prepare("SELECT id FROM items WHERE thread_id = ? AND state <> 'completed'")
   const insert = store.prepare(`
-    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, position)
-    VALUES (?, ?, ?, 'started', ?, ?, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
+    INSERT INTO items (thread_id, id, type, state, parent_item_id, payload, started_at, position)
+    VALUES (?, ?, ?, 'started', ?, ?, ?, (SELECT coalesce(max(position) + 1, 0) FROM items WHERE thread_id = ?))
     ON CONFLICT (thread_id, id) DO NOTHING`)
   const write = store.prepare('UPDATE items SET state = ?, payload = ?, streams = ? WHERE key = ?')
   const parts = store.prepare('SELECT stream, text FROM stream_parts WHERE item = ? ORDER BY key')
@@ -123,6 +124,9 @@ export function createItemStore(store: Store): ItemStore {
       payload: JSON.parse(row.payload) as RuntimePayload,
       streams,
       ...(row.parent_item_id && { parentItemId: row.parent_item_id }),
+      ...(row.type === 'tool_call' &&
+        row.state !== 'completed' &&
+        row.started_at !== null && { startedAt: row.started_at }),
     }
     const size = Object.values(streams).reduce((sum, text) => sum + text.length, row.payload.length + 200)
     return { item, position: row.position, size }
@@ -133,7 +137,7 @@ export function createItemStore(store: Store): ItemStore {
 
   return {
     start(threadId, { id, type, payload, parentItemId }) {
-      insert.run(threadId, id, type, parentItemId || null, JSON.stringify(payload), threadId)
+      insert.run(threadId, id, type, parentItemId || null, JSON.stringify(payload), Date.now(), threadId)
     },
     update(threadId, itemId, payload) {
       const row = find(threadId, itemId)

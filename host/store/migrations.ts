@@ -230,4 +230,8 @@ export const migrations: readonly string[] = [
            OR (type = 'tool_call' AND instr(payload, '"name":"ExitPlanMode"')));
   `,
   `ALTER TABLE completed_turns ADD COLUMN was_stopped INTEGER NOT NULL DEFAULT 0`,
+  `ALTER TABLE items ADD COLUMN started_at INTEGER`,
+  // Sharing memories used to be on by default. If the memory is off, the user hasn't decided to share it.
+  `UPDATE host SET value = json_set(value, '$.memory.syncEnabled', json('false'))
+   WHERE name = 'settings' AND json_valid(value) AND NOT value ->> '$.memory.enabled'`,
 ]

@@ -51,6 +51,8 @@ export const HostRuntimeItemSchema = lazy(() =>
     streams: z.record(z.string(), text),
     parentItemId: text.optional(),
     detailsDeferred: flag.optional(),
+    /** When a tool call that is still running was started, in milliseconds since 1970. */
+    startedAt: z.number().optional(),
   }),
 )
 export type HostRuntimeItem = z.infer<typeof HostRuntimeItemSchema>

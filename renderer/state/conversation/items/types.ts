@@ -33,7 +33,10 @@ export type RuntimeItem = {
   observedLive?: true
   /** Set if the host has left out long results and outputs. They are fetched when the user opens the item. */
   detailsDeferred?: true
-  /** When a sub-agent was started, by the client's clock. Set only on the call that runs it. */
+  /**
+   * When a sub-agent was started, by the client's clock, or by the host's if that was before the client loaded the
+   * thread. Set only on the call that runs it.
+   */
   startedAt?: number
   completedAt?: number
 }
