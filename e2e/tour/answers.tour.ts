@@ -1,4 +1,5 @@
 import type { TourStops } from '../harness/walkStop.ts'
+import { scripted } from '../world/world.ts'
 
 /**
  * Defines a screen with the practice agent's answer to a prompt. It is reached as soon as
@@ -14,6 +15,8 @@ function answerTo(prompt: string, shown: string): TourStops[string] {
   }
 }
 
+const page = (number: number) => `\`\`\`quorvane-html-v1 Page ${number}\n<p>Loaf ${number}</p>\n\`\`\``
+const pages = scripted('Show me five', { say: [1, 2, 3, 4, 5].map(page).join('\n\n') })
 const images = answerTo('images', '[data-quorvane-image-card] img')
 
 export const stops: TourStops = {
@@ -21,6 +24,17 @@ export const stops: TourStops = {
   math: answerTo('math', '.katex-display'),
   'native-visual': answerTo('visual', '[data-native-node]'),
   'html-visual': answerTo('html', '[data-quorvane-html-visual] iframe:not([inert])'),
+  /** Only the first pages of an answer run at once. The others run in full screen. */
+  'fifth-html-visual': {
+    ...answerTo(pages, ''),
+    async reach({ page, press, openThread }) {
+      await openThread({ title: 'An answer' })
+      const fifth = page.getByRole('group', { name: 'Page 5' })
+      await fifth.getByText('open it in full').waitFor()
+      await press(fifth.getByRole('button', { name: 'Open full screen' }))
+      await page.getByRole('dialog').locator('iframe:not([inert])').waitFor()
+    },
+  },
   lightbox: {
     ...images,
     async reach(app) {

@@ -37,34 +37,36 @@ export function HtmlVisual(props: VisualProps) {
       html={html}
       title={title || t('Preview')}
       endpoint={endpoint}
+      runsInline={!props.limited}
       onUnavailable={noteFailure}
     />
   )
 }
 
-function refusalOf({ version, limited, source }: VisualProps): string | undefined {
+function refusalOf({ version, source }: VisualProps): string | undefined {
   if (version !== 1) return t('This preview needs a newer version of Quorvane.')
-  if (limited) return t('This preview is limited; open it in full to use it.')
   return fitsHtmlVisualSource(source) ? undefined : t('The preview is too large to show.')
 }
 
 type LiveProps = { html: string; title: string; endpoint: string; onUnavailable: () => void }
 
-function HtmlVisualCard(props: LiveProps) {
+/** Without `runsInline`, the page only runs in full screen. */
+function HtmlVisualCard({ runsInline, ...props }: LiveProps & { runsInline: boolean }) {
   const { html, title } = props
   const [showsSource, setShowsSource] = useState(false)
   const [isExpanded, setExpanded] = useState(false)
   const collapse = () => setExpanded(false)
   const actions = (
     <>
-      <SourceToggle showsSource={showsSource} onChange={setShowsSource} />
+      {runsInline && <SourceToggle showsSource={showsSource} onChange={setShowsSource} />}
       <CopyButton text={html} label={t('Copy source')} />
       <ExpandButton onPress={() => setExpanded(true)} />
     </>
   )
   return (
     <VisualCard data-quorvane-html-visual="true" icon={AppWindow} title={title} actions={actions}>
-      {showsSource ? <VisualSource text={html} lang="html" /> : <HtmlVisualFrame {...props} />}
+      {!runsInline && <VisualStatus>{t('This preview is limited; open it in full to use it.')}</VisualStatus>}
+      {runsInline && !showsSource ? <HtmlVisualFrame {...props} /> : <VisualSource text={html} lang="html" />}
       {isExpanded && (
         <FullScreenVisual title={title} onClose={collapse}>
           <HtmlVisualFrame {...props} fill onUnavailable={collapse} />
