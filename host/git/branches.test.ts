@@ -143,6 +143,16 @@ describe('with a remote', () => {
     expect(mine.git('ls-files')).toBe('a\nb\nc\nd\n')
   })
 
+  it('adds no remote whose address is mistyped, unless the user insists', async () => {
+    const { mine } = twoClones({ a: '1' })
+    const mistyped = { projectLocation: mine.location, remote: 'fork', url: `${mine.path}-fork` }
+    await expect(call('gitAddRemote', mistyped)).rejects.toMatchObject({ code: 'no_repository_there' })
+    expect(mine.git('remote')).toBe('origin\n')
+    await call('gitAddRemote', { ...mistyped, isUnchecked: true })
+    await call('gitAddRemote', { ...mistyped, remote: 'local', url: mine.path })
+    expect(mine.git('remote')).toBe('fork\nlocal\norigin\n')
+  })
+
   it.each([true, false])('asks the remote only once for its news, rebasing: %s', async (rebase) => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     commit(theirs, { b: '1' })

@@ -21,7 +21,16 @@ import { withPullNoted } from './interruptedPulls.ts'
 import { isFolderKept } from './keptFolders.ts'
 import { listOnlyHere } from './listOnlyHere.ts'
 import { abortMerge, finishMerge, mergeToSource, pullFromSource } from './merges.ts'
-import { addRemote, fetchForPull, fetchForSync, fetchRemote, pull, push, sync } from './network.ts'
+import {
+  addRemote,
+  fetchForPull,
+  fetchForSync,
+  fetchRemote,
+  pull,
+  push,
+  requireAnswer,
+  sync,
+} from './network.ts'
 import { readContents, readDiff, readDiffs } from './readDiffs.ts'
 import { readProjectSnapshot, readSourceBranches, readStatuses } from './readMany.ts'
 import { readSourceBranch } from './sourceBranches.ts'
@@ -240,9 +249,13 @@ export function createGitProcedures(
       change(projectLocation, (folder) => deleteBranch(folder, options)),
     ),
 
-    procedure('gitAddRemote', ({ projectLocation, remote, url }) =>
-      change(projectLocation, (folder) => addRemote(folder, remote, url)),
-    ),
+    procedure('gitAddRemote', async ({ projectLocation, remote, url, isUnchecked }) => {
+      await change(projectLocation, (folder) => addRemote(folder, remote, url))
+      if (isUnchecked) return
+      await requireAnswer(locationHostPath(projectLocation), remote).finally(() =>
+        signals.filesChanged(projectLocation),
+      )
+    }),
     // Fetches and pushes run outside the checkout's queue: they change neither files nor the index, and may
     // take minutes.
     procedure('gitFetch', ({ projectLocation, remote, prune }) =>

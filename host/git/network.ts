@@ -1,6 +1,7 @@
 import { setTimeout as pause } from 'node:timers/promises'
 import { HostError } from '../http/hostError.ts'
 import { checkRef, checkRemote, checkRemoteUrl } from './checkNames.ts'
+import { inCheckoutQueue } from './checkoutQueue.ts'
 import { git, gitSucceeds, runGit } from './git.ts'
 import { abortUnfinished } from './abortUnfinished.ts'
 import { hookFailure, mergeHookFailure } from './hookFailure.ts'
@@ -16,6 +17,21 @@ import { leftInStashSentence, STASH_CONFLICTS, unstashChanges } from './unstash.
 
 export async function addRemote(folder: string, name: string, url: string): Promise<void> {
   await git(folder, ['remote', 'add', '--', checkRemote(name), checkRemoteUrl(url)])
+}
+
+/** The user is waiting for the answer, and can add the remote without one. */
+const MAX_ANSWER_MS = 30_000
+
+/** Asks a new remote for its branches. Throws if it doesn't answer, and removes it again. */
+export async function requireAnswer(folder: string, remote: string): Promise<void> {
+  try {
+    await git(folder, ['ls-remote', '--heads', '--', remote], { maxSilenceMs: MAX_ANSWER_MS })
+  } catch (error) {
+    await inCheckoutQueue(folder, () => git(folder, ['remote', 'remove', remote]))
+    if (!(error instanceof GitFailure)) throw error
+    const sentence = 'No repository answers at this address. Correct it, or add it anyway.'
+    throw new HostError(422, 'no_repository_there', withDetails(sentence, `${error.printed}\n`))
+  }
 }
 
 export async function fetchRemote(
@@ -222,6 +238,7 @@ async function pullBranch(
   const ref = tracked?.ref ?? `refs/remotes/${source}/${branch}`
   const command = ['-c', 'merge.autoStash=false', '-c', 'rebase.autoStash=false']
   try {
+    if (rebase) await refuseToDropMergedChanges(folder, ref)
     const obstacle = rebase ? undefined : await findMergeObstacle(folder, ref)
     if (obstacle) throw new GitFailure(['pull'], obstacle)
     // The commits were fetched before, so merge them without another request to the remote: some users have
@@ -238,9 +255,22 @@ async function pullBranch(
     await withOverwrittenKept(folder, ref, () => git(folder, command))
   } catch (error) {
     if (!(error instanceof GitFailure)) throw error
-    if (rebase) await refuseToDropMergedChanges(folder, ref)
     throw (await mergeHookFailure(folder, error)) ?? explainPull(error, tracking || branch)
   }
+}
+
+/**
+ * Throws if one of the commits to rebase is a merge with changes of its own, such as an amended one. A rebase
+ * leaves merges out or makes them again, and these changes would be lost without a conflict.
+ */
+async function refuseToDropMergedChanges(folder: string, ref: string): Promise<void> {
+  // With `--cc`, Git only prints lines that none of the merged branches has.
+  const args = ['log', '--merges', '--cc', '--unified=0', '--format=', `${ref}..HEAD`, '--']
+  const { exitCode, output } = await runGit(folder, args)
+  if (exitCode !== 0 || output.toString().trim() === '') return
+  const sentence =
+    'A merge on this branch has changes of its own, which a rebase would drop. Pull with a merge instead.'
+  throw new HostError(409, 'merge_has_changes', sentence)
 }
 
 const HOW = { true: '--rebase', merges: '--rebase=merges', false: '--no-rebase' } as const
@@ -271,20 +301,6 @@ async function undoPull(folder: string, stash: string | undefined): Promise<bool
 /**
  * Explains why a pull was refused. Clients offer to stash the changes if the message says that these would be
  * overwritten.
-/**
- * Throws if one of the commits to rebase is a merge with changes of its own, such as an amended one. A rebase
- * leaves merges out or makes them again, and these changes would be lost without a conflict.
- */
-async function refuseToDropMergedChanges(folder: string, ref: string): Promise<void> {
-  // With `--cc`, Git only prints lines that none of the merged branches has.
-  const args = ['log', '--merges', '--cc', '--unified=0', '--format=', `${ref}..HEAD`, '--']
-  const { exitCode, output } = await runGit(folder, args)
-  if (exitCode !== 0 || output.toString().trim() === '') return
-  const sentence =
-    'A merge on this branch has changes of its own, which a rebase would drop. Pull with a merge instead.'
-  throw new HostError(409, 'merge_has_changes', sentence)
-}
-
  */
 function explainPull(failure: GitFailure, source: string): Error {
   const { printed, status, code } = failure

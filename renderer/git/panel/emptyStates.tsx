@@ -2,6 +2,7 @@ import { CircleCheck, FolderGit2, FolderX } from 'lucide-react'
 import { useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { EmptyState } from '../../frame/controls/EmptyState.tsx'
+import { FormError } from '../../frame/controls/FormError.tsx'
 import { Modal } from '../../frame/controls/Modal.tsx'
 import { TextField } from '../../frame/controls/TextField.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -83,11 +84,17 @@ type DialogProps = { review: Review; isOpen: boolean; setOpen: (isOpen: boolean)
 function AddRemoteDialog({ review, isOpen, setOpen }: DialogProps) {
   const [name, setName] = useState('origin')
   const [url, setUrl] = useState('')
-  const { busy, run } = useAsyncOperation()
-  const canAdd = !busy && name.trim() !== '' && url.trim() !== ''
+  const [askedUrl, setAskedUrl] = useState('')
+  const { busy, error, run } = useAsyncOperation()
+  const [remote, address] = [name.trim(), url.trim()]
+  const canAdd = !busy && remote !== '' && address !== ''
+  const silence = !busy && askedUrl === address ? error : null
 
   function add(): void {
-    if (canAdd) run(async () => (await addGitRemote(review, name.trim(), url.trim())) && setOpen(false))
+    if (!canAdd) return
+    setAskedUrl(address)
+    const isUnchecked = silence !== null
+    run(async () => (await addGitRemote(review, { remote, url: address, isUnchecked })) && setOpen(false))
   }
 
   const footer = (
@@ -96,7 +103,7 @@ function AddRemoteDialog({ review, isOpen, setOpen }: DialogProps) {
         {t('Cancel')}
       </Button>
       <Button isPending={busy} isDisabled={!canAdd} onPress={add}>
-        {t('Add')}
+        {silence === null ? t('Add') : t('Add anyway')}
       </Button>
     </>
   )
@@ -112,6 +119,7 @@ function AddRemoteDialog({ review, isOpen, setOpen }: DialogProps) {
           onChange={setUrl}
           onEnter={add}
         />
+        <FormError text={silence} />
       </div>
     </Modal>
   )

@@ -1,3 +1,4 @@
+import { isRecord } from '../../contracts/helpers/isRecord.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import { rereadGitStatus } from '../rereadGitStatus.ts'
@@ -7,8 +8,12 @@ export function initGitRepository(review: Review): Promise<boolean> {
   return setUp(review, callHost('gitInit', { projectLocation: review.projectLocation }))
 }
 
-export function addGitRemote(review: Review, remote: string, url: string): Promise<boolean> {
-  return setUp(review, callHost('gitAddRemote', { projectLocation: review.projectLocation, remote, url }))
+/** Rejects if no repository answers at the address, unless `isUnchecked` is set. */
+export function addGitRemote(
+  review: Review,
+  remote: { remote: string; url: string; isUnchecked: boolean },
+): Promise<boolean> {
+  return setUp(review, callHost('gitAddRemote', { projectLocation: review.projectLocation, ...remote }))
 }
 
 async function setUp(review: Review, call: Promise<unknown>): Promise<boolean> {
@@ -17,6 +22,8 @@ async function setUp(review: Review, call: Promise<unknown>): Promise<boolean> {
     await rereadGitStatus(review)
     return true
   } catch (error) {
+    // The dialog shows this error, and offers to add the remote anyway.
+    if (isRecord(error) && error.code === 'no_repository_there') throw error
     showFailure(error)
     return false
   } finally {
