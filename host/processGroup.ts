@@ -53,13 +53,20 @@ for signal in TERM KILL; do
 done`
 
 let watchdog: Socket | undefined
+let idle: NodeJS.Timeout | undefined
+/** The host starts Git all the time, so a watchdog without programs waits a while for the next one. */
+const MAX_IDLE_MS = 30_000
 
 function tellWatchdog(): void {
   // Windows needs no watchdog: it ends the host's programs together with the host.
   if (process.platform === 'win32') return
+  clearTimeout(idle)
   if (groups.size === 0) {
-    watchdog?.end('\n')
-    watchdog = undefined
+    watchdog?.write('\n')
+    idle = setTimeout(() => {
+      watchdog?.end()
+      watchdog = undefined
+    }, MAX_IDLE_MS).unref()
     return
   }
   watchdog ??= startWatchdog()

@@ -7,6 +7,7 @@ import { requireReachableFolder } from '../files/silentFolders.ts'
 import { isSamePath } from '../files/hostPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
+import { endWithHost } from '../processGroup.ts'
 import { programPath } from '../programPath.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { findUntrusted, folderNotTrusted } from '../trust/trustedFolders.ts'
@@ -118,8 +119,10 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
 
 /** Matches commands that don't change a repository. */
 const READING = new RegExp(
-  `^(${LITERAL} )?(-c \\S+ )?(diff|ls-files|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
+  `^(${LITERAL} )?(-c \\S+ )?(diff|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
 )
+
+const isReading = (args: readonly string[]) => READING.test(args.slice(0, 5).join(' '))
 
 let changedAt = -Infinity
 /**
@@ -139,7 +142,7 @@ export async function runGit(
   // Clients fetch all the time. A fetch that printed nothing found nothing new, so it doesn't count as a
   // change of the repository.
   const isFruitless = args[0] === 'fetch' && result.errors === ''
-  if (!isFruitless && !READING.test(args.slice(0, 5).join(' '))) changedAt = performance.now()
+  if (!isFruitless && !isReading(args)) changedAt = performance.now()
   return result
 }
 
@@ -176,8 +179,7 @@ async function runGuarded(folder: string, args: readonly string[], options: GitO
   const command = args[at] ?? ''
   // The user's own settings may say that hooks are in the files, which the clone brings.
   if (command === 'clone') return runWhenFree(folder, args, { ...options, runsHooks: false })
-  const runsHooks =
-    READING.test(args.slice(0, 5).join(' ')) || (await mayRunHooks(folder, command, args, options))
+  const runsHooks = isReading(args) || (await mayRunHooks(folder, command, args, options))
   const held = await heldPrograms(folder, readPlainly).catch(unlessRefused)
   const isActing = ACTING.has(command) && !options.isPrivate && !BOOKKEEPING.test(args.slice(at).join(' '))
   const inTheWay = held.filter((program) => isStartedBy(program, command))
@@ -313,6 +315,9 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
       stdio: [input === undefined ? 'ignore' : 'pipe', 'pipe', 'pipe'],
       signal,
     })
+    // Nobody needs the answer once the host has ended, and in some repositories, reading takes hours. Let all
+    // other commands finish, because ending them could leave half a checkout.
+    if (isReading(args) || options.isPrivate) endWithHost(child)
     const output: Buffer[] = []
     const errors: Buffer[] = []
     let size = 0

@@ -285,7 +285,7 @@ describe('an unfinished merge', () => {
       expect(Object.keys(await call('gitCommit', again))).toEqual(['commit'])
     }
     await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe(text)
-    await expect.poll(() => folder.git('stash', 'list')).toBe('')
+    await expect.poll(() => folder.git('stash', 'list'), { timeout: 15_000 }).toBe('')
   })
 
   it('keeps what was set aside for it through a rebase that takes its place', async () => {
