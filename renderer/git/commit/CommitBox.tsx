@@ -24,6 +24,7 @@ import {
   availableCommitModes,
   type CommitMode,
   effectiveCommitMode,
+  pullCommands,
   syncMenuCommands,
 } from './commitModes.ts'
 import { PHASE_LABELS } from './phaseLabels.ts'
@@ -128,6 +129,9 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
     },
   })
   const otherModes = availableCommitModes(possible).filter((other) => other !== mode)
+  const canPush = status.hasRemote && status.ahead > 0 && !status.mergeInProgress
+  // The push button below shows the progress of pulls, too, but only appears if there is something to push.
+  const isPulling = isPullingFromSource || (isSyncing && !canPush)
   return (
     <>
       <CommitMessageField
@@ -137,12 +141,12 @@ export function CommitBox({ review, status, facts, newPullRequest }: Props) {
       />
       <SplitButton
         main={commitChoice(mode)}
-        others={[...otherModes.map(commitChoice), ...fromSource]}
+        others={[...otherModes.map(commitChoice), ...pullCommands(status).map(sync), ...fromSource]}
         menuLabel={t('More ways to commit')}
         isDisabled={isBusy}
-        busyText={(isCommitting || isPullingFromSource || actionPhase === 'moving-changes') && phaseText}
+        busyText={(isCommitting || isPulling || actionPhase === 'moving-changes') && phaseText}
       />
-      {status.hasRemote && status.ahead > 0 && !status.mergeInProgress && (
+      {canPush && (
         <SplitButton
           // If the remote has new commits, too, a push would be rejected, so sync instead.
           main={sync(needsPush(status) ? 'push' : 'sync')}

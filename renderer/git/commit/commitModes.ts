@@ -18,11 +18,14 @@ export function effectiveCommitMode(stored: CommitMode, possible: Possible): Com
   return possible.hasRemote ? 'commit-push' : 'commit'
 }
 
-export function syncMenuCommands({ tracking, ahead, behind }: GitStatusEntry): GitSyncCommand[] {
-  const canPull = Boolean(tracking) && behind > 0
+export const pullCommands = ({ tracking, behind, mergeInProgress }: GitStatusEntry): GitSyncCommand[] =>
+  tracking && behind > 0 && !mergeInProgress ? ['pull', 'pullRebase'] : []
+
+export function syncMenuCommands(status: GitStatusEntry): GitSyncCommand[] {
+  const pulls = pullCommands(status)
   return [
-    ...(canPull ? (['pull', 'pullRebase'] as const) : []),
-    ...(ahead > 0 || !tracking ? (['push'] as const) : []),
-    ...(canPull && ahead > 0 ? (['sync', 'syncRebase'] as const) : []),
+    ...pulls,
+    ...(status.ahead > 0 || !status.tracking ? (['push'] as const) : []),
+    ...(pulls.length > 0 && status.ahead > 0 ? (['sync', 'syncRebase'] as const) : []),
   ]
 }
