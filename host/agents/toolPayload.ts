@@ -203,11 +203,13 @@ export function commandOutput(call: ToolCallState): string | undefined {
   const texts = printed.filter((text) => typeof text === 'string')
   if (texts.length > 0) return texts.filter(Boolean).join('\n')
   const text = textOf(content)
-  // Before the command runs, some agents send its description or its folder instead of output.
-  if (text === valueAtPath(rawInput, ['description']) || text?.startsWith('[current working directory '))
-    return undefined
+  // Before the command runs, some agents send its description instead of output.
+  if (text === valueAtPath(rawInput, ['description'])) return undefined
   return text?.replace(SHELL_END, '').replace(/[^\S\n]+$/gm, '')
 }
+
+/** Returns what an agent says about a call when it asks the user for permission. */
+export const callText = ({ content }: ToolCallUpdate): string | undefined => textOf(content ?? undefined)
 
 /** Matches the line with which some agents begin the output of a failed command. */
 export const EXIT_CODE_LINE = /^Exit code (\d+)(?:\n|$)/

@@ -289,6 +289,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
     if (isStreamed) events.push({ ...outputOf(itemId, printed), ...(isWhole && { replace: true }) })
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
+    // A command that begins hasn't printed anything. Gemini then sends its folder and its description.
+    if (call !== known && !isDone) call.output = output
     if (output !== undefined && output !== call.output) {
       // Most agents send the whole output each time, but clients only need the new part.
       const known = call.output
@@ -470,10 +472,14 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
       return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
     },
-    withKnown: (call) => ({
-      ...mergeToolCall(calls.get(call.toolCallId)?.state ?? {}, call),
-      toolCallId: call.toolCallId,
-    }),
+    withKnown(call) {
+      const known = calls.get(call.toolCallId)?.state ?? {}
+      const merged = { ...mergeToolCall(known, call), toolCallId: call.toolCallId }
+      // OpenCode's question has the command, but not its folder, which only the tool call names.
+      return isRecord(known.rawInput) && isRecord(merged.rawInput)
+        ? { ...merged, rawInput: { ...known.rawInput, ...merged.rawInput } }
+        : merged
+    },
     itemOf: (toolCallId) => calls.get(toolCallId)?.itemId,
     refuse(toolCallId) {
       const call = calls.get(toolCallId)

@@ -14,7 +14,7 @@ import type {
   RuntimeEvent,
   RuntimePayload,
 } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
-import { mergeToolCall, toolName } from '../agents/toolPayload.ts'
+import { callText, mergeToolCall, toolName } from '../agents/toolPayload.ts'
 import { fitsFrame, leftOutNotice } from './fitEvents.ts'
 import {
   answerForm,
@@ -185,8 +185,9 @@ export function createOpenRequests(
           summary: shortTitle(toolCall, cwd()),
           details: {
             toolName: toolName(mergeToolCall({}, toolCall)),
-            input: toolCall.rawInput ?? {},
+            input: toolCall.rawInput ?? commandInTitle(toolCall),
             itemId,
+            text: callText(toolCall),
           },
           options: options.map((option) => ({
             optionId: option.optionId,
@@ -274,6 +275,10 @@ export function isAllowed(
   const chosen = options.find(({ optionId }) => optionId === outcome.optionId)
   return chosen?.kind === 'allow_once' || chosen?.kind === 'allow_always'
 }
+
+/** Gemini sends a command only as the title of its call, without any input. */
+const commandInTitle = ({ kind, title }: ToolCallUpdate) =>
+  kind === 'execute' && title ? { command: title } : {}
 
 /** Shortens the title if it is just the full path of the changed file. */
 function shortTitle({ title, locations }: ToolCallUpdate, cwd: string): string | undefined {

@@ -7,22 +7,22 @@ import { locateThread } from '../../threads/actions/input/locateThread.ts'
 import { useRuntimeItem } from '../../timeline/useRuntimeItem.ts'
 import { toolLabel } from './agentWords.ts'
 import { proposedDiff } from './proposedDiff.ts'
+import { otherMembers } from './otherMembers.ts'
 import {
-  detailsText,
-  foreignFolder,
   handedTask,
-  isOutsideFolderRequest,
   isLongSummary,
+  isOwnFolder,
   type PermissionDetails,
   type ToolDetails,
+  readCommandFolders,
   toolSubject,
 } from './requestReaders.ts'
 
 const CODE = 'font-mono wrap-anywhere whitespace-pre-wrap'
 
 /**
- * Shows what the agent wants to do: the whole command, the diff, or else everything that the tool was given.
- * Details that the request lacks are taken from the tool call in the conversation.
+ * Shows everything that the agent wants to do: the command, the diff or the task, and the rest of the tool's
+ * input. Details that the request lacks are taken from the tool call in the conversation.
  */
 export function ToolRequestDetails({
   threadId,
@@ -37,24 +37,28 @@ export function ToolRequestDetails({
   const item = useRuntimeItem(threadId, itemId)
   const isOfOneFile = item?.payload.fileCount === undefined
   const subject = toolSubject(input) ?? (item && isOfOneFile ? toolSubject(item.payload) : undefined)
+  const given = Object.keys(input).length > 0 || !isRecord(item?.payload.args) ? input : item.payload.args
   const task = handedTask(tool)
   if (task)
     return (
-      <p className="wrap-anywhere whitespace-pre-wrap">
-        <CodeToAllow text={task.prompt} />
-      </p>
+      <>
+        <Note text={task.prompt} />
+        <Members members={otherMembers(given, { as: 'task', texts: [] })} />
+      </>
     )
 
   const isSubjectTold = subject !== undefined && isLongSummary(summary) && summary.includes(subject)
   const label = displayName ?? toolLabel(toolName)
   const shownSubject = isSubjectTold ? undefined : subject
   const diff = item?.type === 'file_change' ? proposedDiff(item.payload) : undefined
-  const isCommand = item?.type === 'command_execution' || 'command' in input
-  const given = Object.keys(input).length > 0 ? input : item?.payload.args
-  const folder =
-    isCommand && isRecord(given) ? foreignFolder(given, locateThread(threadId)?.projectLocation) : undefined
-  const saysMore = !subject || (Object.keys(input).length > 1 && !isOutsideFolderRequest(tool))
-  const raw = !diff && !isCommand && saysMore && detailsText(given)
+  const isCommand = item ? item.type === 'command_execution' : 'command' in input
+  const own = locateThread(threadId)?.projectLocation
+  const { folders, said } = isCommand
+    ? readCommandFolders(given, tool.text)
+    : { folders: [], said: tool.text }
+  const description = isCommand && typeof given.description === 'string' ? given.description : undefined
+  const texts = [subject, description, ...folders]
+  const others = otherMembers(given, { as: diff ? 'change' : isCommand ? 'command' : 'other', texts })
   return (
     <>
       {(label || shownSubject) && (
@@ -63,15 +67,17 @@ export function ToolRequestDetails({
           {shownSubject && <CodeToAllow text={shownSubject} />}
         </p>
       )}
-      {folder && (
-        <p>
-          <span className="text-muted">{t('In the folder:')}</span>{' '}
-          <span className={CODE}>
-            <CodeToAllow text={folder} />
-          </span>
-        </p>
-      )}
-      {isRecord(given) && given.dangerouslyDisableSandbox === true && (
+      {folders
+        .filter((folder) => !isOwnFolder(folder, own))
+        .map((folder) => (
+          <p key={folder}>
+            <span className="text-muted">{t('In the folder:')}</span>{' '}
+            <span className={CODE}>
+              <CodeToAllow text={folder} />
+            </span>
+          </p>
+        ))}
+      {given.dangerouslyDisableSandbox === true && (
         <p className="text-warning">{t('Runs outside the sandbox.')}</p>
       )}
       {decisionReason && <p className="text-warning">{decisionReason}</p>}
@@ -90,7 +96,9 @@ export function ToolRequestDetails({
           <DeferredInlineDiffView diffText={diff} filePath={subject ?? ''} isToAllow />
         </Suspense>
       )}
-      {raw && <RawDetails text={raw} />}
+      <Members members={others} />
+      {said && said !== description && <Note text={said} />}
+      {description && description !== summary && <Note text={description} className="text-muted" />}
     </>
   )
 }
@@ -100,21 +108,36 @@ export function PermissionDetailsView({
 }: {
   details: PermissionDetails
 }) {
-  const lines = [
-    [t('Permission:'), permission],
-    [t('{count, plural, one {Pattern:} other {Patterns:}}', { count: patterns.length }), patterns.join(', ')],
-    ...Object.entries(metadata).map(([key, value]) => [`${key}:`, detailsText(value)]),
-  ]
+  return (
+    <Members
+      members={[
+        [t('Permission:'), permission],
+        [
+          t('{count, plural, one {Pattern:} other {Patterns:}}', { count: patterns.length }),
+          patterns.join(', '),
+        ],
+        ...otherMembers(metadata, { as: 'other', texts: [] }),
+      ]}
+    />
+  )
+}
+
+const Note = ({ text, className = '' }: { text: string; className?: string }) => (
+  <p className={`wrap-anywhere whitespace-pre-wrap ${className}`}>
+    <CodeToAllow text={text} />
+  </p>
+)
+
+function Members({ members }: { members: readonly (readonly [label: string, text: string])[] }) {
+  const shown = members.filter(([, text]) => text)
+  if (shown.length === 0) return null
   return (
     <div className={CODE}>
-      {lines.map(
-        ([label, value]) =>
-          value && (
-            <p key={label}>
-              <span className="text-muted">{label}</span> <CodeToAllow text={value} />
-            </p>
-          ),
-      )}
+      {shown.map(([label, text]) => (
+        <p key={label}>
+          <span className="text-muted">{label}</span> <CodeToAllow text={text} />
+        </p>
+      ))}
     </div>
   )
 }

@@ -18,6 +18,8 @@ export type ToolDetails = {
   blockedPath?: string
   /** Id of the tool call's item in the timeline. */
   itemId?: string
+  /** What the agent says about the call. Gemini names a command's folder only here. */
+  text?: string
 }
 
 export type PermissionDetails = { permission: string; patterns: string[]; metadata: Record<string, unknown> }
@@ -82,6 +84,7 @@ function readToolDetails(details: unknown): ToolDetails | undefined {
     decisionReason: textOf(details.decisionReason),
     blockedPath: textOf(details.blockedPath),
     itemId: textOf(details.itemId),
+    text: textOf(details.text),
   }
 }
 
@@ -128,6 +131,7 @@ const SUBJECT_KEYS = [
   'file_path',
   'filePath',
   'filepath',
+  'fileName',
   'notebook_path',
   'path',
   'url',
@@ -145,17 +149,35 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
   return undefined
 }
 
-const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'directory', 'dir_path'] as const
+const FOLDER_KEYS = [
+  'cwd',
+  'workdir',
+  'working_directory',
+  'workingDirectory',
+  'directory',
+  'dir_path',
+] as const
+
+/** How Gemini names the folder of a command in the call's text. */
+const FOLDER_NOTE = /^\[(?:in|current working directory) ([^\]\n]+)\]\s*/
+
+/** Returns the folders in which a command would run, and what else its agent says about it. */
+export function readCommandFolders(input: Record<string, unknown>, text = '') {
+  const [note = '', noted] = FOLDER_NOTE.exec(text) ?? []
+  const folders = [noted, ...FOLDER_KEYS.map((key) => textOf(input[key]))]
+  return {
+    folders: [...new Set(folders.filter((folder) => folder !== undefined))],
+    said: text.slice(note.length),
+  }
+}
 
 /**
- * Returns the folder in which a command would run, if that isn't the thread's own. The user has to see it,
+ * Whether this is the thread's own folder. The user has to see any other folder in which a command would run,
  * because the same command may delete other files there.
  */
-export function foreignFolder(input: Record<string, unknown>, own: ProjectLocation | undefined) {
-  const folder = FOLDER_KEYS.map((key) => textOf(input[key])).find((path) => path !== undefined)
+export const isOwnFolder = (folder: string, own: ProjectLocation | undefined): boolean =>
   // Compare normalized paths, because agents write the same folder in several ways, especially on Windows.
-  return folder && own && toProjectRelativeLabel(folder, own) === '.' ? undefined : folder
-}
+  own !== undefined && toProjectRelativeLabel(folder, own) === '.'
 
 /**
  * OpenCode asks before it leaves the project's folder, and then names only the destination, not the purpose.
