@@ -1,4 +1,4 @@
-import { type ReactNode, useId } from 'react'
+import { type ReactNode, useId, useState } from 'react'
 import { Button } from '../../frame/controls/Button.tsx'
 import { Tooltip } from '../../frame/controls/Tooltip.tsx'
 import { showHidden } from '../../frame/text/showHidden.ts'
@@ -26,8 +26,11 @@ export function ApprovalOptionBar({
   stacksWhenNarrow,
   onChoose,
 }: Props) {
+  const [focusedId, setFocusedId] = useState<string>()
   if (options.length === 0) return null
   const suggested = suggestedOption(options)
+  // While the user moves among the options by keys, highlight the one that Enter would choose.
+  const highlighted = options.find(({ optionId }) => optionId === focusedId) ?? suggested
   const stacked = stacksWhenNarrow
     ? '@max-[44rem]/request:flex-col @max-[44rem]/request:flex-nowrap @max-[44rem]/request:*:w-full @max-[44rem]/request:*:max-w-none @max-[44rem]/request:*:justify-start'
     : ''
@@ -37,8 +40,12 @@ export function ApprovalOptionBar({
       aria-label={t('Answers')}
       className={`-m-1 flex max-h-[35vh] flex-wrap items-center justify-end gap-1.5 overflow-y-auto p-1 ${stacked}`}
       onKeyDownCapture={(event) =>
-        !isDisabled && handleOptionKeys(event, event.currentTarget, '[data-approval-option]')
+        !isDisabled && handleOptionKeys(event, event.currentTarget, '[data-approval-option]', { isRow: true })
       }
+      onFocus={({ target }) =>
+        target.matches(':focus-visible') && setFocusedId(target.dataset.approvalOption)
+      }
+      onBlur={() => setFocusedId(undefined)}
     >
       {leadingActions}
       {options.map((option, index) => (
@@ -47,6 +54,7 @@ export function ApprovalOptionBar({
           option={option}
           index={index}
           isSuggested={option === suggested}
+          isHighlighted={option === highlighted}
           isDisabled={isDisabled}
           onChoose={onChoose}
         />
@@ -60,9 +68,10 @@ function ApprovalOptionButton(
     option: RequestOption
     index: number
     isSuggested: boolean
+    isHighlighted: boolean
   },
 ) {
-  const { option, index, isSuggested, isDisabled, onChoose } = props
+  const { option, index, isSuggested, isHighlighted, isDisabled, onChoose } = props
   const { optionId, description } = option
   const label = showHidden(answerLabel(option.label))
   const descriptionId = useId()
@@ -75,11 +84,11 @@ function ApprovalOptionButton(
       isDisabled={!description}
     >
       <Button
-        data-approval-option
+        data-approval-option={optionId}
         data-suggested={isSuggested || undefined}
-        variant={isSuggested ? 'primary' : declines ? 'ghost' : 'secondary'}
+        variant={isHighlighted ? 'primary' : declines ? 'ghost' : 'secondary'}
         // Never truncate a label, because two lasting permissions may differ only in their last word.
-        className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines && !isSuggested ? 'text-muted' : ''}`}
+        className={`h-auto min-h-(--control-height) max-w-[min(28rem,100%)] shrink-0 gap-1.5 py-1 text-start leading-snug whitespace-normal pointer-fine:pl-1.5 ${declines && !isHighlighted ? 'text-muted' : ''}`}
         isDisabled={isDisabled}
         aria-describedby={description ? descriptionId : undefined}
         render={(button) => <button {...button} aria-keyshortcuts={optionShortcut(index)} />}

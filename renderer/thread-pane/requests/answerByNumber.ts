@@ -1,5 +1,6 @@
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { digitOf } from '../../frame/util/digitOf.ts'
 import { hasWords, segmentsToPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
@@ -54,7 +55,8 @@ function numberIn({ segments, attachments }: DraftContent): number | undefined {
   const isText =
     attachments.length === 0 && segments.every(({ kind }) => kind === 'text') && hasWords(segments)
   const text = isText ? segmentsToPromptText(segments).trim() : ''
-  return /^[1-9]$/.test(text) ? Number(text) : undefined
+  // Some people write "1." or "1)". Without an answer, that message would refuse the request.
+  return digitOf(text.replace(/[.)。．、）]$/, '')) || undefined
 }
 
 const showsNumber = (answer: HTMLElement) =>

@@ -1,3 +1,4 @@
+import { digitOf } from '../../../frame/util/digitOf.ts'
 import { isComposing } from '../../../frame/util/isComposing.ts'
 import type { KeyboardEvent } from 'react'
 
@@ -6,12 +7,20 @@ export const QUESTION_OPTION = '[data-question-option]'
 const TEXT_ENTRY =
   'textarea, input:not([type=checkbox], [type=radio]), [contenteditable]:not([contenteditable=false])'
 
+/** In a row of options, the left and right arrows move the focus as well. */
+const ROW_KEYS: Readonly<Record<string, string>> = { ArrowLeft: 'ArrowUp', ArrowRight: 'ArrowDown' }
+
 /**
  * Handles the keys of a list of options. Digits press the option with that number. Arrows, Home and End move
  * the focus. Keys that type text are never handled.
  */
-export function handleOptionKeys(event: KeyboardEvent, container: Element, selector: string): boolean {
-  const { key } = event
+export function handleOptionKeys(
+  event: KeyboardEvent,
+  container: Element,
+  selector: string,
+  { isRow = false } = {},
+): boolean {
+  const key = (isRow && ROW_KEYS[event.key]) || event.key
   if (hasModifier(event) || isComposing(event)) return false
   const isArrow = key === 'ArrowUp' || key === 'ArrowDown'
   const target = event.target as Element
@@ -20,8 +29,9 @@ export function handleOptionKeys(event: KeyboardEvent, container: Element, selec
 
   const all = [...container.querySelectorAll<HTMLElement>(selector)]
   const enabled = all.filter((element) => !element.matches(':disabled'))
-  const isDigit = /^[1-9]$/.test(key)
-  const next = isDigit ? all[Number(key) - 1] : neighbour(enabled, key)
+  const digit = digitOf(key)
+  const isDigit = digit !== undefined
+  const next = isDigit ? all[digit - 1] : neighbour(enabled, key)
   if (!next || !enabled.includes(next)) return false
   stopKey(event)
   if (isDigit && event.repeat) return true
