@@ -6,6 +6,7 @@ import { changeNativeSetup, readNativeSetup } from '../mcp/nativeServers.ts'
 import { credentialsScope } from './acpRegistry/registryAgents.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import { startAgentProcess, type AgentProcess } from './agentProcess.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { createOwnProcedures } from './own/ownProcedures.ts'
 
@@ -20,7 +21,7 @@ export function createAgentProcedures(host: HostContext, agents: AgentRegistry):
     const definition = agents.require(kind)
     const options = {
       definition,
-      cwd: dataDir,
+      cwd: ownPlace(dataDir),
       appVersion,
       signal,
       capabilities: {},

@@ -4,13 +4,20 @@ import { join } from 'node:path'
 import { afterAll, expect, it, onTestFinished, vi } from 'vitest'
 import { startAgentProcess } from './agentProcess.ts'
 import { clearFolder } from '../testing/clearFolder.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 const folder = mkdtempSync(join(tmpdir(), 'quorvane-agent-'))
 afterAll(() => clearFolder(folder))
 
 function start(program: string, signal?: AbortSignal) {
   const definition = { kind: 'x', label: 'Test agent', command: process.execPath, args: ['-e', program] }
-  const options = { definition, cwd: folder, appVersion: '0', capabilities: {}, handlers: () => undefined }
+  const options = {
+    definition,
+    cwd: ownPlace(folder),
+    appVersion: '0',
+    capabilities: {},
+    handlers: () => undefined,
+  }
   return startAgentProcess({ ...options, signal })
 }
 

@@ -18,6 +18,7 @@ import { proxyBypassVariables } from '../proxy/proxyFor.ts'
 import { noteRunning } from '../runningPrograms.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { prepareHome } from './setup/homeFolder.ts'
@@ -43,7 +44,8 @@ export type AgentProcess = {
 
 type Options = {
   definition: AgentDefinition
-  cwd: string
+  /** Many agents run hooks and MCP servers of this folder as soon as they start. */
+  cwd: Place
   handlers: AgentHandlers
   capabilities: ClientCapabilities
   appVersion: string

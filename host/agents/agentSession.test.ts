@@ -6,6 +6,7 @@ import { valueAtPath } from '../../renderer/contracts/helpers/valueAtPath.ts'
 import { testFolder } from '../git/testRepository.ts'
 import { startAgentSession } from './agentSession.ts'
 import { AGENTS, type AgentDefinition } from './agentTable.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 /**
  * An agent whose turn has just ended when it gets another message for that turn. It reports a little later
@@ -32,7 +33,7 @@ it.each([
 ])('counts a message that came as the turn ended as read when it is %s: %s', async (outcome, isRead) => {
   const session = await startAgentSession({
     definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
-    cwd: testFolder().path,
+    cwd: ownPlace(testFolder().path),
     mcpServers: [],
     appVersion: '0',
     listener: { onUpdate() {}, onOptionsChanged() {} } as never,
@@ -63,7 +64,7 @@ it('begins anew where an agent has lost a conversation and notices only at the n
   const takeUp = () =>
     startAgentSession({
       definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', TAKES_UP_NOTHING] },
-      cwd: testFolder().path,
+      cwd: ownPlace(testFolder().path),
       mcpServers: [],
       appVersion: '0',
       resume: 'swept-away',
@@ -120,7 +121,7 @@ it('tells what Pi says of itself from what its model says, and why a turn of it 
   const pi = AGENTS.find(({ kind }) => kind === 'pi')!
   const session = await startAgentSession({
     definition: { ...pi, command: process.execPath, args: ['-e', SPEAKS_AS_PI, sessionFile] },
-    cwd: home,
+    cwd: ownPlace(home),
     mcpServers: [],
     appVersion: '0',
     listener: {
@@ -166,7 +167,7 @@ it.each([
   const args = ['-e', TAKES_BACK, JSON.stringify(question)]
   const session = await startAgentSession({
     definition: { kind: 'x', label: 'X', command: process.execPath, args },
-    cwd: testFolder().path,
+    cwd: ownPlace(testFolder().path),
     mcpServers: [],
     appVersion: '0',
     listener: {
@@ -191,7 +192,7 @@ it('takes back no question by its end', async () => {
       command: process.execPath,
       args: ['-e', dies, JSON.stringify(question)],
     },
-    cwd: testFolder().path,
+    cwd: ownPlace(testFolder().path),
     mcpServers: [],
     appVersion: '0',
     listener: { onPermission } as never,
@@ -236,7 +237,7 @@ const startScript = (
       args: ['-e', script],
       dropsUnknownCommands: true,
     },
-    cwd: testFolder().path,
+    cwd: ownPlace(testFolder().path),
     mcpServers: [],
     appVersion: '0',
     listener: { onUpdate() {}, onOptionsChanged() {}, ...listener } as never,

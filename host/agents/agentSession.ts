@@ -24,6 +24,7 @@ import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { freePort } from '../ports/freePort.ts'
 import { AgentCommands } from '../terminals/agentCommands.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 import type { AgentHandlers } from './agentHandlers.ts'
 import { ConversationLostError, type AgentProcess } from './agentProcess.ts'
@@ -92,7 +93,7 @@ export type SessionListener = {
 
 export type SessionStart = {
   definition: AgentDefinition
-  cwd: string
+  cwd: Place
   /** The host's own MCP servers. */
   mcpServers: McpServer[]
   userMcpServers?: OfferedMcpServers

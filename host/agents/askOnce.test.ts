@@ -7,6 +7,7 @@ import { askOnce } from './askOnce.ts'
 import { lendProgram } from './lentPrograms.ts'
 import type { ScriptStep } from './practice/script.ts'
 import { practiceAgent } from './practiceAgent.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 const host = { appVersion: '0', dataDir: testFolder().path }
 
@@ -32,7 +33,13 @@ it('lets a thread answer first, does so beside it, and goes on alone when it end
   }
   const onUpdate = vi.fn<SessionListener['onUpdate']>()
   const listener = { onUpdate, onOptionsChanged() {} } as Partial<SessionListener> as SessionListener
-  const thread = startAgentSession({ definition, cwd: tmpdir(), mcpServers: [], appVersion: '0', listener })
+  const thread = startAgentSession({
+    definition,
+    cwd: ownPlace(tmpdir()),
+    mcpServers: [],
+    appVersion: '0',
+    listener,
+  })
   lendProgram(definition, thread)
   const ask = (more: object, ...steps: ScriptStep[]) =>
     askOnce({

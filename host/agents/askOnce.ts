@@ -8,6 +8,7 @@ import { type AgentSession, startAgentSession } from './agentSession.ts'
 import type { AgentDefinition, WithoutTools } from './agentTable.ts'
 import { findLentProgram, type LentProgram } from './lentPrograms.ts'
 import { makeTaskFolder } from './taskFolders.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 
 const LIMIT_MS = 90_000
 /**
@@ -122,7 +123,7 @@ async function askAlone(
 
 async function openErrand(
   { definition, config, prompt, host, signal }: Errand,
-  cwd: string,
+  cwd: Place,
   within?: { session: AgentSession; replaces: boolean },
 ): Promise<{ session: AgentSession; answer(): Promise<string> }> {
   let answer = ''

@@ -3,6 +3,7 @@ import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runt
 import { testFolder } from '../git/testRepository.ts'
 import { createOpenRequests } from '../threads/openRequests.ts'
 import { startAgentSession } from './agentSession.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 /**
  * An agent that sends the host a prepared request when it gets a prompt, and then replies with the host's
@@ -67,7 +68,7 @@ it.each([
       command: process.execPath,
       args: ['-e', ASKS, JSON.stringify([method, params])],
     },
-    cwd: testFolder().path,
+    cwd: ownPlace(testFolder().path),
     mcpServers: [],
     appVersion: '0',
     listener: {

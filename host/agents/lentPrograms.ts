@@ -1,6 +1,7 @@
 import { isSameData } from '../../renderer/contracts/helpers/isSameData.ts'
 import { discardFolder } from '../discardFolder.ts'
 import type { HostContext } from '../hostContext.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 import type { AgentSession } from './agentSession.ts'
 import type { AgentDefinition } from './agentTable.ts'
 import { makeTaskFolder } from './taskFolders.ts'
@@ -15,7 +16,7 @@ export type LentProgram = {
    * Returns the folder for one-off tasks, such as writing titles. All tasks share one folder: the agent's
    * process keeps in memory what it has read about each folder, and would grow with each new one.
    */
-  errandFolder(host: Pick<HostContext, 'dataDir'>): Promise<string>
+  errandFolder(host: Pick<HostContext, 'dataDir'>): Promise<Place>
 }
 
 type Lent = LentProgram & { definition: AgentDefinition }
@@ -26,7 +27,7 @@ const lent = new Set<Lent>()
 export function lendProgram(definition: AgentDefinition, session: Promise<AgentSession>): void {
   const files = definition.withoutTools?.besideThread?.files
   if (!definition.withoutTools?.besideThread) return
-  let folder: Promise<string> | undefined
+  let folder: Promise<Place> | undefined
   const program: Lent = {
     definition,
     session,

@@ -2,6 +2,7 @@ import { rmSync } from 'node:fs'
 import { mkdir, mkdtemp, writeFile } from 'node:fs/promises'
 import { basename, join } from 'node:path'
 import type { HostContext } from '../hostContext.ts'
+import { ownPlace, type Place } from '../trust/trustedPlace.ts'
 
 const parentOf = (dataDir: string) => join(dataDir, 'tasks')
 
@@ -13,7 +14,7 @@ const parentOf = (dataDir: string) => join(dataDir, 'tasks')
 export async function makeTaskFolder(
   { dataDir }: Pick<HostContext, 'dataDir'>,
   files: Readonly<Record<string, string>> = {},
-): Promise<string> {
+): Promise<Place> {
   const parent = parentOf(dataDir)
   // Some people keep their home folder in Git. Without a repository here, agents would take all of it for the
   // project, and some make copies of their project.
@@ -23,7 +24,7 @@ export async function makeTaskFolder(
   await writeFile(join(repository, 'HEAD'), 'ref: refs/heads/main\n')
   const folder = await mkdtemp(join(parent, 'quorvane-task-'))
   for (const [name, text] of Object.entries(files)) await writeFile(join(folder, name), text)
-  return folder
+  return ownPlace(folder)
 }
 
 /**

@@ -1,9 +1,10 @@
 import { afterEach, expect, it, vi } from 'vitest'
 import type { AgentSession, SessionListener, SessionStart } from './agentSession.ts'
 import { createWarmAgent } from './warmAgent.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 const definition = { kind: 'one', label: 'One', command: 'one', args: [] }
-const IN_SHOP = { definition, cwd: '/shop', mcpServers: [], appVersion: '1' }
+const IN_SHOP = { definition, cwd: ownPlace('/shop'), mcpServers: [], appVersion: '1' }
 
 function setUp() {
   const started: (SessionStart & { exit: () => void })[] = []
@@ -45,7 +46,7 @@ it('tells what it offers in this folder until a thread has it', async () => {
 const db = { name: 'db', command: 'db', args: [], env: [] }
 
 it.each<[string, Partial<SessionStart>]>([
-  ['another folder', { cwd: '/tides' }],
+  ['another folder', { cwd: ownPlace('/tides') }],
   ['another agent', { definition: { ...definition, kind: 'two' } }],
   ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
   ['a server less', { mcpServers: [] }],
@@ -77,7 +78,7 @@ it.each<[string, Partial<SessionStart>]>([
 it('ends an agent that is replaced or never taken, but not one that was taken', async () => {
   vi.useFakeTimers()
   const { warm, take, ended } = setUp()
-  warm.prepare({ ...IN_SHOP, cwd: '/tides' })
+  warm.prepare({ ...IN_SHOP, cwd: ownPlace('/tides') })
   warm.prepare(IN_SHOP)
   await take()
   warm.prepare(IN_SHOP)

@@ -15,6 +15,7 @@ import { createUpdateMapper } from '../agents/updateMapper.ts'
 import type { UsageLog } from '../agents/usage/usageLog.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { isAllowed, type OpenRequests } from '../threads/openRequests.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { memberBriefing } from './briefings.ts'
 import type { Route } from './routing.ts'
 import { decideByRights, type RunRights } from './runRights.ts'
@@ -179,7 +180,7 @@ export class CrossagentRun {
     this.#place.report([{ type: 'item.updated', ...this.#row, payload }])
     const session = await startAgentSession({
       definition,
-      cwd: cwd(),
+      cwd: await trustedPlace(cwd()),
       // Leave out the host's built-in MCP servers. With them, the agent could delegate its task in turn.
       mcpServers: [],
       userMcpServers,

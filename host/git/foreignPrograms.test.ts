@@ -13,7 +13,7 @@ import { describe, expect, it, onTestFinished } from 'vitest'
 import { runGit } from './git.ts'
 import { listPrograms } from './repositoryPrograms.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
-import { trusted } from '../trust/trustedFolders.ts'
+import { distrustFolder } from '../testing/trustFolders.ts'
 
 const { call } = hostForFolders()
 
@@ -68,7 +68,7 @@ it('runs no hooks of an unpacked archive before the user trusts its files', asyn
   const archive = testRepository({ a: '1', b: '1' })
   const { location: projectLocation } = archive
   const ran = addHooks(archive, '.git/hooks')
-  trusted.delete(archive.path)
+  distrustFolder(archive.path)
   archive.write({ a: '2', b: '2' })
   await call('gitStage', { projectLocation, filePath: 'a' })
   await call('gitRevert', { projectLocation, filePath: 'b' })

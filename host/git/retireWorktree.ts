@@ -1,4 +1,5 @@
 import { requireReachableFolder } from '../files/silentFolders.ts'
+import { placeIfTrusted } from '../trust/trustedPlace.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { isKeptElsewhere } from './keptElsewhere.ts'
 import { runProjectScript } from './runProjectScript.ts'
@@ -25,8 +26,10 @@ export async function retireWorktree(folder: string, options: Options): Promise<
   if ((await requireReachableFolder(path)) === 'missing') return
   const worktree = await findWorktree(folder, path)
   if (!worktree || worktree.isMain) return
-  const script = { cwd: path, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }
-  if (cleanupScript?.trim() && !(await runProjectScript(cleanupScript, script))) options.onCleanupFailed()
+  // The script follows the worktree's files. Nobody is there who could be asked whether they are trusted.
+  const place = cleanupScript?.trim() ? await placeIfTrusted(path) : undefined
+  const script = { cwd: place!, limitMs: CLEANUP_LIMIT_MS, windowsShellPath }
+  if (place && !(await runProjectScript(cleanupScript!, script))) options.onCleanupFailed()
   await inCheckoutQueue(folder, async () => {
     const left = await removeWorktree(folder, { path, force: true, deleteBranch: false, onBranchKept })
     if (left) options.onFilesLeft(left)

@@ -3,9 +3,10 @@ import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { scriptCommand } from '../terminals/scriptCommand.ts'
 import { chooseWindowsShell, findWindowsShells } from '../terminals/windowsShells.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 
 type Options = {
-  cwd: string
+  cwd: Place
   limitMs: number
   /** The shell that the user has chosen for commands without a terminal. Only used on Windows. */
   windowsShellPath: string

@@ -19,7 +19,7 @@ import {
 import type { RoutedProcedureName } from '../../renderer/contracts/procedures/routes.ts'
 import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
-import { trusted } from '../trust/trustedFolders.ts'
+import { trustAllFolders } from '../testing/trustFolders.ts'
 
 /** A real folder for tests, usually with a repository. */
 export type TestFolder = {
@@ -29,6 +29,8 @@ export type TestFolder = {
   read(path: string): string | undefined
   git(...args: string[]): string
 }
+
+trustAllFolders()
 
 const made: string[] = []
 let parent: string | undefined
@@ -44,7 +46,6 @@ function newFolder(): string {
 
 export function testFolder(path = newFolder()): TestFolder {
   made.push(path)
-  trusted.set(path, new Set())
   return {
     path,
     location: { kind: 'posix', path },

@@ -5,6 +5,7 @@ import { mkdirSync, realpathSync, writeFileSync } from 'node:fs'
 import { fileURLToPath, pathToFileURL } from 'node:url'
 import { expect, it, onTestFinished } from 'vitest'
 import { startHost } from '../startHost.ts'
+import { distrustFolder } from '../testing/trustFolders.ts'
 import { findServers } from './serverPrograms.ts'
 
 const COMPILER = fileURLToPath(new URL('../../node_modules/typescript/bin/tsc', import.meta.url))
@@ -89,6 +90,7 @@ it('runs no program that comes with a project before the user trusts its files',
   })
   onTestFinished(() => host.close().then(() => rm(path, { recursive: true })))
 
+  distrustFolder(clone)
   const ofClone = addCompiler(join(path, 'clone'))
   const name = '../../node_modules/typescript/lib/tsserver.js'
   expect(await findServers('typescript', own, clone)).toEqual({ programs: [], held: [name] })

@@ -10,6 +10,7 @@ import { ownProgram } from '../ownProgram.ts'
 import { endGroup, endWithHost, OWN_GROUP } from '../processGroup.ts'
 import { spawnProgram } from '../spawnProgram.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { placeOrHome } from '../trust/trustedPlace.ts'
 
 /** Added to the server's own time limit, for starting and cleaning up. */
 const SPARE_MS = 10_000
@@ -22,7 +23,7 @@ export async function runProbe(server: McpServerConfig, location?: ProjectLocati
   }
   const { command, args } = ownProgram('mcpProbeWorker', '../main/mcpProbeWorker.ts')
   const child = spawnProgram(command, args, {
-    cwd: location ? locationHostPath(location) : homedir(),
+    cwd: location ? await placeOrHome(locationHostPath(location)) : homedir(),
     env: userEnvironment(),
     stdio: ['pipe', 'pipe', 'ignore'],
     ...OWN_GROUP,

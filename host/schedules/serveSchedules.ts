@@ -14,7 +14,7 @@ import { HostError } from '../http/hostError.ts'
 import { isPlanUsedUp } from '../agents/usage/planLimits.ts'
 import { parseRequest } from '../http/readJsonBody.ts'
 import { get, post, type Route } from '../http/route.ts'
-import { applyThreadCommand } from '../threads/threadCommands.ts'
+import { applyThreadCommand, requireThreadFolders } from '../threads/threadCommands.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import { judgeCompletion } from './judgeCompletion.ts'
 import { putRunThreadAway } from './putRunThreadAway.ts'
@@ -64,6 +64,16 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     parseRequest(ThreadConfigSchema, task.config)
     if (!task.enabled || task.projectId === null || host.catalog.project(task.projectId)) return task
     throw new HostError(404, 'project_not_found', 'The project of this schedule no longer exists.')
+  }
+
+  /** Throws if the user doesn't trust the task's folder yet. A run itself can't ask anybody. */
+  async function requireTrust(command: z.output<typeof CommandSchema>): Promise<void> {
+    if (command.kind === 'delete') return
+    const task = 'task' in command ? command.task : records.schedule(command.id)
+    if (!task || (command.kind !== 'run' && !task.enabled)) return
+    const { mode } = task.automation
+    const threadId = mode.kind === 'heartbeat' ? mode.targetThreadId : ''
+    await requireThreadFolders(host, threadId, { projectId: task.projectId ?? undefined })
   }
 
   /**
@@ -125,7 +135,8 @@ export function serveSchedules(parts: ThreadParts): { routes: Route[]; close(): 
     get('/api/schedules/runs', 'session:read', ({ query }) => ({
       runs: records.runsOf(query.get('id') ?? '').map(toldRun),
     })),
-    post('/api/schedules/command', 'session:operate', '4 MB', CommandSchema, ({ body, commit }) => {
+    post('/api/schedules/command', 'session:operate', '4 MB', CommandSchema, async ({ body, commit }) => {
+      await requireTrust(body)
       switch (body.kind) {
         case 'create':
           return commit(() => ({ schedule: scheduler.create(checked(body.task)) }))

@@ -14,9 +14,11 @@ import { HostError } from '../http/hostError.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
-import { requireReachableThreadFolders } from '../threads/threadCommands.ts'
+import { requireThreadFolders } from '../threads/threadCommands.ts'
+import type { LaunchInput } from '../threads/launchInput.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import type { Outcome } from '../threads/turnOutcome.ts'
+import { isNotTrusted } from '../trust/trustedFolders.ts'
 import { type RunEnd, type RunRequest, waitsForUser } from './performRun.ts'
 import { runConfig } from './runConfig.ts'
 import { runMessageId } from './runMessage.ts'
@@ -86,6 +88,20 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   }
 
   /**
+   * Adds the message to the thread as an unsent one, because nobody is there who could be asked. The thread
+   * notifies the user, who gets the question when they send the message.
+   */
+  function leaveUnsent(thread: Thread, message: LaunchInput, reason: string): void {
+    host.store.transaction(() => {
+      host.catalog.saveThread(thread)
+      histories.items.remove(thread.id, [message.userMessageItemId ?? ''])
+      threads.hold(thread, message)
+    })
+    host.events.publish({ type: 'remote-threads-changed' })
+    threads.giveUp(thread.id, reason)
+  }
+
+  /**
    * Removes the message of an earlier run together with its error. Otherwise, a used-up plan would fill the
    * user's conversation with the same message overnight.
    */
@@ -117,7 +133,14 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       onPrompted,
       onAnswered,
     } = request
-    await requireReachableThreadFolders(host, threadId, schedule.projectId ?? undefined)
+    const projectId = schedule.projectId ?? undefined
+    const refusal = await requireThreadFolders(host, threadId, { projectId, ...place }).then(
+      () => undefined,
+      (error: unknown) => {
+        if (isNotTrusted(error)) return error
+        throw error
+      },
+    )
     if (signal.aborted) return { status: 'cancelled' }
     const isHeartbeat = schedule.automation.mode.kind === 'heartbeat'
     const target = isHeartbeat ? heartbeatTarget(host, schedule, threadId) : undefined
@@ -134,6 +157,10 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
 
     feed.flush()
+    if (refusal) {
+      leaveUnsent(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId }, refusal.message)
+      return { status: 'interrupted', stopReason: 'trust-required', summary: refusal.message }
+    }
     let outcome: Outcome | undefined
     const turn = watchTurn(host, threadId, signal, {
       onPrompted,

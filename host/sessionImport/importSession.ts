@@ -15,6 +15,7 @@ import { HostError } from '../http/hostError.ts'
 import { fitEvents } from '../threads/fitEvents.ts'
 import { newThread } from '../threads/newThread.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
+import { type Place, trustedPlace } from '../trust/trustedPlace.ts'
 import { type Replayed, replayToEvents } from './replayToEvents.ts'
 
 const LOAD_LIMIT_MS = 120_000
@@ -33,10 +34,8 @@ export async function importSession(
   if (session?.agentKind !== agentKind || session.providerSessionId !== providerSessionId) {
     throw new HostError(404, 'session_not_found', 'The agent no longer has this session.')
   }
-  const cwd =
-    session.cwd && (await checkFolder(session.cwd)) === 'there'
-      ? session.cwd
-      : locationHostPath(project.location)
+  const isThere = session.cwd && (await checkFolder(session.cwd)) === 'there'
+  const cwd = await trustedPlace(isThere ? session.cwd! : locationHostPath(project.location))
   const { replayed, choices } = await replay(
     agents.require(agentKind),
     providerSessionId,
@@ -87,7 +86,7 @@ function requireRoom(
 async function replay(
   definition: AgentDefinition,
   sessionId: string,
-  cwd: string,
+  cwd: Place,
   appVersion: string,
 ): Promise<{ replayed: Replayed[]; choices: readonly SessionChoice[] }> {
   const replayed: Replayed[] = []

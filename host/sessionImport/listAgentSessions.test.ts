@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest'
 import { listAgentSessions } from './listAgentSessions.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 
 /** An agent with one session for each folder, which lists only the requested folder. */
 const AGENT = `
@@ -17,7 +18,7 @@ it.each([
 ] as const)('asks for each folder when listsOneFolder is %s', async (listsOneFolder, expected) => {
   const command = { command: process.execPath, args: ['-e', AGENT] }
   const definition = { kind: 'x', label: 'Test agent', ...command, ...(listsOneFolder && { listsOneFolder }) }
-  const folders = ['/code/bakery', '/code/web shop']
+  const folders = ['/code/bakery', '/code/web shop'].map(ownPlace)
   const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
   expect(sessions).toHaveLength(1 + expected.length)
   expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))

@@ -5,6 +5,7 @@ import { startAgentProcess } from '../agents/agentProcess.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { listOpenCodeSessions } from '../agents/openCodePort.ts'
 import { freePort } from '../ports/freePort.ts'
+import { ownPlace, type Place } from '../trust/trustedPlace.ts'
 
 const LIMIT_MS = 30_000
 const MAX_SESSIONS = 2000
@@ -15,8 +16,11 @@ const MAX_SESSIONS = 2000
  */
 export async function listAgentSessions(
   definition: AgentDefinition,
-  /** The folders whose sessions to request, if the agent lists only one folder at a time. */
-  folders: readonly string[],
+  /**
+   * The folders whose sessions to request, if the agent lists only one folder at a time. Some agents run the
+   * plugins of a folder that is merely named in the request.
+   */
+  folders: readonly Place[],
   appVersion: string,
   closing: AbortSignal,
 ): Promise<{ sessions: SessionInfo[]; isWhole: boolean }> {
@@ -24,7 +28,7 @@ export async function listAgentSessions(
   const port = definition.asksOnPort && (await freePort())
   const { agent, about, stop } = await startAgentProcess({
     definition: port ? { ...definition, args: [...definition.args, '--port', String(port)] } : definition,
-    cwd: homedir(),
+    cwd: ownPlace(homedir()),
     appVersion,
     signal,
     capabilities: {},

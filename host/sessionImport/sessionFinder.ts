@@ -8,6 +8,7 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import { isTaskFolder } from '../agents/taskFolders.ts'
 import { checkFolders } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
+import { placeIfTrusted } from '../trust/trustedPlace.ts'
 import { ownSessionId, readDeletedSessions } from './deletedSessions.ts'
 import { listAgentSessions } from './listAgentSessions.ts'
 
@@ -69,7 +70,8 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   async function ask(definition: AgentDefinition): Promise<Found> {
     const { kind: agentKind } = definition
     try {
-      const projects = host.catalog.projects().map(({ location }) => locationHostPath(location))
+      const folders = host.catalog.projects().map(({ location }) => locationHostPath(location))
+      const projects = (await Promise.all(folders.map(placeIfTrusted))).flatMap((place) => place ?? [])
       const { sessions, isWhole } = await listAgentSessions(
         definition,
         projects,

@@ -9,9 +9,7 @@ import type { TestClient } from './testClient.ts'
 
 export async function addProject(client: TestClient, path: string): Promise<string> {
   const command = { kind: 'add-existing', path }
-  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
-  await client.call('trustFolder', { projectLocation: project.location })
-  return project.id
+  return (await client.post<{ project: Project }>('/api/projects/command', command)).project.id
 }
 
 type Start = { projectId: string; agentKind: string; config: ThreadConfig; prompt: string }

@@ -11,6 +11,7 @@ import { startHost } from '../startHost.ts'
 import { clearFolder } from './clearFolder.ts'
 import { endsWithTests } from './leftovers.ts'
 import { createTestClient, type TestClient } from './testClient.ts'
+import { trustAllFolders } from './trustFolders.ts'
 
 export type TestHost = {
   address: string
@@ -34,12 +35,13 @@ export type TestHost = {
 }
 
 /**
- * Starts a whole host in this process, by default on a free port. Its data is removed when it stops, unless
+ * Starts a whole host in this process, by default on a free port. The user trusts all folders. Its data is removed when it stops, unless
  * `dataDir` was given.
  */
 export async function startTestHost(
   options: { dataDir?: string; port?: number; agentPath?: string; keyStore?: KeyStore } = {},
 ): Promise<TestHost> {
+  trustAllFolders()
   const dataDir = options.dataDir ?? (await mkdtemp(join(tmpdir(), 'quorvane-host-')))
   const log: string[] = []
   const notices: WindowNotice[] = []

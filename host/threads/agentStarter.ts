@@ -12,7 +12,11 @@ import { checkFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { launchMcpServers } from '../mcp/threadServers.ts'
+import { placeIfTrusted, trustedPlace } from '../trust/trustedPlace.ts'
 import { VISUAL_FORMATS } from './visualFormats.ts'
+
+/** The start of a thread's agent, before it is known whether the user trusts the folder. */
+export type ThreadAgentStart = Omit<SessionStart, 'cwd'> & { cwd: string }
 
 export type ServerChoice = Pick<ThreadInput['config'], 'mcpServerOverrides'>
 
@@ -34,7 +38,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
   return {
     lendsDevices,
     offerMcpServers,
-    async start(start: SessionStart, tools: ToolOwners): Promise<AgentSession> {
+    async start(asked: ThreadAgentStart, tools: ToolOwners): Promise<AgentSession> {
+      const start = { ...asked, cwd: await trustedPlace(asked.cwd) }
       const ahead = { ...start, mcpServers: await toolServer.entriesAhead(serversOf(tools)) }
       return warmAgent.start({ ...start, mcpServers: await toolServer.admit(tools, warmAgent.fits(ahead)) })
     },
@@ -45,8 +50,11 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
     ): Promise<void> {
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
-      const cwd = locationHostPath(location)
-      if ((await checkFolder(cwd)) === 'silent') return
+      const folder = locationHostPath(location)
+      if ((await checkFolder(folder)) === 'silent') return
+      // Merely opening a project must not run anything that its files name.
+      const cwd = await placeIfTrusted(folder)
+      if (!cwd) return
       const userMcpServers = offerMcpServers(id, servers)
       const mcpServers = await toolServer.entriesAhead([
         ...(getsCrossagents(lastDraftConfig ?? {}, settings.read()) ? (['crossagents'] as const) : []),

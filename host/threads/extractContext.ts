@@ -5,6 +5,7 @@ import { agentRefusal } from '../agents/agentErrorMessage.ts'
 import { startAgentSession } from '../agents/agentSession.ts'
 import { askOnce } from '../agents/askOnce.ts'
 import { HostError } from '../http/hostError.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { requireThread } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -27,12 +28,13 @@ export async function extractContext(
   const { id, agentKind, sessionRef, worktreePath } = requireThread(host, request.threadId)
   if (!sessionRef) throw new HostError(409, 'no_session', 'This thread has no session to read.')
   const definition = agents.require(agentKind, request.selection)
+  const cwd = await trustedPlace(locationHostPath(threads.locationOf(id)))
   let said = ''
   let speaker: string | undefined
   const nothing = () => undefined
   const session = await startAgentSession({
     definition,
-    cwd: locationHostPath(threads.locationOf(id)),
+    cwd,
     resume: sessionRef.providerSessionId,
     mcpServers: [],
     runsNoCommands: true,

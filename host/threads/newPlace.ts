@@ -22,6 +22,7 @@ import { requireRepository } from '../git/repository.ts'
 import { runProjectScript } from '../git/runProjectScript.ts'
 import { addWorktree, findDeletedBranch, listWorktrees, removeWorktree } from '../git/worktrees.ts'
 import { HostError } from '../http/hostError.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { requireThread } from './threadCommands.ts'
 import type { NewPlace, PlaceTaken } from './placeOfThread.ts'
 import type { ThreadParts } from './threadParts.ts'
@@ -182,7 +183,8 @@ export async function makePlace(
   }
 
   /** Runs the setup script, and shows its output in the thread. */
-  async function setUp(command: string, cwd: string): Promise<void> {
+  async function setUp(command: string, folder: string): Promise<void> {
+    const cwd = await trustedPlace(folder)
     const itemId = `setup-${randomUUID()}`
     const payload = { name: 'setup', title: 'Setup', command, turnIndependent: true }
     const report = (event: RuntimeEvent) => feed.record(threadId, [event])

@@ -3,8 +3,9 @@ import { makeThreadTitle } from '../../renderer/contracts/helpers/makeThreadTitl
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { isThreadAtWork, type Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { permissionsOf, withPermissions } from '../../renderer/contracts/records/threads/threadConfig.ts'
-import type { SteerInput } from '../../renderer/contracts/records/threads/threadInput.ts'
+import type { SteerInput, ThreadStart } from '../../renderer/contracts/records/threads/threadInput.ts'
 import type {
+  FirstMessage,
   PutAwayTerms,
   ThreadCommand,
   ThreadCommandOf,
@@ -16,6 +17,8 @@ import type { HostContext } from '../hostContext.ts'
 import { refuseOvertaken } from '../events/refuseOvertaken.ts'
 import { HostError } from '../http/hostError.ts'
 import { noteDeletedSessions } from '../sessionImport/deletedSessions.ts'
+import { isNotTrusted } from '../trust/trustedFolders.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { newThread } from './newThread.ts'
 
 /** The commands that only change or delete a thread's row in the database. */
@@ -123,19 +126,64 @@ export function createThread(
   return thread
 }
 
+/** Where a thread will work that doesn't exist yet. */
+export type PlannedPlace = {
+  projectId?: string | undefined
+  worktreePath?: string | undefined
+  worktreeBranch?: string | undefined
+  newWorktree?: Pick<NonNullable<FirstMessage['newWorktree']>, 'createBranch' | 'startPoint'> | undefined
+}
+
 /**
- * Throws if a folder of the thread doesn't respond. Call this before sending a message, because that reads
- * the worktree, the project's plugins and the files that the message names.
+ * Throws if a folder of the thread doesn't respond, or if the user doesn't trust its files yet. Call this
+ * before sending a message, because that reads the worktree, the project's plugins and the files that the
+ * message names, and starts an agent there.
  */
-export async function requireReachableThreadFolders(
+export async function requireThreadFolders(
   { catalog }: HostContext,
   threadId: string,
-  projectId = catalog.thread(threadId)?.projectId,
+  planned: PlannedPlace = {},
 ): Promise<void> {
+  const thread = catalog.thread(threadId)
+  const projectId = planned.projectId ?? thread?.projectId
   const project = projectId === undefined ? undefined : catalog.project(projectId)
-  if (project) await requireReachableFolder(locationHostPath(project.location))
-  const worktree = catalog.thread(threadId)?.worktreePath
+  const folder = project && locationHostPath(project.location)
+  if (folder !== undefined) await requireReachableFolder(folder)
+  const worktree = thread?.worktreePath ?? planned.worktreePath
   if (worktree !== undefined) await requireReachableFolder(worktree)
+  const { newWorktree, worktreeBranch } = planned
+  const startPoint = newWorktree?.createBranch === false ? worktreeBranch : newWorktree?.startPoint
+  if (worktree !== undefined) await trustedPlace(worktree)
+  else if (folder !== undefined) await trustedPlace(folder, startPoint)
+}
+
+/**
+ * Like `requireThreadFolders`, but returns false if the user has only opened the thread, and doesn't trust its
+ * files yet. Opening a thread starts its agent early, and must neither run what its folder names nor ask.
+ */
+export async function mayStartAgent(
+  host: HostContext,
+  start: Partial<Omit<ThreadStart, 'threadId'>> & { threadId: string },
+  planned?: PlannedPlace,
+): Promise<boolean> {
+  const { threadId, prompt, segments, userMessageItemId, providerSwitch } = start
+  const known = host.catalog.thread(threadId)
+  const modes = [known?.presentationMode, start.presentationMode]
+  const isSameAgent = !known || !start.agentKind || start.agentKind === known.agentKind
+  const isOnlyOpened =
+    !prompt &&
+    !segments?.length &&
+    !userMessageItemId &&
+    !providerSwitch &&
+    isSameAgent &&
+    !modes.includes('terminal')
+  try {
+    await requireThreadFolders(host, threadId, planned)
+    return true
+  } catch (error) {
+    if (isOnlyOpened && isNotTrusted(error)) return false
+    throw error
+  }
 }
 
 export function requireThread({ catalog }: HostContext, threadId: string): Thread {

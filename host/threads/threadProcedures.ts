@@ -1,14 +1,15 @@
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { NO_LIVE_SESSION_CODE } from '../../renderer/contracts/wire/names.ts'
-import { mayStartPrograms } from '../agents/mayStartPrograms.ts'
 import { refuseToMoveChangesUnderAgents } from '../git/refuseUnderAgents.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure, type Procedure } from '../http/procedure.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { refuseOverlongMessage } from './promptInput.ts'
 import { startThread } from './startThread.ts'
 import {
-  requireReachableThreadFolders,
+  mayStartAgent,
+  requireThreadFolders,
   refuseAgentsAtWork,
   requireThread,
   withHeldPermissions,
@@ -29,10 +30,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       const path = locationHostPath(projectLocation)
       const project = host.catalog.projects().find(({ location }) => locationHostPath(location) === path)
       if (!project) return
-      // Merely opening a new project must not run any program from its folder. If an agent might do that
-      // there, only the first message starts one.
-      const isNew = host.catalog.threadsOf(project.id).length === 0
-      if (!isNew || !(await mayStartPrograms(path))) await threads.prewarm(project, agentKind, servers)
+      await threads.prewarm(project, agentKind, servers)
     }),
     procedure('moveThreadToWorktree', async ({ threadId, unlessAtWork, ...move }) => {
       const project = host.catalog.project(requireThread(host, threadId).projectId)
@@ -41,6 +39,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
       if (project && move.transferUncommitted)
         await refuseToMoveChangesUnderAgents(host, locationHostPath(project.location), threadId)
       refuseAgentsAtWork(host, { unlessAtWork }, [threadId])
+      if (project) await trustedPlace(locationHostPath(project.location), move.startPoint)
       return threads.moveToWorktree(threadId, move)
     }),
     procedure('stageThreadInput', ({ threadId, ...input }) => threads.stage(threadId, input)),
@@ -80,7 +79,7 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     }),
     procedure('pauseThreadFollowUps', ({ threadId }) => followUps.pause(threadId)),
     procedure('resumeThreadFollowUps', async ({ threadId }) => {
-      await requireReachableThreadFolders(host, threadId)
+      await requireThreadFolders(host, threadId)
       const thread = requireChat(threadId)
       followUps.resume(threadId)
       // After a restart of the host, no agent is running that could take the messages.
@@ -127,12 +126,12 @@ export function createThreadProcedures(parts: ThreadParts): Procedure[] {
     procedure('extractContext', (request, { signal }) => extractContext(parts, request, signal)),
     procedure('subagentUnsubscribe', () => undefined),
     procedure('startThread', async (start) => {
-      await requireReachableThreadFolders(host, start.threadId)
+      if (!(await mayStartAgent(host, start))) return { threadId: start.threadId }
       parts.feed.flush()
       return host.store.transaction(() => startThread(parts, start))
     }),
     procedure('ensureThreadRunning', async ({ threadId, ...start }) => {
-      await requireReachableThreadFolders(host, threadId)
+      if (!(await mayStartAgent(host, { threadId, ...start }))) return { threadId }
       const { config } = withHeldPermissions(host, threadId, start)
       threads.launch(requireThread(host, threadId), { prompt: '', config })
       return { threadId }

@@ -29,7 +29,8 @@ import {
   applyThreadCommand,
   createThread,
   isTurnOver,
-  requireReachableThreadFolders,
+  mayStartAgent,
+  requireThreadFolders,
   refuseAgentsAtWork,
   refuseOvertakenPermissions,
   requireThread,
@@ -85,27 +86,33 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
     post('/api/threads/start', 'session:operate', '64 MB', StartSchema, async ({ body, commit }) => {
       const { threadId } = body
       if (!threadId) throw notFound('A start needs the id of its thread.')
-      await requireReachableThreadFolders(host, threadId)
+      if (!(await mayStartAgent(host, { ...body, threadId }))) return { threadId }
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),
     post('/api/threads/:threadId/command', 'session:operate', '64 MB', z.looseObject({}), async (call) => {
       const { body, params, commit } = call
       const command = parseRequest(ThreadCommandSchema, { ...body, threadId: params.threadId })
       switch (command.kind) {
-        case 'start':
-          await requireReachableThreadFolders(host, command.threadId, command.projectId)
-          apart(commit)(() => threads.launch(createThread(host, command), command))
+        case 'start': {
+          const mayStart = await mayStartAgent(host, command, command)
+          apart(commit)(() => {
+            const thread = createThread(host, command)
+            if (mayStart) threads.launch(thread, command)
+          })
           break
+        }
         case 'create':
-          if (command.firstMessage)
-            await requireReachableThreadFolders(host, command.threadId, command.projectId)
+          if (command.firstMessage) {
+            const { newWorktree } = command.firstMessage
+            await requireThreadFolders(host, command.threadId, { ...command, newWorktree })
+          }
           apart(commit)(() => {
             const thread = createThread(host, command)
             if (command.firstMessage) threads.begin(thread, command.firstMessage)
           })
           break
         case 'fork':
-          await requireReachableThreadFolders(host, command.sourceThreadId)
+          await requireThreadFolders(host, command.sourceThreadId)
           apart(commit)(() => forkThread(parts, command))
           break
         case 'import-session':
@@ -146,7 +153,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       InputSchema,
       async ({ params, body, commit, session }) => {
         if (body.answers) requireScope(session, 'requests:resolve')
-        await requireReachableThreadFolders(host, params.threadId)
+        await requireThreadFolders(host, params.threadId)
         const { startsAgent, answers, ...message } = body
         const { threadId } = params
         return apart(commit)(() => {
@@ -202,7 +209,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
       async ({ params, body }) => {
         const schema = threadProcedures.controlThreadGoal.payloadSchema
         const change = parseRequest(schema, { ...body, threadId: params.threadId })
-        await requireReachableThreadFolders(host, change.threadId)
+        await requireThreadFolders(host, change.threadId)
         const thread = requireThread(host, change.threadId)
         // Only a running agent can change its goal. The host may have ended the agent because it was idle, so
         // start it again.

@@ -19,7 +19,7 @@ import {
 import { threadConfigsEqual } from '../../renderer/contracts/records/threads/threadConfigEquality.ts'
 import { crewBindingFromConfig } from '../../renderer/contracts/records/agents/crewBinding.ts'
 import type { AgentRegistry } from '../agents/agentRegistry.ts'
-import type { AgentSession, SessionStart } from '../agents/agentSession.ts'
+import type { AgentSession } from '../agents/agentSession.ts'
 import type { AgentDefinition } from '../agents/agentTable.ts'
 import { describeCommands } from '../agents/capabilities.ts'
 import { configWithChoices, toThreadOptions } from '../agents/sessionOptions.ts'
@@ -41,6 +41,7 @@ import { HostError } from '../http/hostError.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { memoryBriefing } from '../memory/memoryBriefing.ts'
 import type { SettingsStore } from '../settings/settingsStore.ts'
+import type { ThreadAgentStart } from './agentStarter.ts'
 import type { AgentContext } from './agentContext.ts'
 import { allowFreeEdit } from './freeEdits.ts'
 import { createOpenRequests, isAllowed, type OpenRequests } from './openRequests.ts'
@@ -77,7 +78,7 @@ type Options = {
   usage: UsageLog
   activity: ActivityLog
   settings: SettingsStore
-  startAgent(start: SessionStart, tools: ToolOwners): Promise<AgentSession>
+  startAgent(start: ThreadAgentStart, tools: ToolOwners): Promise<AgentSession>
   /** The agent's goal, as the timeline shows it. */
   shownGoal(): HostRuntimeItem | undefined
   /** Undefined if the thread doesn't let its agent use the browser. */
@@ -272,7 +273,7 @@ export class ThreadSession {
     const { threadId, definition, cwd, resume, userMcpServers, context, appVersion, feed, agents } =
       this.#options
     try {
-      const start: SessionStart = {
+      const start: ThreadAgentStart = {
         definition,
         cwd,
         resume,

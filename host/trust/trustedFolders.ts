@@ -100,16 +100,19 @@ export async function findUntrusted(
   return { folder, ...(branch && { branch }) }
 }
 
-export const FOLDER_NOT_TRUSTED = 'folder_not_trusted'
+const FOLDER_NOT_TRUSTED = 'folder_not_trusted'
 
 /** Newer clients ask the user and repeat their request. Older ones show the message. */
 export const folderNotTrusted = ({ folder, branch }: Untrusted): HostError =>
   new HostError(
     409,
     FOLDER_NOT_TRUSTED,
-    'Programs that the files in this folder name may only run once you trust them. Update Quorvane on this device, try again, and answer its question.',
+    'Programs start here only once you trust the files in this folder. Try again, and answer the question. If none appears, update Quorvane on this device.',
     { details: { projectLocation: nativeLocation(folder), ...(branch && { branch }) } },
   )
+
+export const isNotTrusted = (error: unknown): error is HostError =>
+  error instanceof HostError && error.code === FOLDER_NOT_TRUSTED
 
 async function keyOf(folder: string): Promise<string> {
   const place = await realPath(folder)

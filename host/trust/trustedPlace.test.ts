@@ -2,8 +2,9 @@ import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
 import { testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
+import { distrustFolder } from '../testing/trustFolders.ts'
 import { openStore } from '../store/openStore.ts'
-import { trusted, trustFolder, trustNewFolder } from './trustedFolders.ts'
+import { trustFolder, trustNewFolder } from './trustedFolders.ts'
 import { trustedPlace } from './trustedPlace.ts'
 
 const store = openStore(':memory:')
@@ -44,30 +45,30 @@ function cloneOf({ path }: TestFolder): TestFolder {
   return clone
 }
 
-const isNew = ({ path }: TestFolder) => void trusted.delete(path)
-
 it('asks once for each repository, and for each folder outside of one', async () => {
   const repository = testRepository({ 'app/a': '1' })
   const worktree = join(testFolder().path, 'w')
   repository.git('worktree', 'add', '--quiet', worktree)
   const places = [repository.path, join(repository.path, 'app'), worktree]
-  isNew(repository)
+  distrustFolder(repository.path)
   for (const place of places) expect(await question(place)).toBe('folder')
   await trustFolder(store, worktree)
   for (const place of places) expect(await question(place)).toBe('none')
 
   const plain = testFolder()
-  isNew(plain)
-  mkdirSync(join(plain.path, 'inner'))
+  const inner = join(plain.path, 'inner')
+  mkdirSync(inner)
+  distrustFolder(plain.path)
+  distrustFolder(inner)
   await trustFolder(store, plain.path)
-  expect([await question(plain.path), await question(join(plain.path, 'inner'))]).toEqual(['none', 'folder'])
+  expect([await question(plain.path), await question(inner)]).toEqual(['none', 'folder'])
 })
 
 it('never takes one folder for another', async () => {
   const own = testRepository({ a: '1' })
   own.git('worktree', 'add', '--quiet', join(testFolder().path, 'w'))
   const unpacked = testFolder()
-  isNew(unpacked)
+  distrustFolder(unpacked.path)
   const gitFiles = { 'the repository': own.path + '/.git', 'its worktree': own.path + '/.git/worktrees/w' }
   for (const [what, target] of Object.entries(gitFiles)) {
     unpacked.write({ '.git': `gitdir: ${target}\n` })
@@ -78,7 +79,7 @@ it('never takes one folder for another', async () => {
   expect(await question(unpacked.path), 'a Git folder of its own that shares the other').toBe('folder')
 
   const clone = cloneOf(own)
-  isNew(clone)
+  distrustFolder(clone.path)
   mkdirSync(join(clone.path, 'new'))
   await trustNewFolder(store, join(clone.path, 'new'))
   expect(await question(join(clone.path, 'new')), 'a folder that was created inside a clone').toBe('folder')
@@ -86,12 +87,14 @@ it('never takes one folder for another', async () => {
 
 it("doesn't extend an answer for the home folder's own repository to everything below", async () => {
   const home = testRepository({ '.bashrc': '' })
-  isNew(home)
+  const downloads = join(home.path, 'Downloads')
+  mkdirSync(downloads)
+  distrustFolder(home.path)
+  distrustFolder(downloads)
   vi.stubEnv('HOME', home.path)
-  mkdirSync(join(home.path, 'Downloads'))
   expect(await question(home.path)).toBe('none')
   await trustFolder(store, home.path)
-  expect(await question(join(home.path, 'Downloads'))).toBe('folder')
+  expect(await question(downloads)).toBe('folder')
   vi.unstubAllEnvs()
 })
 

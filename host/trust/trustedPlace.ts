@@ -1,3 +1,4 @@
+import { homedir } from 'node:os'
 import { readSafely } from '../git/git.ts'
 import { findUntrusted, folderNotTrusted } from './trustedFolders.ts'
 
@@ -25,3 +26,10 @@ export async function trustedPlace(folder: string, startPoint?: string): Promise
 export async function placeIfTrusted(folder: string): Promise<Place | undefined> {
   return (await findUntrusted(folder, readSafely)) ? undefined : (folder as Place)
 }
+
+/**
+ * For MCP servers from the user's settings, which may start through `npx`. In a folder that isn't trusted yet,
+ * that could run another program.
+ */
+export const placeOrHome = async (folder: string): Promise<Place> =>
+  (await placeIfTrusted(folder)) ?? ownPlace(homedir())

@@ -21,6 +21,7 @@ import { findExecutable } from '../findExecutable.ts'
 import { locateAgent } from '../locateAgent.ts'
 import { installPackage, latestVersion } from './npm.ts'
 import { copiesFolder, readOwnCopies, switchToCopy, type OwnCopy } from './ownCopies.ts'
+import { ownPlace } from '../../trust/trustedPlace.ts'
 
 export type Installable = AgentDefinition & { npm: string }
 
@@ -92,10 +93,15 @@ export function createAgentInstaller(host: HostContext): AgentInstaller {
       : undefined
   }
 
-  async function tryOut(name: string, definition: AgentDefinition | undefined, cwd: string): Promise<void> {
+  async function tryOut(
+    name: string,
+    definition: AgentDefinition | undefined,
+    folder: string,
+  ): Promise<void> {
     const broken = (why = '') =>
       new HostError(502, 'agent_broken', `${name} does not work here.\n${why}`.trim())
     if (!definition) throw broken()
+    const cwd = ownPlace(folder)
     const start = { cwd, signal, appVersion: host.appVersion, capabilities: {}, handlers: () => undefined }
     const agent = await startAgentProcess({ ...start, definition }).catch((error: unknown) => {
       throw broken(agentErrorMessage(error))

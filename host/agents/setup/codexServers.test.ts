@@ -4,6 +4,7 @@ import { expect, it } from 'vitest'
 import { testFolder } from '../../git/testRepository.ts'
 import type { OfferedMcpServers } from '../../mcp/offerServers.ts'
 import { startAgentSession } from '../agentSession.ts'
+import { ownPlace } from '../../trust/trustedPlace.ts'
 
 /**
  * A fake agent. As its session's id, it returns the MCP servers and settings that it got, so that the test
@@ -38,7 +39,7 @@ it("gives Codex the user's servers in place of its own of the same names, and th
       env: { CODEX_HOME: home, CODEX_CONFIG: '{"model_context_window":9}' },
       prefersOwnServers: true,
     },
-    cwd,
+    cwd: ownPlace(cwd),
     mcpServers: ['crossagents', 'browser'].map((name) => ({ name, command: 'x', args: [], env: [] })),
     userMcpServers: { names, entriesFor: () => Promise.resolve(entries) } as unknown as OfferedMcpServers,
     appVersion: '0',

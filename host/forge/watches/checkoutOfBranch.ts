@@ -12,6 +12,7 @@ import { requireRepository } from '../../git/repository.ts'
 import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 import type { HostContext } from '../../hostContext.ts'
+import { trustedPlace } from '../../trust/trustedPlace.ts'
 import { HostError } from '../../http/hostError.ts'
 import { readPushedNames } from '../pushedNames.ts'
 
@@ -54,7 +55,7 @@ export async function checkoutOfBranch(
   if (!setupScript?.trim() || (known && !existsSync(mark))) return place
   writeFileSync(mark, '')
   const isSetUp = await runProjectScript(setupScript, {
-    cwd: path,
+    cwd: await trustedPlace(path),
     limitMs: SETUP_LIMIT_MS,
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     signal,

@@ -32,7 +32,7 @@ const LONGEST_REST_MS = 4 * 60 * MINUTE_MS
  * The forge may never report that this was done.
  */
 const REST_FOR_USER_MS = 4 * MINUTE_MS
-const WAIT_FOR_USER = new Set(['unpushed_commits', 'uncommitted_changes'])
+const WAIT_FOR_USER = new Set(['folder_not_trusted', 'unpushed_commits', 'uncommitted_changes'])
 
 type Checkout = NonNullable<RunRequest['place']> & {
   /** Whether the project's setup script failed in the new worktree. */

@@ -3,6 +3,7 @@ import { nonEmpty } from '../../../renderer/contracts/kit.ts'
 import { type PrWatch, prWatchMembers } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import { PrReviewScopeSchema } from '../../../renderer/contracts/records/git/pullRequest.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
+import { locationHostPath } from '../../../renderer/contracts/records/projects/location.ts'
 import { isTurnActiveStatus } from '../../../renderer/contracts/records/threads/thread.ts'
 import { ModelSelectionSchema } from '../../../renderer/contracts/records/threads/threadConfig.ts'
 import { isPlanUsedUp } from '../../agents/usage/planLimits.ts'
@@ -13,6 +14,7 @@ import { type Clock, systemClock } from '../../schedules/scheduler.ts'
 import { putRunThreadAway } from '../../schedules/putRunThreadAway.ts'
 import { createThreadWork } from '../../schedules/workInThread.ts'
 import type { ThreadParts } from '../../threads/threadParts.ts'
+import { trustedPlace } from '../../trust/trustedPlace.ts'
 import { mergePullRequest } from '../pullRequests/changePullRequest.ts'
 import { readDetails, readThreads } from '../pullRequests/readPullRequest.ts'
 import { reachForge } from '../reachForge.ts'
@@ -34,6 +36,12 @@ export function servePrWatches(
   const { host } = parts
   const watcher = createPrWatcher(host, createWatchStore(host.store), watchedWorld(parts), clock)
 
+  /** Throws if the user doesn't trust the project's files yet. Nobody can be asked when an agent starts. */
+  async function requireTrust({ projectId }: PrWatch): Promise<void> {
+    const project = host.catalog.project(projectId)
+    if (project) await trustedPlace(locationHostPath(project.location))
+  }
+
   function save(order: PrWatch) {
     if (!host.catalog.project(order.projectId)) throw notFound('This project no longer exists.')
     const watch = watcher.save(order)
@@ -45,12 +53,14 @@ export function servePrWatches(
       const watch = watcher.find(query.get('projectId') ?? '', Number(query.get('prNumber')))
       return { watch: watch ?? null }
     }),
-    post('/api/pr-watches', 'session:operate', '4 MB', OrderSchema, ({ body, commit }) =>
-      commit(() => save(body)),
-    ),
-    post('/api/pr-watches/scoped', 'session:operate', '4 MB', ScopedOrderSchema, ({ body, commit }) =>
-      commit(() => save(body)),
-    ),
+    post('/api/pr-watches', 'session:operate', '4 MB', OrderSchema, async ({ body, commit }) => {
+      await requireTrust(body)
+      return commit(() => save(body))
+    }),
+    post('/api/pr-watches/scoped', 'session:operate', '4 MB', ScopedOrderSchema, async ({ body, commit }) => {
+      await requireTrust(body)
+      return commit(() => save(body))
+    }),
     post('/api/pr-watches/check', 'session:operate', '64 KB', OnPrSchema, ({ body }) =>
       watcher.checkPullRequest(body.projectId, body.prNumber),
     ),

@@ -3,6 +3,7 @@ import type { McpServerConfig } from '../../../renderer/contracts/records/extens
 import type { McpToolFilterConfig } from '../../../renderer/contracts/wire/mcpLaunch.ts'
 import { ownProgram } from '../../ownProgram.ts'
 import { userEnvironment } from '../../terminals/userEnvironment.ts'
+import { type Place, placeOrHome } from '../../trust/trustedPlace.ts'
 
 /**
  * The host's own connections to MCP servers. If a server is a program, each connection starts another copy of
@@ -42,7 +43,9 @@ export function createServerConnections(
     async use(server, cwd, work, signal) {
       const key = JSON.stringify([server.transport, cwd])
       const connection = connections.get(key) ?? {
-        client: signedIn(server).then((known) => connect(known, cwd, appVersion, closed.signal)),
+        client: signedIn(server).then(async (known) =>
+          connect(known, await placeOrHome(cwd), appVersion, closed.signal),
+        ),
         users: 0,
       }
       connections.set(key, connection)
@@ -78,7 +81,7 @@ export function createServerConnections(
 /** Connects through a worker process, which makes sure that no process of the server is left behind. */
 async function connect(
   server: McpServerConfig,
-  cwd: string,
+  cwd: Place,
   appVersion: string,
   signal: AbortSignal,
 ): Promise<Client> {
