@@ -13,7 +13,7 @@ import { installStandInAgent } from './world/standInAgent.ts'
 
 function installClaude(place: Place) {
   installStandInAgent(place, 'claude-agent-acp', { models: { one: 'One' } })
-  const ownInterface = `printf '\\033[?2004hAsk anything\\n'; stty -echo; while read -r line; do [ "$line" = fail ] && echo "No credit left" && exit 1; [ "$line" = wide ] && printf "%0$(stty size | cut -d' ' -f2)d\\n" 0; echo "heard $line"; done`
+  const ownInterface = `stty -echoctl; printf '\\033[?2004hAsk anything\\n'; while read -r line; do [ "$line" = fail ] && echo "No credit left" && exit 1; [ "$line" = wide ] && printf "%0$(stty size | cut -d' ' -f2)d\\n" 0; echo "heard $line"; done`
   writeFileSync(join(place.bin, 'claude'), `#!/bin/sh\n${ownInterface}\n`, { mode: 0o755 })
 }
 
@@ -91,7 +91,7 @@ journey(
       if (isLoadedAnew) await app.reload()
       await expect.poll(screen).toMatch(/^Ask anything\s*$/)
       await run('again')
-      await expect.poll(onPhone.screen).toMatch(/^Ask anything\nheard again\s*$/)
+      await expect.poll(onPhone.screen).toMatch(/^Ask anything\nagain\nheard again\s*$/)
     }
   },
 )

@@ -13,8 +13,12 @@ function startAgent(more: { asksWhy?: string } = {}) {
   const agent = new InteractiveAgent({ signals } as unknown as HostContext, command, {
     onExit: () => undefined,
     onState: () => undefined,
+    onQuestion: () => undefined,
+    onEntered: () => undefined,
   })
-  const write = vi.fn<(text: string) => void>()
+  // The program shows what is pasted into it.
+  const echo = (text: string) => text.startsWith('\x1b[200~') && print(text)
+  const write = vi.fn<(text: string) => void>(echo)
   let printed = ''
   const output = {
     read: (from: number) => printed.slice(Math.max(0, from)),
@@ -22,13 +26,15 @@ function startAgent(more: { asksWhy?: string } = {}) {
       return printed.length
     },
   }
-  const terminal = { write, output } as unknown as Parameters<TerminalRun['onOutput']>[0]
+  const snapshot = () => ({ data: printed })
+  const size = { cols: 80, rows: 24 }
+  const terminal = { write, output, snapshot, size } as unknown as Parameters<TerminalRun['onOutput']>[0]
   run!.onStarted(terminal, () => true)
   function print(text: string) {
     printed += text
     run!.onOutput(terminal)
   }
-  return { agent, write, print }
+  return { agent, write, print, echo }
 }
 
 it.each([
@@ -52,12 +58,13 @@ it.each([
 })
 
 it('says no to all sub-agents that ask for something, the reason left out, before it hands over a message', async () => {
-  const { agent, write, print } = startAgent({ asksWhy: 'Why not?' })
+  const { agent, write, print, echo } = startAgent({ asksWhy: 'Why not?' })
   print('\x1b[?2004h> ')
   agent.noteState('working')
   agent.noteState('blocked')
   let [questions, isAskedWhy] = [2, false]
   write.mockImplementation((key) => {
+    echo(key)
     if (key === '\x1b') {
       isAskedWhy = !isAskedWhy
       print(isAskedWhy ? 'Why not?' : 'May I?')

@@ -5,6 +5,7 @@ import type { TerminalProgramStatus } from '../../renderer/contracts/wire/termin
 import { parseTerminalControlChunk } from '../../renderer/contracts/wire/terminalControlSequences.ts'
 import { runsCommand } from '../agents/lostCommands.ts'
 import type { HostContext } from '../hostContext.ts'
+import { enterText, paste } from '../terminals/enterText.ts'
 import type { Terminal } from '../terminals/terminal.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
 import { announceOutcome, readUnlessClosed } from './announceOutcomes.ts'
@@ -24,11 +25,6 @@ const COMMAND = /^[/!#]/
  * How long to wait after a program has started or got an answer, because it may then ask its next question.
  */
 const SETTLING_MS = 500
-/**
- * How long to wait between a paste and Enter. Without this pause, programs would take the
- * Enter for a part of the paste.
- */
-const BEFORE_ENTER_MS = 150
 /**
  * The minimum time between two notifications. Some programs send one and also ring the
  * bell, or ring it for every wrong key.
@@ -64,13 +60,15 @@ export class InteractiveAgent {
   #hasBegun = false
   readonly #startedAt = Date.now()
   /**
-   * Messages that the user sent before the agent's first turn began. If the agent ends before that, it hasn't
-   * read them.
+   * The user's messages that the agent may not have read. It hasn't if it ends before Enter was pressed, or
+   * before its first turn has begun.
    */
-  readonly submitted: string[] = []
+  #messages: { text: string; isEntered: boolean }[] = []
   #takesPastes = false
   #awaiting: ((state: State) => void)[] = []
   readonly #onState: (state: State) => void
+  readonly #onQuestion: () => void
+  readonly #onEntered: () => void
   readonly #asksWhy: string | undefined
 
   constructor(
@@ -90,9 +88,24 @@ export class InteractiveAgent {
       env: Record<string, string>
       asksWhy?: string | undefined
     },
-    { onExit, onState }: { onExit(exitCode: number): void; onState(state: State): void },
+    {
+      onExit,
+      onState,
+      onQuestion,
+      onEntered,
+    }: {
+      onExit(exitCode: number): void
+      onState(state: State): void
+      onQuestion(): void
+      onEntered(): void
+    },
   ) {
     this.#onState = onState
+    this.#onEntered = onEntered
+    this.#onQuestion = () => {
+      onQuestion()
+      if (!this.#state) callUser('needs_approval')
+    }
     this.#asksWhy = asksWhy
     let [markReady, markDrawn] = [() => {}, () => {}]
     let [isDrawn, asksForPastes] = [false, false]
@@ -160,8 +173,9 @@ export class InteractiveAgent {
 
   paste(text: string, { submit }: { submit: boolean }): void {
     if (text === '') return
-    const mayJoin = submit && !this.#takesPastes && this.submitted.length > 0
-    if (submit && !this.#hasBegun) this.submitted.push(text)
+    const mayJoin = submit && !this.#takesPastes && this.#messages.length > 0
+    const message = { text, isEntered: false }
+    if (submit) this.#messages = [...this.unreadMessages(), message]
     this.#typing = this.#typing.then(async () => {
       // If the program is asking a question, sending a message rejects the question, as in a chat. Before the
       // first turn, a rejection would end the program, so wait until the user has answered.
@@ -170,11 +184,13 @@ export class InteractiveAgent {
       // A program that is still starting may have the previous message in its input field, so put a blank
       // line between the two.
       const gap = mayJoin && !COMMAND.test(text) ? '\n\n' : ''
-      this.#terminal?.write(`\x1b[200~${gap}${text.replace(CONTROLS, '')}\x1b[201~`)
-      if (!submit) return
-      while (this.#terminal?.hasWaitingInput) await wait(BEFORE_ENTER_MS, undefined, { ref: false })
-      await wait(BEFORE_ENTER_MS)
-      this.#terminal?.write('\r')
+      const typed = gap + text.replace(CONTROLS, '')
+      if (!this.#terminal) return
+      if (!submit) return paste(this.#terminal, typed)
+      await enterText(this.#terminal, typed, this.#onQuestion)
+      if (this.#terminal.hasExited) return
+      message.isEntered = true
+      this.#onEntered()
     })
   }
 
@@ -219,9 +235,16 @@ export class InteractiveAgent {
    * contains them.
    */
   get unread(): string {
+    return this.unreadMessages()
+      .map(({ text }) => text)
+      .join('\n\n')
+  }
+
+  /** Like `unread`, as separate messages. */
+  unreadMessages(): { text: string; isEntered: boolean }[] {
     const isSilent =
       this.#takesPastes && this.#state === undefined && Date.now() - this.#startedAt > LONGEST_UNREAD_MS
-    return this.#hasBegun || isSilent ? '' : this.submitted.join('\n\n')
+    return this.#messages.filter(({ isEntered }) => !isEntered || !(this.#hasBegun || isSilent))
   }
 
   #giveBack(): string {

@@ -23,7 +23,7 @@ stty -echo -icanon min 1
 printf '\\033[?2004h\\033]7501;?\\007'
 answer=$(head -c 9)
 [ "$answer" = "$(printf '\\033]7501;?\\007')" ] || exit 1
-stty icanon
+stty icanon echo -echoctl
 printf '\\033]7501;state=blocked\\007'
 read -r reply
 [ "$reply" = yes ] || exit 1
@@ -35,6 +35,7 @@ while read -r line; do
   line=\${line##*>} line=\${line%%<*}
   [ "$line" = quit ] && exit
   [ "$line" = die ] && kill -9 $$
+  case "$line" in *[!a-z]*) continue ;; esac
   [ "$line" = clear ] && echo '{"session_id":"${CLEARED}"}' > "$QUORVANE_SESSION_FILE"
   printf '\\033]7501;state=%s\\007' "$line"
   [ "$line" = blocked ] || continue
@@ -150,6 +151,61 @@ it("shows what an agent's own interface is doing, leaves the answers to its ques
   }
 })
 
+/**
+ * A stand-in for a program that doesn't report its state, and asks before it shows its input field. It ignores
+ * pastes meanwhile, and restarts after the answer.
+ */
+const ASKING_PROGRAM = `#!${process.execPath}
+if (process.argv[2] === '--acp') return require('./chat')
+const note = (text) => require('node:fs').appendFileSync(__dirname + '/heard', text + '\\n')
+let [isAsking, field] = [true, '']
+const draw = () => process.stdout.write(isAsking
+  ? '\\x1b[2J\\x1b[HDo you trust this folder?\\r\\n> 1. Yes\\r\\n  2. No'
+  : '\\x1b[2J\\x1b[H\\x1b[?2004h> ' + field + '\\r\\n? for help')
+process.stdin.setRawMode(true).on('data', (data) => {
+  const [, pasted] = /^\\x1b\\[200~(.*)\\x1b\\[201~$/s.exec(data) ?? []
+  if (String(data) === '\\r' && isAsking) {
+    note('trusted')
+    process.stdout.write('\\x1b[2J\\x1b[H\\x1b[?2004lRestarting ...')
+    return setTimeout(() => draw((isAsking = false)), 1500)
+  }
+  if (isAsking && String(data) === '\\x1b') process.exit()
+  if (isAsking) return draw()
+  if (String(data) === '\\r') note(field)
+  field = pasted ?? ''
+  draw()
+})
+process.stdout.write('\\x1b[?2004h')
+draw()
+`
+
+it('leaves it to the user to trust a folder, and hands over what they wrote afterwards', async () => {
+  const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
+  installStandInAgent({ bin }, 'chat', { models: { one: 'One' } })
+  writeFileSync(join(bin, 'gemini'), ASKING_PROGRAM, { mode: 0o755 })
+  const host = await startTestHost({ agentPath: bin })
+  try {
+    const start = { agentKind: 'gemini', presentationMode: 'terminal' }
+    const asks = (thread: Awaited<ReturnType<typeof driveThread>>) =>
+      expect.poll(async () => (await thread.history()).thread.attention)
+    const refused = await driveThread(host.client, 'Never mind', start)
+    await asks(refused).toBe('needs_approval')
+    await refused.post('terminal/write', { data: '\x1b' })
+    await refused.until('error')
+    expect((await refused.history()).thread.errorMessage).toContain('You had written:\n\nNever mind')
+
+    const thread = await driveThread(host.client, 'this', start)
+    await asks(thread).toBe('needs_approval')
+    await thread.send('Yes')
+    await thread.post('terminal/write', { data: '\r' })
+    await expect.poll(() => readFileSync(join(bin, 'heard'), 'utf8')).toBe('trusted\nthis\nYes\n')
+    await asks(thread).toBe('none')
+  } finally {
+    await host.stop()
+    clearFolder(bin)
+  }
+})
+
 it('goes on with the session that OpenCode was in last', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'opencode-chat', { models: { one: 'One' } })
@@ -159,6 +215,7 @@ it('goes on with the session that OpenCode was in last', async () => {
 [ "$1" = acp ] && exec "$(dirname "$0")/opencode-chat"
 echo "$*" >> "$(dirname "$0")/starts"
 grep -q openCodeNotes "$OPENCODE_TUI_CONFIG" || exit 1
+stty -echoctl
 printf '\\033[?2004hAsk anything'
 read -r line
 ${tell('ses_1', 'working')}
@@ -193,6 +250,7 @@ it('goes on with the session of a first turn of Codex in which the host has ende
   installStandInAgent({ bin }, 'codex-acp', { models: { one: 'One' } })
   const program = `#!/bin/sh
 echo "$1 $2" >> "$CODEX_HOME/starts"
+stty -echoctl
 printf '\\033[?2004hAsk anything'
 read -r line
 printf '\\033]7501;state=working\\007'

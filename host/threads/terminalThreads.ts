@@ -100,6 +100,12 @@ export function withTerminalThreads(
         const discoveredAt = new Date().toISOString()
         feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt, folder: cwd } })
       }
+      /** For programs that don't report their state. All others have another status while they ask. */
+      function noteQuestion(attention: 'needs_approval' | 'none') {
+        const thread = host.catalog.thread(threadId)
+        if (running.get(threadId) !== agent || thread?.status !== 'idle') return
+        if (thread.attention !== attention) feed.update(threadId, { attention })
+      }
       const agent: InteractiveAgent = new InteractiveAgent(
         host,
         {
@@ -118,17 +124,18 @@ export function withTerminalThreads(
             // to a folder that the thread has left.
             const startsAnew = known !== undefined && !hasBegun && agent.hasPrinted(sessions!.saysMissing)
             const { unread } = agent
+            const isUnreadForSure = hasBegun || agent.unreadMessages().some(({ isEntered }) => !isEntered)
             const wasWorking = host.catalog.thread(threadId)?.status === 'working'
             const isUsersEnd = USERS_ENDS.has(exitCode)
             stop(threadId)
             if (startsAnew)
               return run(
                 undefined,
-                agent.submitted.map((prompt) => ({ prompt })),
+                agent.unreadMessages().map(({ text }) => ({ prompt: text })),
               )
-            // If the user has ended the program, only show its unread messages if it has reported its state.
-            // Without these reports, the host can't know whether the program has read them.
-            const isNews = isUsersEnd ? unread !== '' && hasBegun : unread !== '' || wasWorking
+            // If the user has ended the program, only show its unread messages if it has reported its state, or
+            // never got them. Otherwise, the host can't know whether the program has read them.
+            const isNews = isUsersEnd ? unread !== '' && isUnreadForSure : unread !== '' || wasWorking
             if (!isNews) return
             const reason = isUsersEnd ? NOT_READ : `${label} ended unexpectedly (exit code ${exitCode}).`
             // The terminal shows the reason and the unread messages only until the program's next start, so
@@ -151,6 +158,11 @@ export function withTerminalThreads(
             // yet.
             if (status === 'idle' && !hasTurn(thread)) return
             feed.update(threadId, { status, attention: status === 'idle' ? 'none' : status })
+          },
+          onQuestion: () => noteQuestion('needs_approval'),
+          onEntered() {
+            noteQuestion('none')
+            if (running.get(threadId) === agent) keepUnread(threadId)
           },
         },
       )
