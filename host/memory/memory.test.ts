@@ -143,7 +143,7 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
   await before.until('finished')
   expect((await before.lines()).join('\n')).not.toContain('Bakes with rye')
 
-  for (const { client } of hosts) await client.post('/api/settings', { memory: { enabled: true } })
+  for (const { client } of hosts) await client.post('/api/settings', { memory: { enabled: true, syncEnabled: true } })
   const thread = await driveThread(host.client, echo.prompt)
   await thread.until('finished')
   await thread.send(echo.prompt)

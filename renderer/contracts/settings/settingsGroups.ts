@@ -88,7 +88,7 @@ export const MemorySettingsSchema = z.object({
   /** Whether the agents may remember new things from their threads. */
   learning: flag.default(true),
   /** Whether hosts that are paired share what their agents remember. */
-  syncEnabled: flag.default(true),
+  syncEnabled: flag.default(false),
   /** The agent that reorganizes what agents remember across threads. With "auto", the host chooses one. */
   dreamProvider: text.default('auto'),
   dreamModel: text.default(''),

@@ -23,7 +23,9 @@ export const MEMORY_ROWS = defineRows('memory', {
   },
   sync: {
     title: msg('Share with paired machines'),
-    description: msg('Your machines keep the same memories while they are connected.'),
+    description: msg(
+      'Your machines exchange all notes, also private ones. Agents here then follow the notes from there, too.',
+    ),
     keywords: 'sync hosts',
   },
   dream: {
