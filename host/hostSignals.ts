@@ -20,11 +20,11 @@ export type WindowNotice = { name: (typeof WINDOW_NOTICES)[number]; value: unkno
 
 export type WrittenFile = { path: string; how: FileChange }
 
-/**
- * `place` is the file's absolute path. `before` and `after` are its contents, or undefined if it didn't
- * exist.
- */
-export type EditedFile = { place: string; before: Buffer | undefined; after: Buffer | undefined }
+/** The contents of a file, or the id under which Git has stored them. Undefined if the file didn't exist. */
+export type FileContents = Buffer | { stored: string } | undefined
+
+/** `place` is the file's absolute path. */
+export type EditedFile = { place: string; before: FileContents; after: FileContents }
 
 export type EndedTurn = {
   threadId: string
@@ -42,10 +42,11 @@ export type HostSignals = {
   filesChanged(location: ProjectLocation): void
   onFilesChanged(listener: (location: ProjectLocation) => void): () => void
   /**
-   * Sent when the user has written, moved or deleted a file in one of our windows while an agent was working.
+   * Sent when the user has written, moved or deleted files in one of our windows while an agent was working. A
+   * moved file is listed twice: as gone from its old place, and directly after that as new in the other.
    */
-  fileEdited(file: EditedFile): void
-  onFileEdited(listener: (file: EditedFile) => void): () => void
+  filesEdited(files: readonly EditedFile[]): void
+  onFilesEdited(listener: (files: readonly EditedFile[]) => void): () => void
   /**
    * Sent when a file has changed on disk, in a folder that a window shows. Any program may have written it.
    */
@@ -81,7 +82,7 @@ export type HostSignals = {
 
 export function createHostSignals(): HostSignals {
   const files = createSignal<ProjectLocation>()
-  const edited = createSignal<EditedFile>()
+  const edited = createSignal<readonly EditedFile[]>()
   const written = createSignal<WrittenFile>()
   const turns = createSignal<EndedTurn>()
   const moves = createSignal<{ threadId: string; location: ProjectLocation }>()
@@ -93,8 +94,8 @@ export function createHostSignals(): HostSignals {
   return {
     filesChanged: files.send,
     onFilesChanged: files.listen,
-    fileEdited: edited.send,
-    onFileEdited: edited.listen,
+    filesEdited: edited.send,
+    onFilesEdited: edited.listen,
     fileWritten: written.send,
     onFileWritten: written.listen,
     turnEnded: turns.send,

@@ -1,5 +1,3 @@
-import * as z from 'zod'
-import { count } from '../../renderer/contracts/kit.ts'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
 import { basename, dirname, join } from 'node:path'
 import { withCopyIfPossible } from '../git/safetyCopies.ts'
@@ -8,8 +6,8 @@ import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
 import { procedure } from '../http/procedure.ts'
 import { upload } from '../http/route.ts'
-import { storeAttachment, storeAttachmentPiece } from './attachments.ts'
-import { reportUserChange } from './reportUserChange.ts'
+import { PieceSchema, storeAttachment, storeAttachmentPiece } from './attachments.ts'
+import { reportUserChange, reportUserMove } from './reportUserChange.ts'
 import { browseDirectory } from './browseDirectory.ts'
 import { detectSetupScript } from './detectSetupScript.ts'
 import { requireAbsolute } from './hostPath.ts'
@@ -24,12 +22,6 @@ import { resolveProjectPath } from './projectPath.ts'
 import { relocateProject } from './relocateProject.ts'
 import { searchFiles } from './searchFiles.ts'
 import { readTextFile, writeTextFile } from './textFiles.ts'
-
-const PieceSchema = z.object({
-  upload: z.uuid(),
-  offset: z.coerce.number().pipe(count),
-  size: z.coerce.number().pipe(count.max(512 * 1024 * 1024)),
-})
 
 /** The files of projects: trees, text files, search, previews, attachments and notes. */
 export function createFilesModule(host: HostContext): HostModule {
@@ -76,7 +68,7 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('writeProjectFile', async ({ projectLocation, path, ...text }) =>
         change(
           projectLocation,
-          reportUserChange(host, projectLocation, [path], async () =>
+          reportUserChange(host, projectLocation, path, async () =>
             writeTextFile(await resolveProjectPath(projectLocation, path), text),
           ),
         ),
@@ -87,13 +79,13 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('createProjectEntry', ({ projectLocation, path, type }) =>
         change(
           projectLocation,
-          reportUserChange(host, projectLocation, [path], () => createEntry(projectLocation, path, type)),
+          reportUserChange(host, projectLocation, path, () => createEntry(projectLocation, path, type)),
         ),
       ),
       procedure('renameProjectEntry', ({ projectLocation, path, nextName }) =>
         change(
           projectLocation,
-          reportUserChange(host, projectLocation, [path, join(dirname(path), nextName)], () =>
+          reportUserMove(host, projectLocation, path, join(dirname(path), nextName), () =>
             renameEntry(projectLocation, path, nextName),
           ),
         ),
@@ -101,7 +93,7 @@ export function createFilesModule(host: HostContext): HostModule {
       procedure('moveProjectEntry', ({ projectLocation, path, nextParentPath }) =>
         change(
           projectLocation,
-          reportUserChange(host, projectLocation, [path, join(nextParentPath, basename(path))], () =>
+          reportUserMove(host, projectLocation, path, join(nextParentPath, basename(path)), () =>
             moveEntry(projectLocation, path, nextParentPath),
           ),
         ),
@@ -110,7 +102,7 @@ export function createFilesModule(host: HostContext): HostModule {
         change(
           projectLocation,
           withCopyIfPossible(locationHostPath(projectLocation), [path], () =>
-            reportUserChange(host, projectLocation, [path], () => deleteEntry(projectLocation, path)),
+            reportUserMove(host, projectLocation, path, undefined, () => deleteEntry(projectLocation, path)),
           ),
         ),
       ),

@@ -1,4 +1,4 @@
-import { readdirSync, readFileSync, rmSync, writeFileSync } from 'node:fs'
+import { readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { setTimeout as wait } from 'node:timers/promises'
 import { expect, it, vi } from 'vitest'
@@ -189,15 +189,16 @@ it("keeps the lines that others have written into the agent's files, where both 
 })
 
 it("leaves alone what the user has saved in our editor while the agent worked, but not the agent's part of it", async () => {
-  const folder = testRepository({ mine: '1\n', shared: '1\n\n\n\n2\n', gone: '1\n', agents: '1\n' })
+  const files = { mine: '1\n', shared: '1\n\n\n\n2\n', gone: '1\n', agents: '1\n' }
+  const folder = testRepository({ ...files, 'parts/plain': '1\n', 'parts/agents': '1\n' })
+  symlinkSync('/dev/zero', join(folder.path, 'endless'))
   const project = await host().client.post<{ project: Project }>('/api/projects/command', {
     kind: 'add-existing',
     path: folder.path,
   })
   const steps = script(
-    { run: 'echo agent > agents; sed -i 1s/1/agent/ shared' },
-    { wait: 4000 },
-    { run: 'echo more >> agents' },
+    { run: 'echo agent | tee agents > parts/agents; sed -i 1s/1/agent/ shared' },
+    { run: 'until [ -e .git/seen ]; do sleep 0.1; done; echo more >> agents' },
   )
   const start = {
     projectId: project.project.id,
@@ -213,15 +214,20 @@ it("leaves alone what the user has saved in our editor while the agent worked, b
   }
   await save('mine', 'mine\n')
   await save('shared', 'agent\n\n\n\nmine\n')
-  await call('deleteProjectEntry', { projectLocation: folder.location, path: 'gone' })
-  await call('createProjectEntry', { projectLocation: folder.location, path: 'new', type: 'file' })
+  const { location: projectLocation } = folder
+  for (const path of ['gone', 'endless']) await call('deleteProjectEntry', { projectLocation, path })
+  await call('createProjectEntry', { projectLocation, path: 'new', type: 'file' })
+  await call('renameProjectEntry', { projectLocation, path: 'parts', nextName: 'pieces' })
+  folder.write({ '.git/seen': '' })
   await thread.until('finished')
   const at = { threadId: thread.threadId, checkpointItemId: 'm1' }
-  const found = await call('listFilesToRevert', { ...at, projectLocation: folder.location })
-  expect(found).toMatchObject({ files: ['agents', 'shared'], withOthersWork: [] })
-  await thread.post('checkpoint-revert', { ...at, operationKey: 'k', files: ['shared'] })
+  const found = await call('listFilesToRevert', { ...at, projectLocation })
+  expect(found).toMatchObject({ files: ['agents', 'pieces/agents', 'shared'], withOthersWork: [] })
+  await thread.post('checkpoint-revert', { ...at, operationKey: 'k', files: ['shared', 'pieces/agents'] })
   const read = ['mine', 'shared', 'gone', 'new', 'agents'].map((path) => folder.read(path))
   expect(read).toEqual(['mine\n', '1\n\n\n\nmine\n', undefined, '', 'agent\nmore\n'])
+  const moved = ['pieces/plain', 'pieces/agents', 'parts/agents'].map((path) => folder.read(path))
+  expect(moved).toEqual(['1\n', '1\n', undefined])
 })
 
 it('says which files remotes have as the agent left them', async () => {

@@ -9,12 +9,13 @@ import type {
   FileCheckpointTurn,
 } from '../../renderer/contracts/records/threads/fileCheckpoint.ts'
 import { createThreadStateStore } from '../history/threadStateStore.ts'
+import type { FileContents } from '../hostSignals.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import type { Store } from '../store/openStore.ts'
 import { git, runGit } from './git.ts'
 import { keepOthersLines, type TurnChanges } from './keepOthersLines.ts'
-import { withoutEdits } from './withoutEdits.ts'
+import { NO_FILE, withoutEdits } from './withoutEdits.ts'
 import { movedFiles } from './movedFiles.ts'
 import { requireRepository } from './repository.ts'
 import { changesBetween, changesToRestore, restoreFiles } from './restoreFiles.ts'
@@ -58,9 +59,7 @@ type Beginning = {
 }
 
 /** A change that the user made in our own editor. The path is relative to the folder. */
-export type UserEdit = { path: string; before: Buffer | undefined; after: Buffer | undefined }
-
-const NO_FILE = '-'
+export type UserEdit = { path: string; before: FileContents; after: FileContents }
 
 /**
  * The longest that an agent waits for a checkpoint. Large repositories may need more time, and their
@@ -265,23 +264,27 @@ export class FileCheckpoints {
   }
 
   /**
-   * Records that the user has changed a file while the agent was working. `before` or `after` is undefined if
-   * the file didn't or doesn't exist.
+   * Records that the user has changed files while the agent was working. Moved files must be listed as gone,
+   * and directly after that in their new place.
    */
-  async noteEdit(folder: string, threadId: string, { path, before, after }: UserEdit): Promise<void> {
+  async noteEdits(folder: string, threadId: string, edits: readonly UserEdit[]): Promise<void> {
     const message = this.#lastMessage(threadId)
-    if (!message || (before && after?.equals(before))) return
+    const changes = edits.filter(({ before, after }) => !(Buffer.isBuffer(before) && isSame(before, after)))
+    if (!message || changes.length === 0) return
     const earlier = ending.get(threadId)
     const note = async () => {
-      const store = async (input: Buffer | undefined) =>
-        input
-          ? (await git(folder, ['hash-object', '-w', `--path=${path}`, '--stdin'], { input })).trim()
-          : NO_FILE
-      const edit = [await store(before), await store(after), path].join(' ')
+      const store = async (path: string, contents: FileContents) => {
+        if (!Buffer.isBuffer(contents)) return contents?.stored ?? NO_FILE
+        const args = ['hash-object', '-w', `--path=${path}`, '--stdin']
+        return (await git(folder, args, { input: contents })).trim()
+      }
+      const lines: string[] = []
+      for (const { path, before, after } of changes)
+        lines.push([await store(path, before), await store(path, after), path].join(' '))
       await earlier
       const { item_id: itemId, repository } = message
       const known = this.#find(threadId, 'edits', itemId)
-      const leftOut = [...(known ? asSnapshot(known).leftOut : []), edit]
+      const leftOut = [...(known ? asSnapshot(known).leftOut : []), ...lines]
       // Create a tree that refers to the contents of the edited files, because Git deletes contents to which
       // nothing refers.
       const blobs = new Set(leftOut.flatMap((line) => line.split(' ').slice(0, 2)))
@@ -638,3 +641,5 @@ function reference(threadId: string, moment: Moment, itemId: string): string {
   const short = (id: string) => createHash('sha256').update(id).digest('hex').slice(0, 20)
   return `refs/quorvane/${short(threadId)}/${moment}/${short(itemId)}`
 }
+
+const isSame = (before: Buffer, after: FileContents) => Buffer.isBuffer(after) && after.equals(before)

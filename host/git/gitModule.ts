@@ -81,13 +81,15 @@ export function createGitModule(host: HostContext): HostModule {
       const branch = currentBranch(folder).catch(() => '')
       void finish(branch.then((name) => noteBranch(host, folder, name)))
     }),
-    signals.onFileEdited(({ place, ...contents }) => {
+    signals.onFilesEdited((files) => {
       for (const thread of catalog.threads().filter(isThreadAtWork)) {
         const project = catalog.project(thread.projectId)
         const folder = thread.worktreePath ?? (project && locationHostPath(project.location))
-        if (folder === undefined || !isInside(folder, place)) continue
-        const path = relative(folder, place).split(sep).join('/')
-        void finish(checkpoints.noteEdit(folder, thread.id, { path, ...contents }))
+        if (folder === undefined) continue
+        const edits = files
+          .filter(({ place }) => isInside(folder, place))
+          .map((file) => ({ ...file, path: relative(folder, file.place).split(sep).join('/') }))
+        void finish(checkpoints.noteEdits(folder, thread.id, edits))
       }
     }),
     signals.onTurnMoved(({ threadId, location }) => {

@@ -12,7 +12,7 @@ import { requireRepository } from './repository.ts'
  * Snapshots leave out larger new files. These are mostly build results or data, and storing them would delay
  * every message to an agent.
  */
-const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
+export const MAX_NEW_FILE_BYTES = 20 * 1024 * 1024
 
 export type Snapshot = {
   tree: string
