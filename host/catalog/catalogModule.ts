@@ -21,7 +21,12 @@ import { requireScope } from '../http/session.ts'
 import { maskedEntries, storableEntries } from '../mcp/serverLists.ts'
 import { listWorkOfProject } from './listWorkOfProject.ts'
 import { forgetTrust, trustNewFolder } from '../trust/trustedFolders.ts'
-import { addFolder, applyProjectCommand, ensureHomeProject } from './projectCommands.ts'
+import {
+  addFolder,
+  applyProjectCommand,
+  ensureHomeProject,
+  removeThreadsOfProject,
+} from './projectCommands.ts'
 import { visibleProject } from './visibleProject.ts'
 
 export function createCatalogModule(host: HostContext): HostModule {
@@ -68,6 +73,7 @@ function createCommandRoute(host: HostContext): Route {
       const added = command.kind === 'add-existing' ? requireFullPath(command.path) : folder
       if (added !== undefined) await forgetTrust(host, added)
       const ghAccount = command.kind === 'clone' ? await accountOf(host, command.source) : undefined
+      if (command.kind === 'remove') await removeThreadsOfProject(host, command)
       const result = call.commit(() => {
         const applied =
           command.kind === 'clone'

@@ -23,6 +23,7 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { forgetSecrets } from '../mcp/serverSecrets.ts'
 import { createMemories } from '../memory/memories.ts'
+import { inBatches } from '../store/inBatches.ts'
 import { nativeLocation } from './nativeLocation.ts'
 import { moveBeside } from './reorder.ts'
 
@@ -41,11 +42,6 @@ export function applyProjectCommand(
     case 'create':
       return addFolder(host, makeFolder(command.parentPath, command.name), command)
     case 'remove':
-      refuseOvertaken(
-        host,
-        command.asSeen,
-        catalog.threadsOf(command.projectId).map(({ id }) => id),
-      )
       removeProject(host, command.projectId)
       return {}
     case 'update':
@@ -143,13 +139,33 @@ function makeFolder(parentPath: string, name: string): string {
   return folder
 }
 
-function removeProject(host: HostContext, projectId: string): void {
-  const { catalog, signals, store } = host
-  removeProjectExperiments(store, projectId)
-  for (const thread of catalog.threadsOf(projectId)) {
-    catalog.removeThread(thread.id)
-    signals.threadRemoved(thread.id)
+/**
+ * Call before a project is removed. Deletes most of its threads, because a single transaction for thousands of
+ * them would stop the host for seconds.
+ */
+export async function removeThreadsOfProject(
+  host: HostContext,
+  { projectId, asSeen }: ProjectCommandOf<'remove'>,
+): Promise<void> {
+  const ids = host.catalog.threadsOf(projectId).map(({ id }) => id)
+  refuseOvertaken(host, asSeen, ids)
+  await inBatches(host.store, ids, (batch) => removeThreads(host, batch))
+}
+
+function removeThreads({ catalog, signals }: HostContext, ids: readonly string[]): void {
+  for (const id of ids) {
+    catalog.removeThread(id)
+    signals.threadRemoved(id)
   }
+}
+
+function removeProject(host: HostContext, projectId: string): void {
+  const { catalog, store } = host
+  removeProjectExperiments(store, projectId)
+  removeThreads(
+    host,
+    catalog.threadsOf(projectId).map(({ id }) => id),
+  )
   const project = catalog.project(projectId)
   if (project) {
     const path = projectLocationPath(project.location)

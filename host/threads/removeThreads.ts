@@ -7,6 +7,7 @@ import { retireWorktree } from '../git/retireWorktree.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { Commit } from '../http/commandReceipts.ts'
 import { HostError } from '../http/hostError.ts'
+import { inBatches } from '../store/inBatches.ts'
 import { archiveThreads, deleteThreads, refuseAgentsAtWork } from './threadCommands.ts'
 import type { ThreadParts } from './threadParts.ts'
 
@@ -75,14 +76,15 @@ async function deleteWithWorktrees(
       await removeFolder(parts, worktree, users)
       gone.push(...users.map(({ id }) => id))
     }
+    feed.flush()
+    const last = await inBatches(host.store, threadIds, (ids) => deleteThreads(host, ids))
+    commit(() => deleteThreads(host, last))
   } catch (error) {
     feed.flush()
     host.store.transaction(() => deleteThreads(host, gone))
     host.events.publish({ type: 'remote-threads-changed' })
     throw error
   }
-  feed.flush()
-  commit(() => deleteThreads(host, threadIds))
 }
 
 /**
