@@ -2,9 +2,9 @@ import type { AgentStatus } from '../contracts/records/agents/agentStatus.ts'
 import { PRACTICE_AGENT_KIND } from '../contracts/records/agents/practiceAgentKind.ts'
 
 /**
- * Returns the agent for a new draft: the last used one, otherwise the one that needs the least setup. The
- * built-in practice agent can't do real work, so it is only chosen if there is no other, even if it was used
- * last.
+ * Returns the agent for a new draft: the last used one, otherwise the first one that works without further
+ * setup. The built-in practice agent can't do real work, so it is only chosen if there is no other, even if
+ * it was used last.
  */
 export function chooseDraftAgent(
   agents: readonly AgentStatus[],
@@ -14,14 +14,24 @@ export function chooseDraftAgent(
   const candidates = real.length > 0 ? real : agents
   return (
     candidates.find(({ kind }) => kind === lastKind) ??
-    candidates.find(isAgentReady) ??
-    // An installed agent that only lacks its adapter, which connects it to the host, needs little setup: the
-    // adapter is installed with the first message, and the composer offers a sign-in if necessary.
-    candidates.find(({ requiredRegistryAgentId }) => requiredRegistryAgentId) ??
+    candidates.find((agent) => isSetUp(agent) && !lacksAccount(agent)) ??
+    candidates.find(isSetUp) ??
     candidates.find(({ authState }) => authState === 'missing') ??
     candidates[0]
   )
 }
+
+/**
+ * Whether the agent only needs the first message. With that, the host also installs a missing adapter, which
+ * connects the agent to it.
+ */
+const isSetUp = (agent: AgentStatus) => Boolean(agent.requiredRegistryAgentId) || isAgentReady(agent)
+
+/**
+ * Whether the agent works without an account, as OpenCode does with free models. Its user may never have set
+ * it up, and prefer another agent.
+ */
+const lacksAccount = ({ providerMetadata }: AgentStatus) => providerMetadata?.connectedProviders?.length === 0
 
 /**
  * Whether the agent can start immediately. An agent without models didn't answer the host, and may even be
