@@ -31,6 +31,7 @@ import type { Session } from './http/session.ts'
 import { createSessionRoutes } from './http/sessionRoutes.ts'
 import { createSessions, type Invitation } from './http/sessions.ts'
 import { createTickets } from './http/tickets.ts'
+import { createUploadedBodies } from './http/uploadedBodies.ts'
 import { createMcpService } from './mcp/mcpService.ts'
 import { modules as moduleList } from './modules.ts'
 import type { KeyStore } from './secrets/keyStore.ts'
@@ -114,7 +115,12 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
   const { sessions } = host
   const names = createHostNames()
   const access = createRemoteAccess(host, { port: port && port + 1, names, serve })
-  const modules = [...(options.modules ?? moduleList).map((create) => create(host)), access.module]
+  const bodies = createUploadedBodies(dataDir)
+  const modules = [
+    ...(options.modules ?? moduleList).map((create) => create(host)),
+    access.module,
+    bodies.module,
+  ]
   const tickets = createTickets<Session>({ lifetimeMs: SOCKET_TICKET_LIFETIME_MS, once: true })
   const procedures = joinProcedures(modules)
   const later = createLaterAnswers(events)
@@ -131,6 +137,7 @@ export async function startHost(options: HostOptions): Promise<RunningHost> {
     sessions,
     receipts: createCommandReceipts(store),
     later,
+    bodies,
     servePage: createPageServer(clientDir),
     passThroughs: modules.flatMap(({ passThrough }) => passThrough ?? []),
     names,

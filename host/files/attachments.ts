@@ -1,8 +1,10 @@
 import { createHash, randomUUID } from 'node:crypto'
 import { constants, createWriteStream, mkdirSync, writeFileSync } from 'node:fs'
 import { mkdir, open, realpath, rename, rm, stat } from 'node:fs/promises'
-import { join, sep } from 'node:path'
+import { dirname, join, sep } from 'node:path'
 import { pipeline } from 'node:stream/promises'
+import * as z from 'zod'
+import { count } from '../../renderer/contracts/kit.ts'
 import { HostError } from '../http/hostError.ts'
 import { tooLarge } from '../http/readBody.ts'
 import { explainDiskFailure, unwritableDiskError } from '../store/diskFailure.ts'
@@ -44,13 +46,21 @@ export async function storeAttachment(
   return path
 }
 
-export type AttachmentPiece = {
+export const PieceSchema = z.object({
   /** An id shared by all pieces of one file. */
-  upload: string
-  offset: number
+  upload: z.uuid(),
+  offset: z.coerce.number().pipe(count),
   /** The size of the whole file. */
-  size: number
-}
+  size: z.coerce.number().pipe(count.max(512 * 1024 * 1024)),
+})
+export type AttachmentPiece = z.infer<typeof PieceSchema>
+
+/** The path of a file that was uploaded in pieces. */
+export const uploadedFile = (
+  dataDir: string,
+  { threadId, name }: { threadId: string; name: string },
+  upload: string,
+): string => join(threadFolder(dataDir, threadId), upload, safeName(name))
 
 /**
  * Stores one piece of an upload. Clients may repeat pieces, and can resume after a broken connection or a
@@ -58,31 +68,30 @@ export type AttachmentPiece = {
  */
 export async function storeAttachmentPiece(
   dataDir: string,
-  { threadId, name }: { threadId: string; name: string },
+  file: { threadId: string; name: string },
   { upload, offset, size }: AttachmentPiece,
   bytes: AsyncIterable<Buffer>,
 ): Promise<{ received: number; path?: string }> {
-  const folder = join(threadFolder(dataDir, threadId), upload)
-  const path = join(folder, safeName(name))
+  const path = uploadedFile(dataDir, file, upload)
   // The file is complete already, but the client may have missed the answer that said so. Repeat it.
   if (await stat(path).catch(() => undefined)) return { received: size, path }
-  await mkdir(folder, { recursive: true, mode: 0o700 }).catch((error: unknown) => {
+  await mkdir(dirname(path), { recursive: true, mode: 0o700 }).catch((error: unknown) => {
     throw explainDiskFailure(error) ?? unwritableDiskError()
   })
   const unfinished = `${path}.part`
-  const file = await open(unfinished, constants.O_RDWR | constants.O_CREAT, 0o600)
+  const part = await open(unfinished, constants.O_RDWR | constants.O_CREAT, 0o600)
   let received
   try {
-    if (offset > (await file.stat()).size || offset > size) throw new HostError(409, 'upload_gap', GAP)
+    if (offset > (await part.stat()).size || offset > size) throw new HostError(409, 'upload_gap', GAP)
     let position = offset
     for await (const chunk of bytes) {
       if (position + chunk.length > size) throw tooLarge()
-      await file.write(chunk, 0, chunk.length, position)
+      await part.write(chunk, 0, chunk.length, position)
       position += chunk.length
     }
-    received = (await file.stat()).size
+    received = (await part.stat()).size
   } finally {
-    await file.close()
+    await part.close()
   }
   if (received < size) return { received }
   await rename(unfinished, path)

@@ -21,12 +21,14 @@ import type { PageServer } from './servePage.ts'
 import { requireScope, type Session } from './session.ts'
 import type { Sessions } from './sessions.ts'
 import { createTally, type Tally } from './tally.ts'
+import type { UploadedBodies } from './uploadedBodies.ts'
 
 type Options = {
   routes: RouteTable
   sessions: Sessions
   receipts: CommandReceipts
   later: Pick<ReturnType<typeof createLaterAnswers>, 'answer'>
+  bodies: UploadedBodies
   servePage: PageServer
   names: HostNames
   passThroughs: readonly PassThrough[]
@@ -94,7 +96,10 @@ type RoutedRequest = {
 /** Enough for several windows per client, each of which sends about six requests at once. */
 const MAX_REQUESTS_AT_ONCE = 64
 
-async function answerRoute({ sessions, receipts, later }: Options, routed: RoutedRequest): Promise<void> {
+async function answerRoute(
+  { sessions, receipts, later, bodies }: Options,
+  routed: RoutedRequest,
+): Promise<void> {
   const { route, params, url, request, response, load } = routed
   const session = authorize(route, url, request, sessions)
   if (session !== NOBODY) {
@@ -107,7 +112,9 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
   const maxBytes = typeof size === 'function' ? size(session) : bytesOf(size)
   refuseTooLarge(request, maxBytes)
   const countHeld = (bytes: number) => load.bytes.add(session.id, bytes)
-  const text = route.body ? await readText(request, maxBytes, countHeld) : ''
+  const sent = route.body ? await readText(request, maxBytes, countHeld) : ''
+  const uploadId = route.body && session !== NOBODY ? request.headers[HEADERS.uploadedBody] : undefined
+  const text = typeof uploadId === 'string' ? await bodies.read(session, uploadId, maxBytes) : sent
   const body = route.body && parseJsonBody(text, route.body, session)
   const gone = new AbortController()
   const laterName = route.body && session !== NOBODY && request.headers[HEADERS.answersLater]
@@ -137,6 +144,7 @@ async function answerRoute({ sessions, receipts, later }: Options, routed: Route
       }),
     )
   const result = await (isLater ? later.answer(session, laterName, run) : run())
+  if (typeof uploadId === 'string') await bodies.forget(session, uploadId)
   if (result instanceof RawAnswer) await sendRaw(response, result)
   else await sendJson(request, response, result)
 }

@@ -24,6 +24,8 @@ export const HEADERS = {
    * announces the end by an event, and the client then requests the result with this id.
    */
   answersLater: 'x-quorvane-answers-later',
+  /** The id under which the client has uploaded the request's body in pieces. The body itself is empty. */
+  uploadedBody: 'x-quorvane-uploaded-body',
   /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
   notAdmitted: 'x-quorvane-not-admitted',
   /**

@@ -7,6 +7,7 @@ import { startTestHost, type TestAnswer, type TestHandler } from './testHost.ts'
 
 const busy = { error: { code: 'overloaded', message: 'Too much to do.' } }
 const html = { headers: { 'content-type': 'text/html' }, text: '<!doctype html><title>Quorvane</title>' }
+const ownPage = { ...html, text: '<!doctype html><div id="quorvane-boot"></div>' }
 
 async function clientOf(handle: TestHandler, options: RemoteHostClientOptions = {}) {
   const host = await startTestHost(handle)
@@ -82,12 +83,22 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     { status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    'answered by a page',
-    () => html,
+    "answered by the client's own page",
+    () => ownPage,
     {
       message: expect.stringContaining('returned the app HTML') as string,
       status: 200,
       code: 'invalid_response',
+      requestMayHaveCommitted: true,
+    },
+  ],
+  [
+    "answered by the sign-in page of a hotel's network",
+    () => html,
+    {
+      message: expect.stringContaining('sign in') as string,
+      status: 0,
+      code: 'network',
       requestMayHaveCommitted: true,
     },
   ],

@@ -17,8 +17,10 @@ import {
   type MediaTicketRenewal,
 } from '../../contracts/records/hosts/mediaTicket.ts'
 import type { PushRegistration } from '../../contracts/records/hosts/push.ts'
+import { HEADERS } from '../../contracts/wire/names.ts'
 import { apiPath, definedOnly, withQuery } from './apiPath.ts'
-import { attachRequestFailureEvidence, RemoteRequestError } from './errors.ts'
+import type { RemoteRequestOptions, RequestFlags } from './core.ts'
+import { attachRequestFailureEvidence, hostUnreachableError, RemoteRequestError } from './errors.ts'
 import { HostHistory } from './history.ts'
 import { isOverloadStatus, parseRetryAfter } from './overload.ts'
 import { RequestCall } from './requestCall.ts'
@@ -88,36 +90,71 @@ export class HostFiles extends HostHistory {
   /** Uploads an attachment. Returns its path on the host, to be mentioned in the prompt. */
   async uploadAttachment({ threadId, fileName: name, data, onProgress }: AttachmentUpload): Promise<string> {
     const file = { threadId, name }
-    if (data.length > FIRST_PIECE_BYTES && (await this.withMessageRetries(() => this.#takesPieces())))
-      return this.#uploadInPieces(file, data, onProgress)
+    if (data.length > FIRST_PIECE_BYTES && (await this.#supports('attachmentPieces')))
+      return this.#uploadInPieces(
+        '/api/files/attachment',
+        { ...file, upload: crypto.randomUUID() },
+        data,
+        onProgress,
+      )
     const send = () =>
-      this.#postAttachment(file, data, { record: StoredAttachmentSchema, timeoutMs: TIME_LIMITS.transfer })
+      this.#postBytes('/api/files/attachment', file, data, {
+        record: StoredAttachmentSchema,
+        timeoutMs: TIME_LIMITS.transfer,
+      })
     // If the upload was repeated, the host may have several copies of the file. It deletes those that no
     // message mentions.
     return (await this.withMessageRetries(send)).path
   }
 
-  async #takesPieces(): Promise<boolean> {
-    return declaresCapability(await this.environment(), 'attachmentPieces')
+  /**
+   * Uploads the body of a long change in pieces first, since a long text may never get through a bad connection
+   * at once.
+   */
+  override async requestJson(
+    path: string,
+    options: RemoteRequestOptions = {},
+    flags: RequestFlags = {},
+  ): Promise<unknown> {
+    const { body, mutation, headers } = options
+    const text = mutation && typeof body === 'object' && body ? JSON.stringify(body) : ''
+    if (text.length <= FIRST_PIECE_BYTES || !(await this.#supports('uploadedBodies')))
+      return super.requestJson(path, options, flags)
+    // Use the same id when the change is sent again, so that the host recognizes what it already has.
+    const upload = this.#bodyIds.get(body as object) ?? crypto.randomUUID()
+    this.#bodyIds.set(body as object, upload)
+    await this.#uploadInPieces('/api/request-body', { upload }, new TextEncoder().encode(text))
+    const request = { ...options, body: {}, headers: { ...headers, [HEADERS.uploadedBody]: upload } }
+    return super.requestJson(path, request, flags).catch((error: unknown) => {
+      // The host has restarted since the upload. That counts as a lost connection, so that messages are repeated.
+      const isMissing = error instanceof RemoteRequestError && error.code === 'body_missing'
+      throw isMissing ? hostUnreachableError(error) : error
+    })
   }
 
-  /** Uploads a file in pieces, so that a lost connection only affects the current piece. */
+  readonly #bodyIds = new WeakMap<object, string>()
+
+  #supports(capability: string): Promise<boolean> {
+    return this.withMessageRetries(async () => declaresCapability(await this.environment(), capability))
+  }
+
+  /** Uploads data in pieces, so that a lost connection only affects the current piece. */
   async #uploadInPieces(
-    file: { threadId: string; name: string },
+    path: string,
+    query: Record<string, string> & { upload: string },
     data: Uint8Array,
-    onProgress: AttachmentUpload['onProgress'],
+    onProgress?: AttachmentUpload['onProgress'],
   ): Promise<string> {
-    const upload = crypto.randomUUID()
     let [offset, length, most] = [0, FIRST_PIECE_BYTES, LARGEST_PIECE_BYTES]
     for (;;) {
       onProgress?.(offset / data.length)
       let startedAt = 0
       const answer = await this.withMessageRetries(async () => {
         startedAt = Date.now()
-        const place = { ...file, upload, offset: String(offset), size: String(data.length) }
+        const place = { ...query, offset: String(offset), size: String(data.length) }
         const piece = data.slice(offset, offset + length)
         try {
-          return await this.#postAttachment(place, piece, {
+          return await this.#postBytes(path, place, piece, {
             record: TakenPieceSchema,
             timeoutMs: PIECE_LIMIT_MS,
           })
@@ -134,14 +171,15 @@ export class HostFiles extends HostHistory {
     }
   }
 
-  #postAttachment<Schema extends z.ZodType>(
+  #postBytes<Schema extends z.ZodType>(
+    path: string,
     query: Record<string, string>,
     rawBody: Uint8Array,
     { record, timeoutMs }: { record: Schema; timeoutMs: number },
   ): Promise<z.output<Schema>> {
     const headers = { 'content-type': 'application/octet-stream' }
-    const path = withQuery('/api/files/attachment', query)
-    return this.ask({ method: 'POST', path, rawBody, headers, timeoutMs, record, label: 'attachment upload' })
+    const options = { method: 'POST', rawBody, headers, timeoutMs, record, label: 'upload' } as const
+    return this.ask({ path: withQuery(path, query), ...options })
   }
 
   async createMediaSource(request: MediaSourceRequest, signal?: AbortSignal): Promise<MediaSource> {

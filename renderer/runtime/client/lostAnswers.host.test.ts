@@ -10,6 +10,7 @@ import {
   normalizeScheduleAutomation,
   type ScheduleTask,
 } from '../../contracts/records/automation/schedule.ts'
+import { HOME_PROJECT_ID } from '../../contracts/records/projects/project.ts'
 import type { HostFetch } from './core.ts'
 import { RemoteHostClient } from './remoteHostClient.ts'
 
@@ -118,7 +119,8 @@ it('uploads a file again when the connection broke meanwhile', async () => {
   expect(readFileSync(path, 'utf8')).toBe('picture')
 })
 
-it('brings a file over a line that breaks again and again, and tells how far it is', async () => {
+/** A client whose connection breaks each time after 300 KB. */
+async function travel(): Promise<RemoteHostClient> {
   const { port } = new URL(host.address)
   const line = createServer((near) => {
     const far = connect(Number(port), '127.0.0.1').on('error', () => near.destroy())
@@ -135,6 +137,11 @@ it('brings a file over a line that breaks again and again, and tells how far it 
   const { port: patchy } = line.address() as AddressInfo
   const traveller = new RemoteHostClient(`http://127.0.0.1:${patchy}`, host.client.accessToken)
   traveller.isConnected = () => true
+  return traveller
+}
+
+it('brings a file over a line that breaks again and again, and tells how far it is', async () => {
+  const traveller = await travel()
   const data = randomBytes(1_000_000)
   const shares: number[] = []
   const path = await traveller.uploadAttachment({
@@ -146,6 +153,25 @@ it('brings a file over a line that breaks again and again, and tells how far it 
   expect(readFileSync(path).equals(data)).toBe(true)
   expect(shares.length).toBeGreaterThan(3)
   expect(shares).toEqual([...new Set(shares)].sort((a, b) => a - b))
+})
+
+it('brings a long pasted text over such a line, also with the first message of a thread', async () => {
+  const traveller = await travel()
+  const thread = await driveThread(host.client, script({ say: 'Hello' }))
+  await thread.until('finished')
+  const { threadId } = thread
+  const message = (end: string) => ({
+    threadId,
+    config,
+    prompt: `${'A long log. '.repeat(80_000)}${end}`,
+    userMessageItemId: end,
+  })
+  await traveller.sendThreadInput(message('One'))
+  const command = { kind: 'start', projectId: HOME_PROJECT_ID, agentKind: PRACTICE_AGENT_KIND } as const
+  await traveller.sendThreadCommand({ ...command, ...message('Two') })
+  const ends = async () =>
+    (await thread.lines()).filter((line) => line.length > 900_000).map((line) => line.slice(-3))
+  await expect.poll(ends).toEqual(['One', 'Two'])
 })
 
 it('brings a message to its agent once, however it gets lost on the way', async () => {

@@ -39,13 +39,24 @@ export async function discardBody(response: Response): Promise<void> {
   await response.body?.cancel().catch(() => undefined)
 }
 
+/** An id in the page of the client, which the user may have paired with instead of a host's API. */
+const OWN_PAGE = 'quorvane-boot'
+
 export function parseRemoteJsonBody(text: string, response: Response): unknown {
   const trimmed = text.trim()
+  const isPage = response.headers.get('content-type')?.includes('text/html') || trimmed.startsWith('<')
+  // Hosts never answer with a page. The sign-in page of a hotel's network does, and its status is 200. That
+  // counts as no connection, so that requests are repeated and the host is shown as offline.
+  if (response.ok && isPage && !trimmed.includes(OWN_PAGE)) {
+    const message = t(
+      'Another page answered in place of the host. If this network asks you to sign in, do that first.',
+    )
+    throw new RemoteRequestError(message, 0, 'network')
+  }
   if (trimmed === '') return {}
   try {
     return JSON.parse(trimmed)
   } catch (cause) {
-    const isPage = response.headers.get('content-type')?.includes('text/html') || trimmed.startsWith('<')
     const message = response.ok && isPage ? htmlInsteadOfApi : explainStatus(response.status)
     throw new RemoteRequestError(message, response.status, 'invalid_response', { cause })
   }

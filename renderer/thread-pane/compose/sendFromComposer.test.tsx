@@ -266,7 +266,7 @@ it('takes back that a message was not sent, once the thread has one', async () =
   const answers = [() => Promise.reject(new Error('The host is full.')), () => undefined]
   startFakeHost({ sendThreadInput: () => answers.shift()?.() })
   for (const [text, told] of [
-    ['Bake', ['The host is full.']],
+    ['Bake', ["Your message wasn't sent."]],
     ['Bake bread', []],
   ] as const) {
     const segments = [{ kind: 'text' as const, content: text }]

@@ -162,7 +162,7 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
       context.onSubmitSuccess?.()
   } catch (error) {
     // An error up to this point means that nothing was sent.
-    reportFailedMessage(error, thread.id)
+    reportUnsentMessage(error, thread.id)
     progress.shown?.abortBeforeDispatch()
     await giveBack(content, thread, progress).catch(reportCommandFailure)
   } finally {
@@ -177,9 +177,10 @@ export async function sendFromComposer(message: Message, context: DeliveryContex
  */
 const messageTo = (threadId: string) => ({ name: 'message', args: [threadId] })
 
-function reportFailedMessage(error: unknown, threadId: string): void {
+/** Says why a message returns to the composer. The notice stays until the thread gets its next message. */
+function reportUnsentMessage(error: unknown, threadId: string): void {
   noteFailedCall(error, messageTo(threadId))
-  reportCommandFailure(error)
+  reportCommandFailure(error, { title: t("Your message wasn't sent.") })
 }
 
 /** A terminal shows nothing of a message until it has arrived, so its composer keeps the text until then. */
@@ -319,10 +320,15 @@ async function recover(
 ): Promise<void> {
   const { shown } = progress
   const threadId = thread.id
-  reportFailedMessage(error, threadId)
+  const hasArrived = shown && messageFate(shown) === 'arrived'
+  if (kind === 'refused' && !hasArrived) {
+    reportUnsentMessage(error, threadId)
+    return giveBack(content, thread, progress).catch(reportCommandFailure)
+  }
+  noteFailedCall(error, messageTo(threadId))
+  reportCommandFailure(error)
   // The host has received the message, and failed afterwards, so don't return the text to the composer.
-  if (shown && messageFate(shown) === 'arrived') return retire(threadId, submission)
-  if (kind === 'refused') return giveBack(content, thread, progress).catch(reportCommandFailure)
+  if (hasArrived) return retire(threadId, submission)
 
   // Remove the text from the composer, because pressing Enter again could send it twice.
   dropDraft(threadId, content)
@@ -332,6 +338,7 @@ async function recover(
       // Until the text is back in the composer, hide the notice that offers unsent messages, because it would
       // offer the same text.
       countUnderWay(threadId, 1)
+      reportUnsentMessage(new Error(t('The connection broke before it reached the host.')), threadId)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)
         .finally(() => countUnderWay(threadId, -1))

@@ -1,16 +1,15 @@
-import { isCoarseInput, isCompactLayout } from '../../runtime/values/viewport.ts'
+import { isCoarseInput } from '../../runtime/values/viewport.ts'
 
 /** No model uses more pixels than this along one side. */
 const MAX_EDGE_PX = 2576
 const MIN_BYTES = 1_000_000
 
 /**
- * Shrinks a phone's photo, which is several times larger than what an agent can see of it.
+ * Shrinks the photo of a phone or tablet, which is several times larger than what an agent can see of it.
  * Returns other files unchanged.
  */
 export async function photoForAgent(photo: Blob): Promise<Blob> {
-  const isFromPhone = isCompactLayout() && isCoarseInput()
-  if (!isFromPhone || photo.type !== 'image/jpeg' || photo.size < MIN_BYTES) return photo
+  if (!isCoarseInput() || photo.type !== 'image/jpeg' || photo.size < MIN_BYTES) return photo
   try {
     const bitmap = await createImageBitmap(photo)
     try {
