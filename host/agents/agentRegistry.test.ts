@@ -5,7 +5,7 @@ import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { installStandInAgent } from '../../e2e/world/standInAgent.ts'
 import type { AgentStatusReport } from '../../renderer/contracts/records/agents/agentStatusReport.ts'
-import { driveThread } from '../testing/driveThread.ts'
+import { driveThread, script } from '../testing/driveThread.ts'
 import { RUN_PRACTICE_AGENT } from '../testing/startPackageRegistry.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
@@ -74,6 +74,34 @@ it('offers no model any more that an agent has given up, once one of its session
   } finally {
     await host.stop()
     for (const each of [folder, inner]) await rm(each, { recursive: true })
+  }
+})
+
+it('lets an agent be used again that its service has refused only once', async () => {
+  const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
+  await writeFile(join(folder, 'qwen'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
+  const host = await startTestHost({ agentPath: folder })
+  const signIn = async () => {
+    const { windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
+    return windows.find(({ kind }) => kind === 'qwen')?.authState
+  }
+  const refusal = script({ signIn: true })
+  const use = (prompt: string) => driveThread(host.client, prompt, { agentKind: 'qwen' })
+  try {
+    await expect.poll(signIn).toBe('authenticated')
+    const thread = await use(refusal)
+    await thread.until('error')
+    expect(await signIn()).toBe('missing')
+    const next = await use(script({ say: 'Hello' }))
+    await next.until('finished')
+    expect(await signIn()).toBe('authenticated')
+
+    await (await use(refusal)).until('error')
+    await host.restart()
+    await expect.poll(signIn).not.toBe('missing')
+  } finally {
+    await host.stop()
+    await rm(folder, { recursive: true })
   }
 })
 

@@ -60,6 +60,8 @@ export type AgentRegistry = {
    */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
+  /** Call when the agent has finished a turn. If it was signed out, it no longer is. */
+  noteAnswer(kind: string): void
   /** Shows in every window that an agent is being installed, and whether that has failed. */
   whileInstalling<T>(kind: string, install: () => Promise<T>): Promise<T>
   /** Call when the user has signed in to any agent, or out of one. */
@@ -141,7 +143,10 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     if (before && hasAnswered(before.status) && lacksSecrets(definition))
       return save(definition.kind, mark, before.status)
     const isSame = before?.program === mark
-    if (isSame && !isForced && (hasAnswered(before.status) || isLeftAlone(before))) return
+    // Always probe an agent that is signed out: the user may have signed in elsewhere, or its service may have
+    // refused the key only once.
+    const isSettled = before && hasAnswered(before.status) && before.status.authState !== 'missing'
+    if (isSame && !isForced && (isSettled || isLeftAlone(before))) return
     try {
       const status = await probeAgent(located.runnable, host, signal)
       const isSameAccount = before?.program.endsWith(accountOf(located.runnable))
@@ -247,6 +252,11 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       : `${label} is not installed on this machine.`
   }
 
+  function noteSignIn(kind: string, authState: 'authenticated' | 'missing'): void {
+    const before = known.get(kind)
+    if (before) save(before.status.kind, before.program, { ...before.status, authState })
+  }
+
   return {
     find,
     isKnown: (kind) => definitionOf(kind) !== undefined,
@@ -316,9 +326,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       }
     },
     noteOtherAccount: () => void (signIns += 1),
-    noteSignIn(kind, authState) {
-      const before = known.get(kind)
-      if (before) save(before.status.kind, before.program, { ...before.status, authState })
+    noteSignIn,
+    noteAnswer(kind) {
+      if (known.get(kind)?.status.authState === 'missing') noteSignIn(kind, 'authenticated')
     },
   }
 }

@@ -1,8 +1,9 @@
 import { RefreshCw, TriangleAlert } from 'lucide-react'
-import { useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { resolveAgentStatusForPresentation } from '../../agents/presentationStatus.ts'
 import { chooseSignInWay, signInAgent, type SignInWay } from '../../agents/runs/signInAgent.ts'
 import { refreshAgentStatusOn } from '../../agents/statuses/detectAgents.ts'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -43,6 +44,20 @@ export function AgentSignInNotice(props: Props) {
       .catch((error: unknown) => isNewest() && showFailure(error))
       .finally(() => isNewest() && setPending(undefined))
   }
+
+  // The user may have signed in elsewhere, for instance in a terminal, or the agent's service may accept the
+  // key again. So check whenever they come back. Ignore errors, because nobody has asked for this.
+  const lookAgain = useEffectEvent(() => {
+    if (!document.hidden) ignoreFailure(refreshAgentStatusOn(agentStatus, project?.remoteServerId))
+  })
+  const isInDraft = !props.threadId
+  useEffect(() => {
+    // In a thread, the notice appears when the agent's service has just refused a message.
+    if (isInDraft) lookAgain()
+    const listening = new AbortController()
+    window.addEventListener('focus', lookAgain, listening)
+    return () => listening.abort()
+  }, [isInDraft])
 
   const title = t('Not signed in')
   const description = `${label}: ${describeWay(way, agentStatus)}`

@@ -221,8 +221,11 @@ function useBlockedReason(
   // If the agent needs an adapter (a program that connects it to this app) that isn't installed, the message
   // can still be sent, because the host installs the adapter first.
   if (agent.requiredRegistryAgentId) return undefined
+  // If the agent's models are known, let a message try, even if the agent counts as signed out: the user may
+  // have signed in elsewhere, and otherwise the thread offers the sign-in.
+  if (selection?.config.model) return undefined
   // Agents in a terminal ask for the sign-in themselves.
-  if (selection?.presentationMode === 'gui' && agentAuthMissing(agent))
-    return t('Sign in to {label} first.', { label })
-  return selection?.config.model ? undefined : t('{label} offers no model.', { label })
+  return selection?.presentationMode === 'gui' && agentAuthMissing(agent)
+    ? t('Sign in to {label} first.', { label })
+    : t('{label} offers no model.', { label })
 }
