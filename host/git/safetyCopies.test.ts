@@ -1,4 +1,4 @@
-import { chmodSync, rmSync, symlinkSync, unlinkSync } from 'node:fs'
+import { chmodSync, rmSync, statSync, symlinkSync, truncateSync, unlinkSync } from 'node:fs'
 import { basename, join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
 import type { HostEventOf } from '../../renderer/contracts/records/hosts/hostEvent.ts'
@@ -197,6 +197,28 @@ it.each([
   await socket.close()
   if (branch) expect(project.git('log', '-1', '--format=%s', commit)).toBe('only here\n')
   else expect(project.git('show', `${commit}^3:folder/new`)).toBe('precious')
+})
+
+it.each([
+  ['discards it', 'gitRevertAll', { shown: ['huge'] }, undefined],
+  ['a branch overwrites it', 'gitSwitchBranch', { branch: 'other', createNew: false }, "the branch's"],
+] as const)('names a file of which no copy can be kept before %s', async (_how, procedure, payload, left) => {
+  const folder = testRepository({ a: '1' })
+  folder.git('switch', '--quiet', '--create', 'other')
+  folder.write({ huge: "the branch's" })
+  folder.git('add', 'huge')
+  folder.git('commit', '--quiet', '--message=huge')
+  folder.git('switch', '--quiet', 'main')
+  if (procedure === 'gitSwitchBranch') folder.write({ '.git/info/exclude': 'huge\n' })
+  folder.write({ huge: 'mine' })
+  truncateSync(join(folder.path, 'huge'), 101 * 1024 * 1024)
+  const act = (mayLose: string[]) =>
+    call(procedure, { projectLocation: folder.location, ...payload, mayLose } as never)
+  const message = expect.stringMatching(/\nhuge$/) as string
+  await expect(act([])).rejects.toMatchObject({ code: 'no_copy', message })
+  expect(statSync(join(folder.path, 'huge')).size).toBeGreaterThan(1000)
+  await act(['huge'])
+  expect(folder.read('huge')).toBe(left)
 })
 
 it('tells no host that has ended, whichever began first', async () => {

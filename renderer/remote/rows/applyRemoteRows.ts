@@ -161,7 +161,7 @@ function refreshGitStates(key: string): void {
 function stopShowing(projectId: string): void {
   const { threads, draftContents, threadDraftContents } = useAppStore.getState()
   const threadIds = threads.filter((thread) => thread.projectId === projectId).map(({ id }) => id)
-  forgetProjectLocally(projectId, { keepsDrafts: true })
+  forgetProjectLocally(projectId, { keepsDrafts: true, isHidden: true })
   const only = <Content>(contents: Record<string, Content>, ids: readonly string[]) =>
     Object.fromEntries(Object.entries(contents).filter(([id]) => ids.includes(id)))
   useAppStore.setState((state) => ({

@@ -41,16 +41,20 @@ export function forgetThreadVisuals({ id, remoteServerId, remoteId }: OwnedRecor
 /**
  * Deletes what this window stores about a project that its host no longer has. Unsent text is kept for the
  * user. If another client removed the project, pass it as `removedElsewhere`, so that the user is notified
- * about that text.
+ * about that text. Set `isHidden` if the host still has the project.
  */
 export function forgetProjectLocally(
   projectId: string,
-  { keepsDrafts = false, removedElsewhere }: { keepsDrafts?: boolean; removedElsewhere?: Project } = {},
+  {
+    keepsDrafts = false,
+    removedElsewhere,
+    isHidden = false,
+  }: { keepsDrafts?: boolean; removedElsewhere?: Project; isHidden?: boolean } = {},
 ): void {
   settlePendingProject(projectId)
   if (!keepsDrafts) keepTextOfProject(projectId, removedElsewhere)
   useAppStore.getState().deleteProject(projectId, { alreadyHidden: true, keepsDrafts: true })
-  forgetProjectPanels(projectId)
+  forgetProjectPanels(projectId, { isHidden })
 }
 
 /** Closes the panes of threads that were archived in another client. */

@@ -12,11 +12,16 @@ type Folder = Pick<ShellTab, 'projectId' | 'worktreePath'>
  * Closes the terminals of a worktree in which nothing runs, since nobody needs them any more. A program such as
  * a server keeps running, and so does its terminal.
  */
-export async function closeIdleTerminals(
-  worktreePath: string,
-  remoteServerId: string | undefined,
-): Promise<void> {
-  const matches = inWorktree(worktreePath, remoteServerId)
+export function closeIdleTerminals(worktreePath: string, remoteServerId: string | undefined): Promise<void> {
+  return closeIdleTabs(inWorktree(worktreePath, remoteServerId))
+}
+
+/** The same for a project that is hidden here, but still exists on its host. */
+export function closeIdleProjectTerminals(projectId: string): Promise<void> {
+  return closeIdleTabs((folder) => folder.projectId === projectId)
+}
+
+async function closeIdleTabs(matches: (folder: Folder) => boolean): Promise<void> {
   const tabs = useShellTabStore.getState().tabs.filter(matches)
   tabs.forEach(adoptTab)
   const areIdle = await Promise.all(tabs.map(({ id, splitId }) => areShellsIdle([id, splitId])))
