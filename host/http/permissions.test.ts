@@ -76,12 +76,13 @@ describe('a viewer', () => {
     await expect(viewer.call('getGitDiffBatch', payload)).rejects.toMatchObject({ status: 413 })
   })
 
-  it('sees nothing of an MCP server, whose secrets nobody sees', async () => {
+  it('sees no script of a project, which may contain keys, and nothing of an MCP server', async () => {
     const projectId = await addProject(testFolder().path)
     const mcpServers = [
       { id: 's', name: 's', transport: { type: 'stdio', command: 'x', env: { KEY: 'hush' } } },
     ]
-    await host().client.post('/api/projects/command', { kind: 'update', projectId, patch: { mcpServers } })
+    const patch = { mcpServers, scripts: { setupScript: 'NPM_TOKEN=x npm ci' } }
+    await host().client.post('/api/projects/command', { kind: 'update', projectId, patch })
     const viewer = await pairViewer()
     for (const path of [
       'snapshot',
@@ -92,7 +93,7 @@ describe('a viewer', () => {
       const seen = JSON.stringify(await host().client.get(`/api/${path}`))
       expect(seen).toContain('{"KEY":"<redacted>"}')
       expect(seen).not.toContain('hush')
-      expect(JSON.stringify(await viewer.get(`/api/${path}`).catch(String))).not.toContain('KEY')
+      expect(JSON.stringify(await viewer.get(`/api/${path}`).catch(String))).not.toMatch(/KEY|NPM_TOKEN/)
     }
   })
 
