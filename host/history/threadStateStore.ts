@@ -34,6 +34,8 @@ export type ThreadState = {
    * without this list they would be deleted as unused.
    */
   typedFiles?: string[]
+  /** In a side chat: the last item of the parent conversation that this session of the agent has received. */
+  toldOfParent?: { sessionId: string; itemId: string }
   /** The worktree that still has to be created or set up before an agent can work. */
   newPlace?: NewPlace
 }

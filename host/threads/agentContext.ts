@@ -3,6 +3,7 @@ import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import type { LaunchInput } from './launchInput.ts'
 import type { LiveThreadParts } from './liveThread.ts'
+import { followParentNews, type ParentNews } from './parentNews.ts'
 import { transcriptOf } from './transcript.ts'
 
 /** What an agent is told besides the messages of its user. */
@@ -18,6 +19,7 @@ export type AgentContext = {
   memories(): readonly MemoryEntry[]
   /** Returns the context that the thread's MCP apps have provided for the agent, and clears it. */
   takeAppContext(): string | undefined
+  parentNews: ParentNews
 }
 
 export function createAgentContext(
@@ -40,5 +42,6 @@ export function createAgentContext(
     readThread: (threadId) => (threadId === id ? '' : transcriptOf(histories, threadId)),
     memories: () => (host.settings.read().memory.enabled ? memories.entries(projectId) : []),
     takeAppContext: () => host.mcp.apps.takeContext(id),
+    parentNews: followParentNews(histories.states, id),
   }
 }

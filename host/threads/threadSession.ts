@@ -558,6 +558,8 @@ export class ThreadSession {
         this.#isFirstTurn = false
         const appContext = context.takeAppContext()
         const message = this.#toBlocks({ ...input, transcript, appContext }, files)
+        const snapshot = input.clientContext?.conversationSnapshot
+        if (snapshot) context.parentNews.noteTold(agent.id, snapshot)
         this.#options.onHandedOver(Boolean(transcript))
         // Poll for a goal that this message sets. It would otherwise show only with the agent's
         // first output, which may take minutes.
@@ -568,6 +570,7 @@ export class ThreadSession {
       }
     } catch (error) {
       outcome = failureOf(this.definition, await agent.explain(error))
+      if (input.clientContext?.conversationSnapshot) context.parentNews.forget()
       // No model has read the message, so the agent needs all context from the host again once the user has
       // signed in.
       if (outcome.isSignedOut) {
@@ -824,10 +827,10 @@ export class ThreadSession {
     if (!outcome) return
     const { threadId, feed, showRow, onTurnEnded, agents, definition } = this.#options
     this.#turn = undefined
+    if (outcome.kind === 'completed') agents.noteAnswer(definition.kind)
     this.#recordSpent(this.#clock.workedMs)
     const ended = { type: 'turn.completed' as const, threadId, state: stateOf(outcome) }
     feed.record(threadId, [...this.#mapper.endTurn(outcome), ...this.#notices.hide(), ended])
-    if (outcome.kind === 'completed') agents.noteAnswer(definition.kind)
     if (outcome.kind === 'failed') this.#fail(outcome)
     else {
       if (outcome.kind === 'unfinished') {
@@ -972,8 +975,19 @@ export class ThreadSession {
   }
 
   #toBlocks(input: PromptInput, files: NamedFiles): ContentBlock[] {
-    const { readThread } = this.#options.context
-    return toPromptBlocks({ ...input, readThread }, this.cwd, files)
+    const { readThread, parentNews } = this.#options.context
+    const { clientContext } = input
+    const snapshot = clientContext?.conversationSnapshot
+    const conversationSnapshot = snapshot && parentNews.since(this.#agent!.id, snapshot)
+    return toPromptBlocks(
+      {
+        ...input,
+        readThread,
+        ...(snapshot && { clientContext: { ...clientContext, conversationSnapshot } }),
+      },
+      this.cwd,
+      files,
+    )
   }
 
   #arrange(message: ContentBlock[]): ContentBlock[] {

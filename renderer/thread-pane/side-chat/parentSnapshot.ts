@@ -35,10 +35,10 @@ export async function captureParentConversationContext(source: Thread): Promise<
   const thread = getThread(source.id) ?? source
   const budget = Math.min(sideChatSnapshotBudget(thread.config.contextSize), CONVERSATION_SNAPSHOT_MAX_CHARS)
   try {
-    const text = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget, () =>
+    const conversationSnapshot = await buildParentConversationSnapshot(itemsNewestFirst(thread), budget, () =>
       readFirstRequest(thread),
     )
-    return text ? { conversationSnapshot: { text } } : undefined
+    return conversationSnapshot && { conversationSnapshot }
   } catch (cause) {
     throw new Error(t("The side chat isn't available. Check the connection to the host and try again."), {
       cause,
@@ -53,7 +53,7 @@ export async function buildParentConversationSnapshot(
   newestFirst: AsyncIterable<HostRuntimeItem> | Iterable<HostRuntimeItem>,
   budget: number,
   readFirst: () => Promise<HostRuntimeItem | undefined>,
-): Promise<string | undefined> {
+): Promise<ClientContext['conversationSnapshot']> {
   let left = budget - PREAMBLE.length - ITEM_MAX_CHARS - OMITTED.length - GAP.length
   const newest: { item: HostRuntimeItem; text: string }[] = []
   for await (const item of newestFirst) {
@@ -68,8 +68,16 @@ export async function buildParentConversationSnapshot(
   const request = first && parentSnapshotItemText(first)
   const others = newest.filter(({ item }) => item.id !== first?.id).reverse()
   if (!request && others.length === 0) return undefined
-  const parts = [request, isCut && OMITTED, ...others.map(({ text }) => text)]
-  return PREAMBLE + parts.filter(Boolean).join(GAP)
+  let text = PREAMBLE + [request, isCut && OMITTED].filter(Boolean).join(GAP)
+  const ends = first && request && !isCut ? [{ id: first.id, end: text.length }] : []
+  // An item that still grows is sent again with the next question, and so are those after it.
+  let isFinished = true
+  for (const { item, text: said } of others) {
+    text += text === PREAMBLE ? said : GAP + said
+    isFinished &&= item.state === 'completed'
+    if (isFinished) ends.push({ id: item.id, end: text.length })
+  }
+  return { text, ends }
 }
 
 export function parentSnapshotItemText(item: HostRuntimeItem): string | undefined {

@@ -130,14 +130,14 @@ it.each([
 ])('a snapshot holds %s', async (_name, budget, parts) => {
   const readFirst = async () => history[1]
   const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget, readFirst)
-  expect(snapshot?.split('\n\n').slice(1)).toEqual(parts)
+  expect(snapshot?.text.split('\n\n').slice(1)).toEqual(parts)
 })
 
 it('tells the whole plan about which a side chat may ask', async () => {
   const plan = '1. Bake\n'.repeat(200)
   const proposal = item('tool_call', { name: 'ExitPlanMode', args: { plan } })
   const snapshot = await buildParentConversationSnapshot([proposal], 20_000, async () => undefined)
-  expect(snapshot).toContain(plan)
+  expect(snapshot?.text).toContain(plan)
 })
 
 it('makes no snapshot of a conversation without text', async () => {

@@ -1,5 +1,5 @@
 import * as z from 'zod'
-import { flag, lazy, nonEmpty, text } from '../../kit.ts'
+import { count, flag, lazy, nonEmpty, text } from '../../kit.ts'
 import { TerminalSizeSchema } from '../../wire/terminalWatch.ts'
 import { ProjectLocationSchema } from '../projects/location.ts'
 import { McpServerConfigSchema } from '../extensions/mcpServer.ts'
@@ -33,7 +33,15 @@ export const CONVERSATION_SNAPSHOT_MAX_CHARS = 400_000
 /** Context that a client sends with a message but doesn't show as part of it. */
 export const ClientContextSchema = lazy(() =>
   z.object({
-    conversationSnapshot: z.object({ text }).optional(),
+    conversationSnapshot: z
+      .object({
+        text,
+        /**
+         * Where the text of each finished item ends. The host leaves out those that the agent already has.
+         */
+        ends: z.array(z.object({ id: nonEmpty, end: count })).optional(),
+      })
+      .optional(),
     /** The tab that the user is viewing in the browser that runs this client. Empty if unknown. */
     browserFocus: z
       .object({
