@@ -161,7 +161,8 @@ export function usageRowsFromSnapshots(
       ({ id, label }) => [id, label],
     ),
   )
-  const rows = snapshots.map(({ providerId: id }) => ({
+  const offered = snapshots.filter(({ status }) => status !== 'unsupported')
+  const rows = offered.map(({ providerId: id }) => ({
     id,
     label: agentLabel(id, (kind) => labels.get(kind)),
   }))

@@ -1,6 +1,11 @@
-import type { ProviderUsageRequest } from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
+import { listUsageProviders } from '../../../renderer/contracts/records/usage/usage.ts'
+import type {
+  ProviderUsageRequest,
+  ProviderUsageSnapshot,
+} from '../../../renderer/contracts/records/usage/usageSnapshot.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { procedure, type Procedure } from '../../http/procedure.ts'
+import { AGENTS } from '../agentTable.ts'
 import { readProviderUsage } from './providerUsage.ts'
 import { addTokens, totalOf } from './turnMeter.ts'
 import type { TurnUsage, UsageLog } from './usageLog.ts'
@@ -12,7 +17,7 @@ export function createUsageProcedures(
   // `fromCache` is always false, because the host records the usage itself. If the user has just enabled a
   // provider, the request names that provider, because the changed setting may arrive after the request.
   const readUsage = ({ providerIds = [] }: ProviderUsageRequest) => ({
-    snapshots: readProviderUsage(store).filter(({ providerId }) =>
+    snapshots: [...readProviderUsage(store), ...notOffered()].filter(({ providerId }) =>
       providerIds.length > 0
         ? providerIds.includes(providerId)
         : !settings.read().usage.disabledProviders.includes(providerId),
@@ -29,6 +34,12 @@ export function createUsageProcedures(
     }),
   ]
 }
+
+/** Clients list providers whose agents this host can't run. Say so, instead of leaving their usage empty. */
+const notOffered = (): ProviderUsageSnapshot[] =>
+  listUsageProviders()
+    .filter(({ id }) => !AGENTS.some(({ kind }) => kind === id))
+    .map(({ id }) => ({ providerId: id, status: 'unsupported', windows: [], fetchedAt: Date.now() }))
 
 export function sumByModel(turns: readonly TurnUsage[]) {
   const groups = new Map<string, TurnUsage[]>()

@@ -43,7 +43,9 @@ export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
       </SettingsGroup>
       <SettingsGroup
         title={<CountedTitle title={t('Providers')} count={enabled.length} />}
-        description={t('Providers whose usage is read.')}
+        description={t(
+          'Counted from the first message to an agent here. Claude and Codex also report the limits of your plan.',
+        )}
       >
         <div className="space-y-2">
           {enabled.map(({ id, label }) => (
