@@ -331,17 +331,16 @@ journey(
     const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
     await editorOf(quick).waitFor()
     await quick.page.keyboard.press('Escape')
-    // The quick composer takes over the main window's draft, with all its settings.
-    await editorOf(app).fill('Proof the dough')
+    // Each window has its own draft and worktree. The main window continues to show its draft, so that the
+    // user doesn't write to the new thread's agent by mistake.
+    await editorOf(app).fill('Half a thought')
     await choose(app, 'Where the thread works', /^New worktree(?! with)/)
     await page.keyboard.press('Control+Shift+Space')
-    await quick.page.getByRole('button', { name: 'Where the thread works: New worktree' }).waitFor()
     // Wait until the window has opened completely, because it closes any open menus until then.
     await quick.page.locator('.quick-composer-root--idle').waitFor()
-    await expect.poll(() => editorOf(quick).innerText()).toBe('Proof the dough')
-    // A choice in the quick composer must also apply to the main window, whose composer is still open.
+    expect((await editorOf(quick).innerText()).trim()).toBe('')
+    await editorOf(quick).fill('Proof the dough')
     await choose(quick, 'Where the thread works', /^Project folder/)
-    await page.getByRole('button', { name: 'Where the thread works: Project folder' }).waitFor()
     await editorOf(quick).focus()
     // The quick composer takes a moment to close, and the user may keep typing. Dispatch the keys within the
     // page, since Playwright's sometimes arrive too late.
@@ -349,24 +348,19 @@ journey(
       editor.dispatchEvent(new KeyboardEvent('keydown', { key: 'Enter', bubbles: true, cancelable: true }))
       document.execCommand('insertText', false, '!')
     })
-    await page.locator(SCROLLER).getByText('Proof the dough').first().waitFor()
+    await page.locator('.sidebar-row__label', { hasText: 'Proof the dough' }).first().waitFor()
     await expect.poll(() => editorOf(quick).innerText()).not.toContain('Proof')
+    expect(await editorOf(app).innerText()).toBe('Half a thought')
 
     // Text that the user typed after sending must stay in the quick composer. Once the user has removed it,
     // the quick composer must switch to the project that the main window shows.
     await app.openDraft('tides')
-    // The main window may have moved the new text to the other project's draft. It stores this a moment
-    // later, and until then, both windows show the text. So wait until only one of them does.
-    await expect
-      .poll(async () => `${await editorOf(quick).innerText()}${await editorOf(app).innerText()}`.trim())
-      .toBe('!')
+    await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('!')
     const project = quick.page.getByRole('button', { name: 'Switch project' })
     const hasFocus = () => editorOf(quick).evaluate((editor) => editor === document.activeElement)
     await editorOf(quick).blur()
     await page.keyboard.press('Control+Shift+Space')
     await expect.poll(hasFocus).toBe(true)
-    // The quick composer must contain the text, even if the main window had moved it to another project's
-    // draft.
     await expect.poll(() => editorOf(quick).innerText()).toBe('!')
     await editorOf(quick).fill('')
     await expect.poll(async () => (await editorOf(quick).innerText()).trim()).toBe('')

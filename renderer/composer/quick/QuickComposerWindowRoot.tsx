@@ -4,6 +4,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { ThreadDraftView } from '../../drafts/ThreadDraftView.tsx'
+import { quickDraftId } from '../../drafts/view/draftIdOf.ts'
 import { DraftProjectSwitcher } from '../../drafts/view/DraftProjectSwitcher.tsx'
 import { Button } from '../../frame/controls/Button.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
@@ -24,7 +25,6 @@ import { isEmptyDraft } from '../../state/drafts/draftContent.ts'
 import { hasAppStoreHydrated, subscribeAppStoreHydration } from '../../state/hydration/appStoreHydration.ts'
 import { useProjectAgentStatuses } from '../../state/selectors/agentStatuses.ts'
 import { ImageLightboxHost } from '../../timeline/media/ImageLightboxHost.tsx'
-import { readDraftChoicesAnew } from '../../threads/submissions/draftChoices.ts'
 import { createQuickComposer } from './createQuickComposer.ts'
 import { pickQuickComposerProject } from './pickQuickComposerProject.ts'
 
@@ -79,16 +79,7 @@ function QuickComposerPanel() {
   )
   if (picked && picked.id !== lastShownId) setLastShownId(picked.id)
   const project = pending?.project ?? picked
-  const [textVisit, setTextVisit] = useState(0)
-  const chooseAnew = useEffectEvent(() => {
-    const projectId = whereTextWaits(lastShownId)
-    setSelectedId(projectId)
-    if (!projectId || pending) return
-    // Read the chosen model and worktree again, because the user may have changed them for this draft in the
-    // main window.
-    readDraftChoicesAnew(projectId)
-    setTextVisit((count) => count + 1)
-  })
+  const chooseAnew = useEffectEvent(() => setSelectedId(whereTextWaits(lastShownId)))
   useEffect(() => followShell(quick, () => chooseAnew()), [quick])
 
   return (
@@ -110,7 +101,7 @@ function QuickComposerPanel() {
         className={`quick-composer-frame relative transition-opacity duration-150 ease-out motion-reduce:transition-none ${phase === 'closing' ? 'opacity-0' : ''}`}
       >
         {project ? (
-          <ProjectDraft key={textVisit} quick={quick} project={project} onProjectChange={setSelectedId} />
+          <ProjectDraft quick={quick} project={project} onProjectChange={setSelectedId} />
         ) : (
           <Status>
             {t('There is no project to start a thread in.')}
@@ -129,7 +120,7 @@ function QuickComposerPanel() {
  * Otherwise, the window selects a project again.
  */
 function whereTextWaits(projectId: string | undefined): string | undefined {
-  const draft = useAppStore.getState().draftContents[projectId ?? '']
+  const draft = useAppStore.getState().draftContents[quickDraftId(projectId ?? '')]
   return draft && !isEmptyDraft(draft) ? projectId : undefined
 }
 

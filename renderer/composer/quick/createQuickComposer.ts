@@ -5,6 +5,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { retireAcceptedClientSubmission } from '../../threads/submissions/send.ts'
 import { readClientSubmission } from '../../threads/submissions/submissions.ts'
 import { waitForClientSubmission } from '../../threads/submissions/waitForClientSubmission.ts'
+import { quickDraftId } from '../../drafts/view/draftIdOf.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { callHost, readBridge } from '../../runtime/bridge.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -78,6 +79,7 @@ export function createQuickComposer() {
     ): Promise<SubmissionOutcome> {
       const startedIn = showing
       const projectId = pending.project.id
+      const draftId = quickDraftId(projectId)
       const { clientSubmissionId: id, worktreeBranch, existingWorktreePath } = input
       store.setState({ pending })
       enter('sending')
@@ -89,8 +91,8 @@ export function createQuickComposer() {
             worktreeBranch && !existingWorktreePath ? WORKTREE_LAUNCH_SUBMISSION_WAIT_MS : undefined,
           )
           const sent = await readClientSubmission(id).catch(() => undefined) // It was sent anyway.
-          await retireAcceptedClientSubmission(id, () => useAppStore.getState().clearDraftContent(projectId))
-          if (sent) keepAddition(projectId, sent.content.checkpoint.content)
+          await retireAcceptedClientSubmission(id, () => useAppStore.getState().clearDraftContent(draftId))
+          if (sent) keepAddition(draftId, sent.content.checkpoint.content)
         }
       } catch (error) {
         store.setState({ pending: undefined, phase: 'idle' })
@@ -105,11 +107,11 @@ export function createQuickComposer() {
 }
 
 /** After a message was sent, removes its text from the draft, but keeps what the user has typed since. */
-function keepAddition(projectId: string, sent: DraftContent): void {
+function keepAddition(draftId: string, sent: DraftContent): void {
   const { draftContents, saveDraftContent, clearDraftContent } = useAppStore.getState()
-  const draft = draftContents[projectId]
+  const draft = draftContents[draftId]
   const added = draft && draftContentAfter(sent, draft)
   if (!added) return
-  if (isEmptyDraft(added)) clearDraftContent(projectId)
-  else saveDraftContent(projectId, added)
+  if (isEmptyDraft(added)) clearDraftContent(draftId)
+  else saveDraftContent(draftId, added)
 }

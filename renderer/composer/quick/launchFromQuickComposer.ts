@@ -1,6 +1,5 @@
 import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
-import { reloadProjectDraft } from '../../threads/submissions/draftChoices.ts'
 import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
 import { t } from '../../frame/text/t.ts'
@@ -10,8 +9,8 @@ import { launchClientSubmission } from '../../threads/actions/launch/launchClien
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
 
 /**
- * Starts the thread in the main window. Stores the outcome where the quick composer's own window waits for
- * it.
+ * Starts the thread in the main window, which continues to show what it shows: the user may be writing there
+ * next. Stores the outcome where the quick composer's own window waits for it.
  */
 export async function launchFromQuickComposer({ projectId, input }: QuickComposerLaunch): Promise<void> {
   // The input comes from our own window, so it isn't validated here. The host validates what is sent to it.
@@ -21,7 +20,5 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     toast.danger(t('The project is no longer there.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
-  await launchClientSubmission(project, request, { preserveActiveGroup: false }).catch(reportCommandFailure)
-  // If this window shows the same draft, remove the text that was sent.
-  reloadProjectDraft(projectId)
+  await launchClientSubmission(project, { ...request, focus: false }).catch(reportCommandFailure)
 }

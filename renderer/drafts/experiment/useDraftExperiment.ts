@@ -5,6 +5,7 @@ import type { ExperimentCandidateSpec } from '../../automation/experiments/launc
 import { isHomeProject } from '../../contracts/records/projects/project.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { setDraftChoices, useDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { draftIdOf } from '../view/draftIdOf.ts'
 import type { ThreadDraftViewProps } from '../view/types.ts'
 import type { DraftSelectionState } from '../view/useDraftSelection.ts'
 
@@ -37,11 +38,12 @@ export function useDraftExperiment(
   { agent, selection, launchConfig }: DraftSelectionState,
 ) {
   const { project } = props
+  const draftId = draftIdOf(props)
   const isReady = useExperimentAuthorityStatus() === 'ready'
   const isOwnDraft = !props.isolatedDraft && !props.draftSelection
-  const { candidates, endedCandidates = [] } = useDraftChoices(isOwnDraft ? project.id : undefined)
+  const { candidates, endedCandidates = [] } = useDraftChoices(isOwnDraft ? draftId : undefined)
   const setCandidates = (next: readonly DraftExperimentCandidate[] | undefined) =>
-    setDraftChoices(project.id, { candidates: next })
+    setDraftChoices(draftId, { candidates: next })
 
   // Apply the shared settings to the agents that are already in the list, too. Otherwise an agent that was
   // added before the user chose plan mode or stricter permissions could act freely. Only for the same
@@ -55,7 +57,7 @@ export function useDraftExperiment(
         : candidate,
     )
     if (next.some((candidate, index) => candidate !== candidates[index]))
-      setDraftChoices(project.id, { candidates: next })
+      setDraftChoices(draftId, { candidates: next })
   })
 
   function chosenCandidate(): DraftExperimentCandidate[] {
@@ -88,7 +90,7 @@ export function useDraftExperiment(
      * removing an agent, the pointer is above the button that ends the mode.
      */
     begin: () => setCandidates(endedCandidates.length > 1 ? endedCandidates : chosenCandidate()),
-    end: () => setDraftChoices(project.id, { candidates: undefined, endedCandidates: candidates }),
+    end: () => setDraftChoices(draftId, { candidates: undefined, endedCandidates: candidates }),
     add: () => setCandidates([...(candidates ?? []), ...chosenCandidate()]),
     remove: (id: string) => setCandidates(candidates?.filter((candidate) => candidate.id !== id)),
   }

@@ -40,6 +40,7 @@ import { crewScopeFor } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { DraftAddMenu, draftToolChips } from './DraftAddMenu.tsx'
 import { DraftWorktreeControls } from './DraftWorktreeControls.tsx'
 import type { ThreadDraftViewProps } from './types.ts'
+import { draftIdOf } from './draftIdOf.ts'
 import { useDraftContent } from './useDraftContent.ts'
 import { draftSkillPlace, useDraftControls, useDraftSlashCommands } from './useDraftControls.ts'
 import { useDraftSelection } from './useDraftSelection.ts'
@@ -58,7 +59,7 @@ const WORKTREE_CONTROLS =
 /** The composer of a new thread, with all settings that are chosen before it starts. */
 export function DraftComposer(props: ThreadDraftViewProps) {
   const { project, isolatedDraft, importFiles } = props
-  const composerKey = isolatedDraft?.composerId ?? `draft:${project.id}`
+  const composerKey = isolatedDraft?.composerId ?? `draft:${draftIdOf(props)}`
   const isPhone = useCompactLayout() && !props.quickComposer
   const isTouch = useCoarseInput()
   const enterSends = useEnterSends()
@@ -120,7 +121,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
     const startedId = editor.current ? undefined : launch.startedThreadId()
     if (startedId) appendThreadDraftAttachments(startedId, files)
     else if (editor.current || isolatedDraft) attachments.addFiles(paths, source)
-    else appendDraftAttachments(project.id, files)
+    else appendDraftAttachments(draftIdOf(props), files)
   }
   const paste = (files: readonly File[]) => attachPastedFiles(attachments.addClipboardImage, attach, files)
   const pick = props.pickFiles ?? (readBridge()?.pickFiles && (() => callHost('pickFiles', {})))
@@ -172,7 +173,7 @@ export function DraftComposer(props: ThreadDraftViewProps) {
             {!isolatedDraft && (
               <ClientSubmissionRecoveryNotice
                 kind="project"
-                ownerId={project.id}
+                ownerId={draftIdOf(props)}
                 pending={isPending}
                 onRestore={(restored, isMerged) =>
                   isMerged ? content.replace(restored) : content.recover(restored)

@@ -29,6 +29,8 @@ import type { WorktreeMode } from './useDraftSelection.ts'
 
 export type DraftLaunch = {
   project: Project
+  /** See `draftIdOf`. */
+  draftId: string
   request: DraftLaunchRequest
   content: DraftContent
   /** Whether to skip storing the sent draft. A side chat keeps its own draft, and a voice launch has none. */
@@ -42,7 +44,7 @@ export type DraftLaunch = {
  * created the thread. Shows failures to the user, and returns whether the launch was accepted.
  */
 export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
-  const { project, request, content, onStart } = launch
+  const { project, draftId, request, content, onStart } = launch
   if (launch.isOffRecord) return (await onStart(request).catch(reportCommandFailure)) === 'accepted'
 
   // The launch depends on whether the host starts threads by itself. To save time, ask the host now, while
@@ -52,14 +54,14 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
   const clientContext = launch.captureClientContext?.()
   const viewAtSend = useAppStore.getState().view
   ignoreFailure(clientContext) // A failure is handled at the `await` below.
-  const draft = movableDraft(project.id, content)
+  const draft = movableDraft(draftId, content)
   // Identifies the launch, so that error messages about earlier attempts are closed when it succeeds.
   const call = { name: 'launch', args: [project.id] }
   let submission: PreparedSubmission | undefined
   try {
     submission = await createClientSubmission({
       kind: 'project',
-      ownerId: project.id,
+      ownerId: draftId,
       target: project,
       content,
       segments: request.segments ?? [],
@@ -89,7 +91,7 @@ export async function submitDraftLaunch(launch: DraftLaunch): Promise<boolean> {
 const NEEDS_UPLOAD: ReadonlySet<PromptSegment['kind']> = new Set(['attachment', 'thread'])
 
 async function uploadAndLaunch(
-  { project, request, onStart }: DraftLaunch,
+  { project, draftId, request, onStart }: DraftLaunch,
   submission: PreparedSubmission,
   draft: ReturnType<typeof movableDraft>,
   viewAtSend: WorkspaceView,
@@ -120,7 +122,7 @@ async function uploadAndLaunch(
   const record = await readClientSubmission(id).catch(() => undefined) // The next app start cleans up.
   if (outcome !== 'accepted' && record?.state !== 'accepted') return false
   if (record)
-    await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(project.id))
+    await retireClientSubmission(submission, () => useAppStore.getState().clearDraftContent(draftId))
   return true
 }
 

@@ -77,5 +77,5 @@ export type ThreadDraftViewProps = Pick<ProjectAgentStatuses, 'agentStatuses' | 
 
 export type AgentChoiceProps = Pick<
   ThreadDraftViewProps,
-  'project' | 'agentStatuses' | 'chatOnly' | 'draftSelection' | 'lastDraftConfig'
+  'project' | 'agentStatuses' | 'chatOnly' | 'draftSelection' | 'lastDraftConfig' | 'quickComposer'
 >

@@ -6,20 +6,22 @@ import { watchStoredDraft } from '../../composer/watchStoredDraft.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { emptyDraft } from '../../state/drafts/draftContent.ts'
 import { reloadProjectDraft } from '../../threads/submissions/draftChoices.ts'
+import { draftIdOf } from './draftIdOf.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import type { DraftSlashCommands } from './useDraftControls.ts'
 
 /** Returns the draft's text and attachments. They are stored for the project or by the caller. */
 export function useDraftContent(
-  { project, isolatedDraft }: ThreadDraftViewProps,
+  props: ThreadDraftViewProps,
   composerKey: string,
   worktreePath: string | undefined,
   { commands, areSkillsKnown, switchOn }: DraftSlashCommands & { switchOn: (toolId: string) => void },
 ): ComposerDraft {
-  const { id: projectId, remoteServerId } = project
+  const { project, isolatedDraft } = props
+  const draftId = draftIdOf(props)
   const draft = useComposerDraft({
     composerKey,
-    remoteServerId,
+    remoteServerId: project.remoteServerId,
     watch(listener) {
       if (isolatedDraft) {
         listener(isolatedDraft.initialContent)
@@ -27,28 +29,28 @@ export function useDraftContent(
       }
       // This composer now loads the stored draft, which is already empty if the user has just discarded it.
       // So drop the request to clear the composer.
-      useAppStore.getState().consumeDraftContentDiscard(projectId)
-      return watchStoredDraft('project', projectId, listener, () => reloadProjectDraft(projectId))
+      useAppStore.getState().consumeDraftContentDiscard(draftId)
+      return watchStoredDraft('project', draftId, listener, () => reloadProjectDraft(draftId))
     },
     write(content) {
       const { saveDraftContent, clearDraftContent } = useAppStore.getState()
       if (isolatedDraft) isolatedDraft.onChange(content ?? emptyDraft)
-      else if (content) saveDraftContent(projectId, content)
-      else clearDraftContent(projectId)
+      else if (content) saveDraftContent(draftId, content)
+      else clearDraftContent(draftId)
     },
   })
   useComposerInboxes(
-    worktreePath ? worktreeComposerKey(projectId, worktreePath) : composerKey,
+    worktreePath ? worktreeComposerKey(draftId, worktreePath) : composerKey,
     draft.editor,
     draft.attachments.addPicked,
   )
 
-  const seed = useAppStore((state) => (isolatedDraft ? undefined : state.pendingComposerSeeds[projectId]))
+  const seed = useAppStore((state) => (isolatedDraft ? undefined : state.pendingComposerSeeds[draftId]))
   const takeSeed = useEffectEvent(() => {
     const { pendingComposerSeeds, clearComposerSeed } = useAppStore.getState()
-    const first = pendingComposerSeeds[projectId]
+    const first = pendingComposerSeeds[draftId]
     if (!first) return
-    clearComposerSeed(projectId)
+    clearComposerSeed(draftId)
     // A seed is a text that another view has prepared for this composer. Each one is inserted before the
     // existing text, so start with the last one.
     for (const seed of [first, ...(first.queued ?? [])].toReversed()) {

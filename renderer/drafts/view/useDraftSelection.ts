@@ -31,6 +31,7 @@ import {
 } from '../../threads/submissions/draftChoices.ts'
 import { crewScopeFor, useCrewsForScope } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { followSavedCrew } from './draftCrew.ts'
+import { draftIdOf } from './draftIdOf.ts'
 import {
   agentInMode,
   applyDraftConfigPatch,
@@ -53,6 +54,7 @@ export type WorktreeMode = 'none' | 'new' | 'new-with-changes'
  */
 export function useDraftSelection(props: AgentChoiceProps) {
   const { project, agentStatuses, chatOnly, draftSelection } = props
+  const draftId = draftIdOf(props)
   const disabledAgents = useHostSetting(project.remoteServerId, 'disabledAgents')
   const hiddenModels = useHostSetting(project.remoteServerId, 'hiddenModels')
   const preferences = useSharedSettingsStore(
@@ -69,17 +71,17 @@ export function useDraftSelection(props: AgentChoiceProps) {
   const [own, setOwn] = useState(() =>
     draftSelection
       ? { ...draftSelection.initial.config, agentKind: draftSelection.initial.agentKind }
-      : storedSelection(project.id),
+      : storedSelection(draftId),
   )
   const known = useRef(own)
   /** The agent and configuration for the next draft, after another window has sent the current one. */
   const [next, setNext] = useState<DraftSelection>()
   const last = own ?? next ?? props.lastDraftConfig
-  const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(project.id)))
+  const [standIn, setStandIn] = useState(() => (draftSelection ? undefined : storedStandIn(draftId)))
   const [picked, setPicked] = useState(standIn?.shown)
   const [isContextTouched, setContextTouched] = useState(false)
   const [ownTools, setOwnTools] = useState<ToolFlags>({})
-  const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : project.id)
+  const { tools: projectTools = {} } = useDraftChoices(draftSelection ? undefined : draftId)
   const tools = draftSelection ? ownTools : projectTools
   const [worktreeMode, setWorktreeMode] = useState(worktreeModeOf(last))
 
@@ -103,10 +105,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
 
   function changeTools(change: (flags: ToolFlags) => ToolFlags): void {
     if (draftSelection) return setOwnTools(change)
-    const next = change(draftChoices(project.id).tools ?? {})
+    const next = change(draftChoices(draftId).tools ?? {})
     // Store undefined instead of an empty object. Other tabs would take the object for a new selection, and
     // drop their own, such as the selected worktree.
-    setDraftChoices(project.id, { tools: Object.keys(next).length > 0 ? next : undefined })
+    setDraftChoices(draftId, { tools: Object.keys(next).length > 0 ? next : undefined })
   }
 
   function persist(next: Selection, mode = worktreeMode): void {
@@ -122,8 +124,8 @@ export function useDraftSelection(props: AgentChoiceProps) {
       })
     }
     const record = { ...config, agentKind, worktreeMode: mode !== 'none' }
-    getComposerDraftStore()?.saveSelection('project', project.id, record)
-    known.current = storedSelection(project.id)
+    getComposerDraftStore()?.saveSelection('project', draftId, record)
+    known.current = storedSelection(draftId)
     useAppStore.getState().updateProjectDraftConfig(project.id, record)
     setProjectDraftConfigOnHost(project.id, record)
   }
@@ -131,7 +133,7 @@ export function useDraftSelection(props: AgentChoiceProps) {
   function show(next: Selection, nextStandIn?: DraftChoices['standIn']): void {
     setPicked(next)
     setStandIn(nextStandIn)
-    if (!draftSelection) setDraftChoices(project.id, { standIn: nextStandIn })
+    if (!draftSelection) setDraftChoices(draftId, { standIn: nextStandIn })
   }
 
   function commit(step: SelectionStep, { suppressFailureToast = false } = {}): boolean {
@@ -157,20 +159,19 @@ export function useDraftSelection(props: AgentChoiceProps) {
   // All windows share the draft, so apply what the user has selected in another one.
   const followOthers = useEffectEvent(() => {
     if (draftSelection) return
-    reloadProjectDraft(project.id)
-    const stored = storedSelection(project.id)
+    reloadProjectDraft(draftId)
+    const stored = storedSelection(draftId)
     if (isSameData(stored, known.current)) return
     startAnew(stored)
-    if (standIn) setDraftChoices(project.id, { standIn: undefined })
+    if (standIn) setDraftChoices(draftId, { standIn: undefined })
   })
-  const followReturn = useEffectEvent((projectId: string) => {
-    if (!draftSelection && projectId === project.id)
-      startAnew(storedSelection(projectId), storedStandIn(projectId))
+  const followReturn = useEffectEvent((returnedId: string) => {
+    if (!draftSelection && returnedId === draftId) startAnew(storedSelection(draftId), storedStandIn(draftId))
   })
   useEffect(() => {
     const listener = () => followOthers()
     window.addEventListener('storage', listener)
-    const stopWatching = watchDraftReturns((projectId) => followReturn(projectId))
+    const stopWatching = watchDraftReturns((returnedId) => followReturn(returnedId))
     return () => {
       window.removeEventListener('storage', listener)
       stopWatching()
@@ -242,11 +243,10 @@ export function useDraftSelection(props: AgentChoiceProps) {
   }
 }
 
-const storedSelection = (projectId: string): DraftSelection | null =>
-  getComposerDraftStore()?.selection('project', projectId) ?? null
+const storedSelection = (draftId: string): DraftSelection | null =>
+  getComposerDraftStore()?.selection('project', draftId) ?? null
 
-const storedStandIn = (projectId: string) =>
-  isUnwritten(projectId) ? undefined : draftChoices(projectId).standIn
+const storedStandIn = (draftId: string) => (isUnwritten(draftId) ? undefined : draftChoices(draftId).standIn)
 
 /**
  * Returns the agent and configuration for the project's next thread. Plan mode is turned off, because it
@@ -260,8 +260,8 @@ function nextSelection(projectId: string): DraftSelection | undefined {
 const worktreeModeOf = (selection: DraftSelection | undefined): WorktreeMode =>
   selection?.worktreeMode ? 'new' : 'none'
 
-export const isUnwritten = (projectId: string): boolean =>
-  isEmptyDraft(useAppStore.getState().draftContents[projectId] ?? emptyDraft)
+export const isUnwritten = (draftId: string): boolean =>
+  isEmptyDraft(useAppStore.getState().draftContents[draftId] ?? emptyDraft)
 
 /**
  * Stores the previous agent's configuration, and the effort and speed of a model, for when the user selects

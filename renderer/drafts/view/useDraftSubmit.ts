@@ -26,6 +26,7 @@ import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import type { DraftExperimentStart } from '../experiment/startDraftExperiment.ts'
 import type { DraftExperimentCandidate } from '../experiment/useDraftExperiment.ts'
 import { forgetDraftChoices } from '../../threads/submissions/draftChoices.ts'
+import { draftIdOf } from './draftIdOf.ts'
 import { submitDraftLaunch } from './submitDraftLaunch.ts'
 import type { DraftLaunchRequest, ThreadDraftViewProps } from './types.ts'
 import { useDraftVoiceStart } from './useDraftVoiceStart.ts'
@@ -127,6 +128,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
       setLastPresentationMode(agentKind, presentationMode)
     return submitDraftLaunch({
       project,
+      draftId: draftIdOf(props),
       request: {
         ...message,
         agentKind,

@@ -12,6 +12,7 @@ import {
   takeOverDraftChoices,
   useDraftChoices,
 } from '../../threads/submissions/draftChoices.ts'
+import { draftIdOf } from './draftIdOf.ts'
 import { worktreeRequestFields } from './submitDraftLaunch.ts'
 import type { ThreadDraftViewProps } from './types.ts'
 import { type DraftSelectionState, isUnwritten, type WorktreeMode } from './useDraftSelection.ts'
@@ -20,12 +21,14 @@ export type DraftWorktree = ReturnType<typeof useDraftWorktree>
 
 /** Determines where the thread works: in the project's folder, in an existing worktree or in a new one. */
 export function useDraftWorktree(
-  { project, isolatedDraft }: ThreadDraftViewProps,
+  props: ThreadDraftViewProps,
   choice: DraftSelectionState,
   /** In an experiment, each agent gets a new worktree, so only the base branch can be selected. */
   isExperiment: boolean,
 ) {
+  const { project, isolatedDraft } = props
   const { id: projectId } = project
+  const draftId = draftIdOf(props)
   const isOffered = !isolatedDraft && !isHomeProject(project)
   const currentBranch = useGitStatusStore(
     (git) => git.statuses[projectId]?.branch || git.branches[projectId]?.current,
@@ -44,10 +47,10 @@ export function useDraftWorktree(
     if (isOffered) ignoreFailure(refreshProjectBranches(projectId))
   }, [isOffered, projectId])
 
-  const { worktree: chosen, movesChanges } = useDraftChoices(isOffered ? projectId : undefined)
+  const { worktree: chosen, movesChanges } = useDraftChoices(isOffered ? draftId : undefined)
   const choose = (worktree: DraftWorktreeSelection | undefined) => {
     const { isOfLaunch } = chosen ?? {}
-    setDraftChoices(projectId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
+    setDraftChoices(draftId, { worktree: worktree && { ...(isOfLaunch && { isOfLaunch }), ...worktree } })
   }
   // If the draft has no text, reset its worktree and tools, because the user had selected them for an earlier
   // text. Otherwise, the next thread could work in an old worktree, or take the user's uncommitted changes
@@ -57,19 +60,19 @@ export function useDraftWorktree(
     if (isolatedDraft) return
     // Read the draft again before checking whether it is empty, because another tab may have changed its
     // text.
-    reloadProjectDraft(projectId)
+    reloadProjectDraft(draftId)
     const unchosen = { worktree: undefined, movesChanges: undefined, tools: undefined, standIn: undefined }
-    if (isUnwritten(projectId)) setDraftChoices(projectId, unchosen)
-    else takeOverDraftChoices(projectId)
-  }, [isolatedDraft, projectId])
+    if (isUnwritten(draftId)) setDraftChoices(draftId, unchosen)
+    else takeOverDraftChoices(draftId)
+  }, [isolatedDraft, draftId])
   const asked = useAppStore((state) =>
-    isOffered ? state.pendingDraftWorktreeSelections[projectId] : undefined,
+    isOffered ? state.pendingDraftWorktreeSelections[draftId] : undefined,
   )
   useLayoutEffect(() => {
     if (!asked) return
-    setDraftChoices(projectId, { worktree: asked })
-    useAppStore.getState().clearPendingDraftWorktreeSelection(projectId)
-  }, [asked, projectId])
+    setDraftChoices(draftId, { worktree: asked })
+    useAppStore.getState().clearPendingDraftWorktreeSelection(draftId)
+  }, [asked, draftId])
 
   const isAvailable = isOffered && isRepository !== false
   const existing = chosen?.worktreePath ? chosen : undefined
@@ -91,7 +94,7 @@ export function useDraftWorktree(
     choose,
     changeMode(next: WorktreeMode): void {
       if (existing || next !== 'new') choose(undefined)
-      setDraftChoices(projectId, { movesChanges: next === 'new-with-changes' || undefined })
+      setDraftChoices(draftId, { movesChanges: next === 'new-with-changes' || undefined })
       choice.changeWorktreeMode(next)
     },
     requestFields: () => worktreeRequestFields(mode, existing ?? base, defaultBase),

@@ -1,8 +1,10 @@
 import * as z from 'zod'
+import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import { ProjectLocationSchema, projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
+import { callHost } from '../bridge.ts'
 import { RemoteRequestError } from './errors.ts'
 
 const UntrustedSchema = lazy(() =>
@@ -28,8 +30,10 @@ export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<bool
   return asked
 }
 
-const ask = ({ projectLocation, branch }: Untrusted) =>
-  askToConfirm({
+function ask({ projectLocation, branch }: Untrusted): Promise<boolean> {
+  // The message may come from the quick composer, while this window is behind others.
+  if (!document.hasFocus()) ignoreFailure(callHost('focusWindow'))
+  return askToConfirm({
     title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
 
     body: (
@@ -48,3 +52,4 @@ const ask = ({ projectLocation, branch }: Untrusted) =>
     confirmLabel: t('Trust'),
     status: 'warning',
   })
+}

@@ -160,15 +160,6 @@ export function restoreDraftSelection(projectId: string, selection: DraftSelecti
 }
 
 /**
- * Reads the choices for a project's next thread again. Call when the window becomes visible again, because
- * another window may have chosen another worktree meanwhile.
- */
-export function readDraftChoicesAnew(projectId: string): void {
-  useChoicesStore.setState((all) => dropKey(all, projectId), true)
-  takeOverDraftChoices(projectId)
-}
-
-/**
  * Loads another window's changes to the draft of a new thread, together with the chosen worktree and tools.
  * If the other window has sent the draft, its worktree is forgotten here, so that the next text isn't sent
  * there, too.

@@ -135,6 +135,7 @@ it('has a first message on record as on its way at once, and takes that back whe
   const onStart = vi.fn<() => Promise<'accepted'>>()
   const launched = submitDraftLaunch({
     project: testProject(ownerId),
+    draftId: ownerId,
     request: { agentKind: 'chat', config: { model: 'quick' }, prompt: 'Bake', segments: content.segments },
     content,
     isOffRecord: false,
