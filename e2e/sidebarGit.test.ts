@@ -1,7 +1,10 @@
-import { existsSync } from 'node:fs'
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { dirname, join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
+import { watchTerminalScreen } from './harness/openTerminal.ts'
 import type { App } from './harness/withApp.ts'
+import { openThreadTool } from './steps/files.ts'
 import { sidebarRow } from './steps/panes.ts'
 
 const control = ({ page }: App, name: string | RegExp) =>
@@ -63,5 +66,41 @@ journey(
     const changes = world.projects.bakery.git('diff', '--name-only', `${copy}^1`, copy)
     const newFiles = world.projects.bakery.git('ls-tree', '-r', '--name-only', `${copy}^3`)
     expect(changes + newFiles).toContain('docs/gift-cards.md')
+  },
+)
+
+journey(
+  "ends a worktree's server only with the worktree, and keeps its folder",
+  { on: ['browser'], env: { SHELL: '/bin/bash' } },
+  async (app) => {
+    const { page, press, world } = app
+    const { inWorktree } = world.threads
+    const place = world.worktree.path
+    writeFileSync(join(place, 'orders.log'), 'nowhere else')
+    const { run, screen } = await watchTerminalScreen(app)
+    await app.openThread(inWorktree)
+    await openThreadTool(app, 'Terminal')
+    await expect.poll(screen).toContain('gift-cards')
+    await run('sleep 600')
+
+    const programs = async () => {
+      const projectLocation = { kind: 'posix', path: place }
+      const answer = await world.client.call<{ programs: object[] }>('listShellPrograms', { projectLocation })
+      return answer.programs.length
+    }
+    await expect.poll(programs).toBe(1)
+    await chooseInMenu(app, inWorktree, 'Mark as done')
+    await page.getByText('Done (2)').waitFor()
+
+    await chooseInMenu(app, inWorktree, 'Delete')
+    const question = page.getByRole('dialog', { name: 'Delete this thread?' })
+    for (const name of ['orders.log', 'sleep']) await question.getByText(name, { exact: true }).waitFor()
+    expect(await programs()).toBe(1)
+    await press(question.getByRole('button', { name: 'Delete' }))
+    const kept = page.getByText(/\.quorvane-deleted/).last()
+    await kept.waitFor()
+    const folder = join(dirname(place), '.quorvane-deleted', (await kept.innerText()).split('/').at(-1)!)
+    expect(readFileSync(join(folder, 'orders.log'), 'utf8')).toBe('nowhere else')
+    await expect.poll(programs).toBe(0)
   },
 )
