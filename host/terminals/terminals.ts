@@ -1,5 +1,6 @@
 import type { TerminalSize } from '../../renderer/contracts/wire/terminalWatch.ts'
 import { notFound } from '../http/hostError.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 import { Terminal, type TerminalCommand } from './terminal.ts'
 
 type TerminalListeners = {
@@ -10,7 +11,12 @@ type TerminalListeners = {
 /** A program that another module runs in a terminal, which windows can watch. */
 export type TerminalRun = {
   id: string
-  command: TerminalCommand
+  command: Omit<TerminalCommand, 'cwd'>
+  place: Promise<Place>
+  /** Whether the program should still start once its place is known. */
+  isWanted(): boolean
+  /** Called if the program can't start. */
+  onRefused(error: Error): void
   /** `isWatched` returns whether any window shows the terminal. */
   onStarted(terminal: Terminal, isWatched: () => boolean): void
   onOutput(terminal: Terminal): void

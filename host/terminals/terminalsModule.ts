@@ -48,12 +48,16 @@ export function createTerminalsModule({ dataDir, events, settings, signals }: Ho
   })
 
   signals.onRunInTerminal((run) => {
-    const terminal = terminals.start(run.id, run.command, run)
-    run.onStarted(terminal, () => watches.has(run.id))
-    // Make the windows request this terminal's output again: they may still show the thread's previous
-    // process, or have given up waiting for a new one.
-    events.publish({ type: 'thread-reset', threadId: run.id })
-    watches.started(run.id, terminal)
+    const start = (cwd: string) => {
+      if (!run.isWanted()) return
+      const terminal = terminals.start(run.id, { ...run.command, cwd }, run)
+      run.onStarted(terminal, () => watches.has(run.id))
+      // Make the windows request this terminal's output again: they may still show the thread's previous
+      // process, or have given up waiting for a new one.
+      events.publish({ type: 'thread-reset', threadId: run.id })
+      watches.started(run.id, terminal)
+    }
+    run.place.then(start).catch(run.onRefused)
   })
 
   /**

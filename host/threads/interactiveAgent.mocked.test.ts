@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { HostContext } from '../hostContext.ts'
 import type { TerminalRun } from '../terminals/terminals.ts'
+import { ownPlace } from '../trust/trustedPlace.ts'
 import { InteractiveAgent } from './interactiveAgent.ts'
 
 // Every wait ends at once.
@@ -9,9 +10,17 @@ vi.mock('node:timers/promises', () => ({ setTimeout: async () => undefined }))
 function startAgent(more: { asksWhy?: string } = {}) {
   let run: TerminalRun | undefined
   const signals = { runInTerminal: (asked: TerminalRun) => void (run = asked) }
-  const command = { threadId: 'one', file: 'agent', args: [], cwd: '/', env: {}, ...more }
+  const command = {
+    threadId: 'one',
+    file: 'agent',
+    args: [],
+    place: Promise.resolve(ownPlace('/')),
+    env: {},
+    ...more,
+  }
   const agent = new InteractiveAgent({ signals } as unknown as HostContext, command, {
     onExit: () => undefined,
+    onRefused: () => undefined,
     onState: () => undefined,
     onQuestion: () => undefined,
     onEntered: () => undefined,

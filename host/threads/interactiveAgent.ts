@@ -8,6 +8,7 @@ import type { HostContext } from '../hostContext.ts'
 import { enterText, paste } from '../terminals/enterText.ts'
 import type { Terminal } from '../terminals/terminal.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import type { Place } from '../trust/trustedPlace.ts'
 import { announceOutcome, readUnlessClosed } from './announceOutcomes.ts'
 import { createAttentionReader } from './readAttention.ts'
 
@@ -58,6 +59,7 @@ export class InteractiveAgent {
   #typing: Promise<unknown>
   #state: State | undefined
   #hasBegun = false
+  #isClosed = false
   readonly #startedAt = Date.now()
   /**
    * The user's messages that the agent may not have read. It hasn't if it ends before Enter was pressed, or
@@ -77,24 +79,26 @@ export class InteractiveAgent {
       threadId,
       file,
       args,
-      cwd,
+      place,
       env,
       asksWhy,
     }: {
       threadId: string
       file: string
       args: string[]
-      cwd: string
+      place: Promise<Place>
       env: Record<string, string>
       asksWhy?: string | undefined
     },
     {
       onExit,
+      onRefused,
       onState,
       onQuestion,
       onEntered,
     }: {
       onExit(exitCode: number): void
+      onRefused(error: Error): void
       onState(state: State): void
       onQuestion(): void
       onEntered(): void
@@ -129,10 +133,12 @@ export class InteractiveAgent {
     }
     signals.runInTerminal({
       id: threadId,
+      place,
+      isWanted: () => !this.#isClosed,
+      onRefused,
       command: {
         file,
         args,
-        cwd,
         env: { ...userEnvironment(), ...env, COLORTERM: 'truecolor' },
         size: DEFAULT_TERMINAL_SIZE,
       },
@@ -285,6 +291,7 @@ export class InteractiveAgent {
   }
 
   close(): void {
+    this.#isClosed = true
     this.#terminal?.close()
   }
 }

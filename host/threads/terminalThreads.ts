@@ -15,6 +15,7 @@ import { storeOwnFile } from '../files/attachments.ts'
 import { HostError } from '../http/hostError.ts'
 import { writeIfRoom } from '../store/diskFailure.ts'
 import { userEnvironment } from '../terminals/userEnvironment.ts'
+import { trustedPlace } from '../trust/trustedPlace.ts'
 import { InteractiveAgent, LONGEST_UNREAD_MS, NOT_READ } from './interactiveAgent.ts'
 import { mentionedThreads, type PromptInput, refuseOverlongMessage } from './promptInput.ts'
 import { hasTurn } from './threadFeed.ts'
@@ -112,7 +113,7 @@ export function withTerminalThreads(
           threadId,
           file: program,
           args,
-          cwd,
+          place: trustedPlace(cwd),
           env: { ...env, ...followed?.env },
           asksWhy: definition.interactiveAsksWhy,
         },
@@ -141,6 +142,13 @@ export function withTerminalThreads(
             // The terminal shows the reason and the unread messages only until the program's next start, so
             // store them, too.
             const errorMessage = unread ? giveBack(reason, unread) : reason
+            feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
+          },
+          onRefused(error) {
+            if (running.get(threadId) !== agent) return
+            const { unread } = agent
+            stop(threadId)
+            const errorMessage = unread ? giveBack(error.message, unread) : error.message
             feed.update(threadId, { status: 'error', attention: 'error', errorMessage })
           },
           onState(state) {
