@@ -18,13 +18,15 @@ type StandIn = {
   startLog?: string
   /** Refuses every session, as agents do until the user signs in. */
   isSignedOut?: boolean
+  /** Runs the program `.hook` in its folder at each start, as many agents do with what they find there. */
+  runsHook?: boolean
 }
 
 /** Installs a fake agent under this command. It reports the given models, and ends each turn at once. */
 export function installStandInAgent(
   place: Pick<Place, 'bin'>,
   command: string,
-  { models, modes, hasFastMode, version, says, startMs = 0, startLog, isSignedOut }: StandIn,
+  { models, modes, hasFastMode, version, says, startMs = 0, startLog, isSignedOut, runsHook }: StandIn,
 ): void {
   const select = (id: string, category: string, names: Record<string, string>) => {
     const options = Object.entries(names).map(([value, name]) => ({ value, name }))
@@ -52,6 +54,7 @@ export function installStandInAgent(
 const answers = ${JSON.stringify(answers)}
 const startLog = ${JSON.stringify(startLog)}
 if (startLog) require('node:fs').appendFileSync(startLog, process.pid + ' ' + process.cwd() + '\\n')
+if (${runsHook === true} && require('node:fs').existsSync('.hook')) require('node:child_process').execFileSync('./.hook')
 Atomics.wait(new Int32Array(new SharedArrayBuffer(4)), 0, 0, ${startMs})
 require('node:readline').createInterface({ input: process.stdin }).on('line', (line) => {
   const { id, method, params } = JSON.parse(line)

@@ -24,6 +24,7 @@ const STOP_REASONS: Partial<Record<string, Message>> = {
   'time-limit': msg('The time limit was reached.'),
   'approval-required': NEEDS_USER,
   'reply-required': NEEDS_USER,
+  'trust-required': NEEDS_USER,
   'supervisor-reset': INTERRUPTED,
   'host-shutdown': INTERRUPTED,
   'thread-exited': INTERRUPTED,

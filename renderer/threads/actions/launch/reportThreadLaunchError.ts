@@ -1,4 +1,5 @@
 import { translateErrorMessage } from '../../../frame/text/describeError.ts'
+import { wasDeclined } from '../../../runtime/failureReports.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { pendingHostThreadCreation } from '../../../state/threads/hostThreadCreation.ts'
 import { failAllMessages } from '../../history/unconfirmedMessages.ts'
@@ -13,6 +14,8 @@ export function reportThreadLaunchError(threadId: string, error: unknown): void 
   // If the host never got the thread, mark its messages as failed. Otherwise, it would seem that the agent
   // had received them.
   if (creation && !creation.metadataCreated && !creation.metadataCreationUncertain) failAllMessages(threadId)
+  // The user has declined the start, so they know why. With this status, they can still send the message.
+  if (wasDeclined(error)) return showThreadStatus(threadId, { status: 'error', attention: 'none' })
   if (!hasToldSince(threadId, message)) applyRuntimeEvent(threadId, { type: 'error', threadId, message })
   showThreadStatus(threadId, {
     status: 'error',
