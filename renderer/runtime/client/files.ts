@@ -339,8 +339,13 @@ export class HostFiles extends HostHistory {
             responseEvidence,
           })
         }
-        const bytes = await call.wait(readBodyWithLimit(response, this.maxResponseBodyBytes))
-        return { bytes, contentType: response.headers.get('content-type') ?? 'application/octet-stream' }
+        const contentType = response.headers.get('content-type') ?? 'application/octet-stream'
+        // Hosts never send a page in place of an image, but the sign-in of a hotel's network does.
+        if (contentType.startsWith('text/html')) {
+          await discardBody(response)
+          throw hostUnreachableError()
+        }
+        return { bytes: await call.wait(readBodyWithLimit(response, this.maxResponseBodyBytes)), contentType }
       })
     } catch (error) {
       throw attachRequestFailureEvidence(call.explain(error), true, false)

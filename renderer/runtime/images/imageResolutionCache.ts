@@ -1,5 +1,6 @@
 import type { ImageBytes } from '../client/files.ts'
 import { isBodyTooLarge } from '../client/responseBody.ts'
+import { onHostReached } from '../connections/onHostReached.ts'
 import { ImageBlobStore, type ImageBlobRecord, type ObjectUrls } from './imageBlobStore.ts'
 import {
   imageKeyForLocalPath,
@@ -81,6 +82,7 @@ export class ImageResolutionCache {
   readonly #inFocus = new KeyCounts()
   readonly #emptySnapshots = new Map<string, ImageResolution>()
   readonly #loads = new Set<AbortController>()
+  readonly #stopListening: () => void
   #isDisposed = false
 
   constructor(options: ImageResolutionCacheOptions) {
@@ -93,6 +95,7 @@ export class ImageResolutionCache {
     this.#latches = new ImageLatches(this.#retryWindowMs, Math.max(this.#maxEntries, 8), (key) =>
       this.#notify(key),
     )
+    this.#stopListening = onHostReached(() => this.#loadLostAgain())
   }
 
   imageRefUrl(ref: ToolImageRef, variant?: string): string {
@@ -187,6 +190,7 @@ export class ImageResolutionCache {
 
   dispose(): void {
     this.#isDisposed = true
+    this.#stopListening()
     this.#blobs.dispose()
     for (const load of this.#loads) load.abort()
     for (const [key, entry] of this.#entries) this.#remove(key, entry)
@@ -258,6 +262,15 @@ export class ImageResolutionCache {
     }
     entry.status = 'queued'
     this.#pump()
+  }
+
+  /** Call after a lost connection: requests from before may hang for a minute, or have failed already. */
+  #loadLostAgain(): void {
+    for (const [key, entry] of Array.from(this.#entries)) {
+      if (entry.record || (entry.status !== 'failed' && entry.status !== 'pending')) continue
+      this.#remove(key, entry)
+      this.#notify(key)
+    }
   }
 
   #nextToLoad(): [string, ImageEntry] | undefined {

@@ -47,11 +47,17 @@ export function useImageVariantUrl(
   readRank?: () => number | undefined,
 ): string {
   const read = () => image?.getSnapshot() ?? ''
-  const url = useSyncExternalStore(
-    useCallback((listener) => image?.subscribe(listener, priority) ?? (() => undefined), [image, priority]),
-    read,
-    read,
+  const subscribe = useCallback(
+    (listener: () => void) =>
+      image?.subscribe(() => {
+        listener()
+        // The image may be requested again now after a failure. That doesn't change its empty address, so this
+        // component doesn't render.
+        if (!image.getSnapshot()) image.request(priority)
+      }, priority) ?? (() => undefined),
+    [image, priority],
   )
+  const url = useSyncExternalStore(subscribe, read, read)
   // After every render, request the image if it isn't loaded. It may have been dropped from the cache, or its
   // row may have moved, which changes the order of the requests.
   useEffect(() => {
