@@ -74,7 +74,7 @@ async function moveChanges(from: string, to: string, part: string): Promise<bool
 async function limitStashToFolder(folder: string, stash: string, part: string): Promise<string> {
   const isOutside = (path: string) => !path.startsWith(`${pathBytes(part).replace(/\/$/, '')}/`)
   const hasOthers = async (commit: string) =>
-    (await listDifferent(folder, `${stash}^1`, commit, '')).some(isOutside)
+    (await listDifferent(folder, `${stash}^1`, commit)).some(isOutside)
   if (!(await hasOthers(stash)) && !(await hasOthers(`${stash}^2`))) return stash
   // Restore the changes outside the folder first, since somebody may be working on them.
   const others = await partOfStash(folder, stash, allBut([pathBytes(part)]))

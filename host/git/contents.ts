@@ -110,7 +110,7 @@ export async function updateIndexAfterCommit(
  * in other encodings. A rename counts as two changes, so that a file which somebody else has renamed doesn't
  * come back under its old name.
  */
-async function listVersions(folder: string, { base, tree }: Contents): Promise<Map<string, string>> {
+export async function listVersions(folder: string, { base, tree }: Contents): Promise<Map<string, string>> {
   const args = ['diff-tree', '-r', '-z', '--no-renames', '--no-abbrev', base, tree]
   const listed = await runGit(folder, args)
   if (listed.exitCode !== 0) throw new GitFailure(args, listed)
@@ -118,7 +118,7 @@ async function listVersions(folder: string, { base, tree }: Contents): Promise<M
   return new Map(Array.from(changes, ([, mode, id, path]) => [path!, `${mode} ${id}`]))
 }
 
-async function putVersions(
+export async function putVersions(
   folder: string,
   versions: ReadonlyMap<string, string>,
   env?: { GIT_INDEX_FILE: string },

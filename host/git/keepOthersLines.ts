@@ -120,12 +120,12 @@ async function hasOthersWork(
   return false
 }
 
-async function readFileOf(folder: string, tree: string, path: string): Promise<Buffer | undefined> {
+export async function readFileOf(folder: string, tree: string, path: string): Promise<Buffer | undefined> {
   const { exitCode, output } = await runGit(folder, ['cat-file', 'blob', `${tree}:./${path}`])
   return exitCode === 0 ? output : undefined
 }
 
-async function mergeTexts(
+export async function mergeTexts(
   folder: string,
   ours: Buffer,
   base: Buffer,

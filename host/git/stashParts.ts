@@ -27,14 +27,14 @@ export async function commitStash(
   return (await git(folder, commit, { env: OWN_IDENTITY })).trim()
 }
 
-/** Lists the files that differ between two trees. `kinds` are letters for Git's `--diff-filter`. */
-export async function listDifferent(root: string, from: string, to: string, kinds = 'd'): Promise<string[]> {
+/** Lists the files that differ between two trees. `kinds` limits them, with letters for `--diff-filter`. */
+export async function listDifferent(root: string, from: string, to: string, kinds = ''): Promise<string[]> {
   const form = ['-r', '-z', '--name-only', '--no-renames', `--diff-filter=${kinds}`]
   return readPaths(await runGit(root, ['diff-tree', ...form, from, to]))
 }
 
 /** Returns the tree of a commit, with some paths taken from another one. */
-export const mixTrees = (
+const mixTrees = (
   folder: string,
   from: string,
   other: string,

@@ -2,15 +2,18 @@ import { lstat } from 'node:fs/promises'
 import { HostError } from '../http/hostError.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
 import { FROM_INPUT, revertAll } from './changes.ts'
+import { listVersions, putVersions, writeTree } from './contents.ts'
 import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
+import { mergeTexts, readFileOf } from './keepOthersLines.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
 import { joinPaths, placeOf, readablePath, readPaths } from './pathBytes.ts'
 import { requireRepository } from './repository.ts'
 import { PROGRAMS_HELD } from './repositoryPrograms.ts'
 import { keepCommit, withCopyKept } from './safetyCopies.ts'
+import { withPrivateIndex } from './snapshotFolder.ts'
 import { announceAgain, moveTo, REFRESH } from './stash.ts'
 import { dropStash } from './stashList.ts'
-import { allBut, listDifferent, mixTrees, only, partOfStash, reduceStash } from './stashParts.ts'
+import { allBut, listDifferent, only, partOfStash, reduceStash } from './stashParts.ts'
 import { listOpenConflicts } from './unfinished.ts'
 
 /* Clients find the translations of these sentences by their exact text. */
@@ -87,7 +90,7 @@ async function restoreExactly(root: string, stash: string): Promise<boolean> {
 async function dropRestored(root: string, stash: string): Promise<StashOutcome> {
   // Git has merged changes to files that newer commits have deleted, usually because these were renamed.
   const deleted = new Set(await listDifferent(root, `${stash}^1`, 'HEAD', 'D'))
-  for (const path of await listDifferent(root, `${stash}^1`, stash)) {
+  for (const path of await listDifferent(root, `${stash}^1`, stash, 'd')) {
     const found = await lstat(placeOf(root, path)).catch(() => undefined)
     if (!found && !deleted.has(path)) return keptIn(stash)
   }
@@ -104,7 +107,7 @@ async function restoreOthers(
   stash: string,
   indexBefore: string,
 ): Promise<StashOutcome | undefined> {
-  const stashed = await listDifferent(root, `${stash}^1`, stash, '')
+  const stashed = await listDifferent(root, `${stash}^1`, stash)
   const status = ['status', '--porcelain', '-z', '--no-renames', '--untracked-files=all']
   const changed = new Set(readPaths(await runGit(root, status)).map((line) => line.slice(3)))
   const left = stashed.filter((path) => changed.has(path))
@@ -157,14 +160,37 @@ async function mergeStaged(
   const merge = ['merge-tree', '--write-tree', '--no-messages', '--name-only', '-z', ours.trim(), staged]
   const [tree, ...unclear] = readPaths(await runGit(root, merge))
   if (tree !== undefined) return { tree, unclear }
-  // Git before version 2.38 can only merge in the folder itself.
-  const own = await listDifferent(root, base, staged, '')
-  const others = new Set(await listDifferent(root, base, indexBefore, ''))
-  const unchanged = only(own.filter((path) => !others.has(path)))
-  return {
-    tree: unchanged.length > 0 ? await mixTrees(root, indexBefore, staged, unchanged) : indexBefore,
-    unclear: own.filter((path) => others.has(path)),
+  return mergeStagedFiles(root, { base, staged, indexBefore })
+}
+
+/** Does the same as `mergeStaged` for Git before version 2.38, but without following renamed files. */
+async function mergeStagedFiles(
+  root: string,
+  { base, staged, indexBefore }: Record<'base' | 'staged' | 'indexBefore', string>,
+): Promise<{ tree: string; unclear: string[] }> {
+  const versions = await listVersions(root, { base, tree: staged })
+  const others = await listVersions(root, { base, tree: indexBefore })
+  const unclear: string[] = []
+  for (const [path, version] of versions) {
+    if (!others.has(path)) continue
+    const [present, former, own] = await Promise.all(
+      [indexBefore, base, staged].map((tree) => readFileOf(root, tree, readablePath(path))),
+    )
+    const merged = present && former && own && (await mergeTexts(root, present, former, own))
+    if (merged) {
+      const id = (await git(root, ['hash-object', '-w', '--stdin'], { input: merged })).trim()
+      versions.set(path, `${version.split(' ', 1)[0]} ${id}`)
+    } else {
+      versions.delete(path)
+      unclear.push(path)
+    }
   }
+  const tree = await withPrivateIndex(root, async (env) => {
+    await git(root, ['read-tree', indexBefore], { env })
+    await putVersions(root, versions, env)
+    return writeTree(root, env)
+  })
+  return { tree, unclear }
 }
 
 /**
@@ -173,10 +199,17 @@ async function mergeStaged(
  */
 export async function takeBackConflicts(folder: string, stash: string): Promise<StashOutcome> {
   const { root } = await requireRepository(folder)
-  const stashed = await listDifferent(root, `${stash}^1`, stash, '')
+  const versions = await listVersions(root, { base: `${stash}^1`, tree: stash })
+  const stashed = [...versions.keys()]
   const conflicts = await listUnmerged(root)
+  // Git also lists conflicts here that were resolved long ago, so compare their versions with the stash.
   const settled = readPaths(await runGit(root, ['ls-files', '--resolve-undo', '-z']))
-  const resolved = new Set(settled.map((line) => line.slice(line.indexOf('\t') + 1)))
+  const resolved = new Set(
+    settled.flatMap((line) => {
+      const [, version, path = ''] = /^(\d+ \w+) 3\t(.+)$/s.exec(line) ?? []
+      return version !== undefined && versions.get(path) === version ? path : []
+    }),
+  )
   // If files were renamed on one side, their old and new names belong together, so take back everything.
   const isWhole = await hasMergedRenames(root, stash, new Set(conflicts), stashed)
   const taken = new Set([...conflicts, ...stashed.filter((path) => isWhole || resolved.has(path))])
@@ -194,7 +227,7 @@ async function hasMergedRenames(
   stashed: readonly string[],
 ): Promise<boolean> {
   if ([...conflicts].some((path) => !stashed.includes(path))) return true
-  const changed = new Set(await listDifferent(root, `${stash}^1`, 'HEAD'))
+  const changed = new Set(await listDifferent(root, `${stash}^1`, 'HEAD', 'd'))
   // If Git has merged somebody's changes to a file that the user has deleted, it has found it under a new name.
   const deleted = await listDifferent(root, `${stash}^1`, stash, 'D')
   return deleted.some((path) => changed.has(path) && !conflicts.has(path))
