@@ -48,6 +48,7 @@ it.each([
   [completeGrowingBlock, 'See [it', 'See it'],
   [completeGrowingBlock, '- **Impor', '- **Impor**'],
   [completeGrowingBlock, 'The **Node', 'The **Node**'],
+  [completeGrowingBlock, 'Press **Ctrl**+**K', 'Press **Ctrl**+**K**'],
   [completeGrowingBlock, 'char **argv and __dirname, *args', undefined],
   [completeGrowingBlock, 'run `npm te', 'run `npm te`'],
   [completeGrowingBlock, 'a\n-', 'a\n'],
