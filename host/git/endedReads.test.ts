@@ -18,6 +18,8 @@ it.runIf(process.platform !== 'win32')('leaves no git behind that only reads whe
   const client = await createTestClient(host.address, host.credential)
   const lost = client.call('getGitStatus', { projectLocation }).catch(() => undefined)
   await expect.poll(() => Number(read('pid')), { timeout: 30_000 }).toBeGreaterThan(0)
+  // Once the host answers another request, it has noted the program that it just started.
+  await client.call('gitListWorktrees', { projectLocation })
   await host.kill()
   await lost
   const isAlive = () => process.kill(Number(read('pid')), 0)

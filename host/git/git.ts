@@ -1,8 +1,10 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
+import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
+import { readForeignText } from '../files/readForeignFile.ts'
 import { requireReachableFolder } from '../files/silentFolders.ts'
 import { isSamePath } from '../files/hostPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
@@ -229,10 +231,26 @@ async function mayRunHooks(
 async function mayHaveHooks(folder: string): Promise<boolean> {
   const repository = await findRepository(folder)
   if (!repository) return false
-  const place = resolve(folder, (await readSafely(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd())
-  // The settings can name another folder. If that is among the files, it differs between branches.
-  if (!isSamePath(place, join(repository.commonDir, 'hooks'))) return true
-  return (await readdir(place).catch(() => [])).some((name) => !name.endsWith('.sample'))
+  const usual = join(repository.commonDir, 'hooks')
+  const settings = await readForeignText(join(repository.commonDir, 'config')).catch(() => '')
+  // The settings can name another folder. If that is among the files, it differs between branches. Git takes
+  // much longer than searching the text, so only ask it if the settings may do that.
+  const isMoved = /hookspath|\[\s*(include|extensions)/i.test(settings) || (await hasUserHooksPath())
+  const place = isMoved && (await readSafely(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd()
+  if (place && !isSamePath(resolve(folder, place), usual)) return true
+  return (await readdir(usual).catch(() => [])).some((name) => !name.endsWith('.sample'))
+}
+
+const USER_SETTINGS_FOR_MS = 30_000
+let userHooksPath: { read: Promise<string>; at: number } | undefined
+
+/** Whether the user's own settings name a folder for hooks. */
+async function hasUserHooksPath(): Promise<boolean> {
+  if (!userHooksPath || performance.now() - userHooksPath.at > USER_SETTINGS_FOR_MS) {
+    const read = readSafely(homedir(), ['config', '--null', '--get', 'core.hooksPath'])
+    userHooksPath = { read: read.catch(() => ''), at: performance.now() }
+  }
+  return (await userHooksPath.read) !== ''
 }
 
 /**
@@ -317,7 +335,7 @@ function runOnce(folder: string, args: readonly string[], options: GitOptions): 
     })
     // Nobody needs the answer once the host has ended, and in some repositories, reading takes hours. Let all
     // other commands finish, because ending them could leave half a checkout.
-    if (isReading(args) || options.isPrivate) endWithHost(child)
+    if (isReading(args)) endWithHost(child)
     const output: Buffer[] = []
     const errors: Buffer[] = []
     let size = 0
