@@ -102,14 +102,18 @@ export function createSlashChip(command: SlashChipData | string): HTMLElement {
     pluginName,
   }: SlashChipData = typeof command === 'string' ? { id: command } : command
   const isComplete = skillName && skillInvocation && skillProvider && skillScope
-  const skill = isComplete && { skillPath, skillInvocation, skillProvider, skillScope, pluginId, pluginName }
+  const skill = isComplete && { skillPath, skillProvider, skillScope, pluginId, pluginName }
 
   const hasPluginIcon = pluginId && pluginName
   const icon = hasPluginIcon ? '' : skillName ? glyph('skill') : id === 'goal' ? glyph('goal') : '/'
   const children = labelled(icon, pluginName || skillName || id)
   if (hasPluginIcon) children[0].dataset.pluginIcon = pluginId
 
-  const element = chip('quorvane-slash-chip', { slashCommand: id, skillName, ...skill }, children)
+  const element = chip(
+    'quorvane-slash-chip',
+    { slashCommand: id, skillName, skillInvocation, ...skill },
+    children,
+  )
   element.ariaLabel = pluginName || (skillName ? t('Skill: {name}', { name: skillName }) : null)
   return element
 }

@@ -42,6 +42,8 @@ const commands: SlashCommandEntry[] = [
     skillProvider: 'Us',
     skillScope: 'project',
   },
+  // A skill from the agent's own list.
+  { id: '$tour', label: '$tour', section: 'skills', skillName: 'tour', skillInvocation: '$tour' },
 ]
 const UNDO = '{Control>}z{/Control}'
 const REDO = '{Control>}{Shift>}z{/Shift}{/Control}'
@@ -268,6 +270,7 @@ it('mentions a switched-off server, and asks for it', async () => {
 it.each([
   ['the best match', '/rev{Enter}it', [text('/review it')]],
   ['a whole name and a space', '/preview it', [text('/preview it')]],
+  ["the agent's own skill", '/tou{Tab}', [text('$tour ')]],
   ['a command after empty lines', `${BREAK}${BREAK}/rev{ArrowDown}{Tab}`, [text('/preview ')]],
   ['a skill inside a sentence', 'now $au{Enter}it', [text('now '), skill, text(' it')]],
 ])('makes a chip of %s', async (_name, keys, expected) => {

@@ -37,7 +37,9 @@ export function parseComposerDom(root: Node): PromptSegment[] {
     if (segment) {
       flush()
       segments.push(segment)
-    } else if (node.dataset.slashCommand) text += `/${node.dataset.slashCommand}`
+    } else if (node.dataset.slashCommand)
+      // Agents list some of their skills as commands with a "$".
+      text += node.dataset.skillInvocation ?? `/${node.dataset.slashCommand}`
     else if (node instanceof HTMLBRElement) text += '\n'
     else node.childNodes.forEach(visit)
   }

@@ -141,6 +141,11 @@ describe('commands', () => {
     ).toBe(kinds)
   })
 
+  it("calls a skill from an agent's own list as the agent does", () => {
+    const { skillProvider: _unknown, ...listed } = { ...skill('tour'), id: '$tour' }
+    expect(prepareSlashSegments([text('/tour the shop')], [listed], gui)).toEqual([text('$tour the shop')])
+  })
+
   it.each<[string, object, unknown]>([
     ['/plan the cart', { canPlan: true }, [{ kind: 'set-mode', mode: 'plan' }, 'the cart']],
     ['/AGENT do it', { canPlan: true }, [{ kind: 'set-mode', mode: 'agent' }, 'do it']],

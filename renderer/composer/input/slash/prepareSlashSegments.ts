@@ -89,10 +89,11 @@ export function bindLeadingSkill(
   const command = commands.find(
     (each) => each.section === 'skills' && commandLabel(each).toLowerCase() === leading?.name,
   )
-  const skill = command && skillSegmentFromFields(command)
-  return leading && skill
+  if (!leading || !command?.skillInvocation) return [...segments]
+  const skill = skillSegmentFromFields(command)
+  return skill
     ? segments.toSpliced(leading.index, 1, skill, ...textSegments(leading.rest))
-    : [...segments]
+    : segments.toSpliced(leading.index, 1, ...textSegments(command.skillInvocation + leading.rest))
 }
 
 function leadingName(segments: readonly PromptSegment[]) {
