@@ -61,8 +61,8 @@ journey(
       return titles.includes(one.title) && titles.indexOf(one.title) < titles.indexOf(other.title)
     }
     const sections = page.getByRole('navigation', { name: 'Threads' }).getByRole('group')
-    const projectNames = () => sections.evaluateAll((all) => all.map(({ ariaLabel }) => ariaLabel))
-    const others = ['handbook', 'web shop', 'orders (old)']
+    const firstProjects = () =>
+      sections.evaluateAll((all) => all.slice(0, 3).map(({ ariaLabel }) => ariaLabel))
     const project = (name: string) => sections.getByText(name, { exact: true })
     await chooseListView(app, 'Grouped by project')
     await chooseListView(app, 'Manual order')
@@ -80,13 +80,13 @@ journey(
     await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: /^tides/, expanded: true }))
     await dropOn(page, project('tides'), project('bakery'), { x: 0.5, y: 0.3 }, '[data-dnd-dragging]')
-    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
+    await expect.poll(firstProjects).toEqual(['Home', 'tides', 'bakery'])
     await page.locator('[data-dnd-dragging]').waitFor({ state: 'detached' })
     await app.settle()
     await app.reload()
     await expect.poll(() => isAbove(lower, upper)).toBe(true)
     await page.getByRole('button', { name: /^tides/, expanded: false }).waitFor()
-    await expect.poll(projectNames).toEqual(['Home', 'tides', 'bakery', ...others])
+    await expect.poll(firstProjects).toEqual(['Home', 'tides', 'bakery'])
 
     // Sort by keyboard while a thread is open. The thread's pane also accepts dropped rows, but the row must
     // stay in the list.

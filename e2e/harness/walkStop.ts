@@ -5,6 +5,7 @@ import { pathToFileURL } from 'node:url'
 import type { AxeResults } from 'axe-core'
 import type { Page } from 'playwright-core'
 import type { Appearance, WindowKind } from './appWindow.ts'
+import { controlsOutOfReach } from './controlsOutOfReach.ts'
 import {
   beginAnew,
   endUsed,
@@ -13,6 +14,7 @@ import {
   openWindow,
   windowKey,
 } from './keptWindows.ts'
+import { nextFrames } from './nextFrames.ts'
 import { englishView, showLanguage } from './showLanguage.ts'
 import { ROOT } from './testBuild.ts'
 import type { App, AppOptions } from './withApp.ts'
@@ -112,12 +114,17 @@ export async function walkStop(
       }
     }
     const english = languages.length > 0 && (await englishView(app.page))
-    if (!english) await photograph()
-    else
+    if (!english) {
+      await photograph()
+      if (!looks.isQuick) for (const finding of await checkReach(app, stop)) findings.add(finding)
+      if (appearances.length > 0 && !stop.viewport) pictures.push(await app.picture(path('low')))
+    } else
       for (const language of languages) {
         for (const finding of await showLanguage(app.page, language, english)) findings.add(finding)
         await photograph(language)
       }
+    // `npm run tour` reports findings beside its pictures, but the tests fail on them.
+    if (appearances.length === 0 && findings.size > 0) throw new Error([...findings].join('\n'))
     await app.settle({ code: false })
     const problems = app.takeProblems(stop.expectedErrors)
     if (problems.length > 0) throw new Error(problems.join('\n'))
@@ -165,6 +172,30 @@ export function sharingWorlds<T extends { stop: TourStop; windowKind: WindowKind
   const worlds = [...new Set(visits.map(worldFor))]
   const rank = (visit: T) => worlds.indexOf(worldFor(visit))
   return visits.toSorted((one, other) => rank(one) - rank(other))
+}
+
+/** The smallest windows in which everything must still fit, or scroll. */
+const LOW_WINDOW = { width: 1152, height: 500 }
+const LOW_PHONE = { width: 390, height: 664 }
+const LONGEST_LAYOUT_MS = 1500
+
+/** Looks for controls that can't be pressed, first in the window as it is, and then in a low one. */
+async function checkReach({ page, windowKind }: App, stop: TourStop): Promise<string[]> {
+  const low = windowKind === 'phone' ? LOW_PHONE : LOW_WINDOW
+  const findings: string[] = []
+  for (const size of stop.viewport ? [undefined] : [undefined, low]) {
+    if (size) await page.setViewportSize(size)
+    await nextFrames(page)
+    // Popups and lists can take some frames to adapt to the new size.
+    const deadline = Date.now() + LONGEST_LAYOUT_MS
+    let found = await page.evaluate(controlsOutOfReach)
+    while (found.length > 0 && Date.now() < deadline) {
+      await nextFrames(page)
+      found = await page.evaluate(controlsOutOfReach)
+    }
+    findings.push(...found.map((one) => `${size ? `${size.width} × ${size.height}: ` : ''}${one}`))
+  }
+  return findings
 }
 
 const MOST_PLACES_TOLD = 3

@@ -23,6 +23,12 @@ const prepareSkills = (place: Place) =>
     ),
     '.agents/skills/commit/SKILL.md': skillFile('commit', 'Commits in small steps that say why.'),
     '.codex/skills/migrate/SKILL.md': 'Steps without a head',
+    ...Object.fromEntries(
+      Array.from({ length: 22 }, (_, index) => [
+        `.claude/skills/recipe-${index}/SKILL.md`,
+        skillFile(`recipe-${index}`, 'Bakes one more kind of bread.'),
+      ]),
+    ),
   })
 
 const note = (summary: string, more: object = {}) => ({

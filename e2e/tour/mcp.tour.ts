@@ -26,6 +26,12 @@ export const stops: TourStops = {
         enabled: false,
         transport: { type: 'http', url: LONG_ADDRESS },
       })
+      for (let number = 1; number <= 12; number += 1)
+        await addMcpServer(world, {
+          name: `branch-office-${number}`,
+          enabled: false,
+          transport: { type: 'http', url: `https://office-${number}.example.com/mcp` },
+        })
     },
     async reach(app) {
       const { press } = app

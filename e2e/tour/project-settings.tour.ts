@@ -1,6 +1,7 @@
 import type { TourStops } from '../harness/walkStop.ts'
 import { giveAgentAPast, goToProjectSection, openProjectSettings } from '../steps/projectSettings.ts'
 import { goToSetting, settingRow } from '../steps/settings.ts'
+import { installSeveralAgents } from '../world/standInAgent.ts'
 
 export const stops: TourStops = {
   icon: {
@@ -34,12 +35,18 @@ export const stops: TourStops = {
     },
   },
   'visible-models': {
+    prepare: installSeveralAgents,
+    seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
     async reach(app) {
       const { page, press } = app
       await goToSetting(app, 'Visible models', 'agentsGeneral.visibleModels')
       await press(page.getByRole('button', { name: /^Visible models: / }))
-      await press(page.getByRole('option', { name: /^Quick/ }))
-      await page.getByRole('option', { name: /^Quick/, selected: false }).waitFor()
+      await press(page.getByRole('dialog').getByRole('button', { name: /^OpenCode/ }))
+      await press(page.getByRole('option', { name: /^Open model 2/ }).first())
+      await page
+        .getByRole('option', { name: /^Open model 2/, selected: false })
+        .first()
+        .waitFor()
     },
   },
   'ai-helpers': {

@@ -20,9 +20,10 @@ export const stops: TourStops = hasGh
         async reach(app) {
           await openPullRequest(app)
           await showTab(app, 'Changes')
-          await commentOnLine(app, 'src/pickUp.ts', 4, 'Could this be a constant?')
-          await app.press(app.page.getByRole('button', { name: 'Review 1', exact: true }))
-          await app.page.getByText('1 comment on a line').waitFor()
+          for (let line = 1; line <= 10; line += 1)
+            await commentOnLine(app, 'src/pickUp.ts', line, 'Could this be a constant?')
+          await app.press(app.page.getByRole('button', { name: 'Review 10', exact: true }))
+          await app.page.getByText('10 comments on lines').waitFor()
         },
       },
       guide: {

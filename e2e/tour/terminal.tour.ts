@@ -15,6 +15,18 @@ export const stops: TourStops = {
       await page.locator('.xterm-rows').nth(1).getByText(/\S/).first().waitFor()
     },
   },
+  'twenty-tabs': {
+    on: ['browser', 'desktop'],
+    async reach(app) {
+      await openTerminal(app)
+      const tabs = app.page.getByRole('group', { name: 'Terminal tabs' })
+      const closeButtons = tabs.getByRole('button', { name: /^Close / })
+      for (let count = await closeButtons.count(); count < 20; count += 1) {
+        await app.press(app.page.getByRole('button', { name: 'New terminal' }))
+        await closeButtons.nth(count).waitFor({ state: 'attached' })
+      }
+    },
+  },
   'on-a-phone': {
     on: ['phone'],
     async reach(app) {

@@ -9,6 +9,7 @@ import { emptyPlace, type Place, removePlace } from './place.ts'
 import {
   filesWithPaths,
   makeRepositories,
+  oldProjectPaths,
   PROJECT_NAMES,
   projectPath,
   repositoryPath,
@@ -97,7 +98,8 @@ async function makeWorld(build: TestBuild, to: string): Promise<void> {
   const [unused, host] = await Promise.all([start(join(place.folder, 'fresh-data')), start(place.dataDir)])
   try {
     const world = worldOn(place, await pairClient(host))
-    for (const name of PROJECT_NAMES) await world.addProject(projectPath(place, name))
+    const paths = PROJECT_NAMES.map((name) => projectPath(place, name))
+    for (const path of [...paths, ...oldProjectPaths(place)]) await world.addProject(path)
     await addRestingThreads(world)
   } finally {
     await Promise.all([unused.close(), host.close()])

@@ -1,4 +1,4 @@
-import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { cpSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { DECOMPOSED, DELIVERIES, longLog, OVERVIEW, PAGE, PICTURE, ROUGH_FILES, TOOLS } from './roughFiles.ts'
@@ -16,6 +16,11 @@ export const PROJECT_NAMES = Object.keys(PROJECTS) as ProjectName[]
 
 export const projectPath = ({ home }: Place, name: ProjectName) => join(home, 'code', ...PROJECTS[name])
 export const repositoryPath = ({ home }: Place, name: ProjectName) => join(home, 'code', PROJECTS[name][0])
+/** Projects that nobody has worked on for a long time. They only make the lists of projects long. */
+const OLD_PROJECTS = Array.from({ length: 25 }, (_, index) => `website-of-${2000 + index}`)
+export const oldProjectPaths = ({ home }: Place) =>
+  OLD_PROJECTS.map((name) => join(home, 'code', 'old', name))
+
 const SUBMODULE = 'apps/web shop/vendor/scales'
 
 export const WORKTREE_BRANCH = 'gift-cards'
@@ -35,6 +40,7 @@ export function makeRepositories(place: Place): void {
   makeMill(place)
   makeOrders(place)
   makeWarehouse(place)
+  makeOldProjects(place)
 }
 
 /** Git files that contain absolute paths, which must be replaced in a copy. */
@@ -67,6 +73,7 @@ function makeBakery(place: Place): void {
   })
   bakery.git('branch', 'fix/rounding')
   publish(place, bakery, 'bakery')
+  addOldBranches(bakery)
   bakery.commit('Tell the opening hours', {
     'docs/hours.md': '# Opening hours\n\nTuesday to Saturday, 7 to 13.\n',
   })
@@ -91,6 +98,18 @@ function makeBakery(place: Place): void {
     '.env': 'SHOP_PORT=3000\n',
   })
   rmSync(join(bakery.path, 'src/legacyPrices.ts'))
+}
+
+/** Adds sixty branches, as after some years of work: all on the remote, and twelve of them also here. */
+function addOldBranches(bakery: Checkout): void {
+  const names = ['feature/order-total', 'fix/umlauts-in-receipts', 'robin/another-oven'].flatMap((topic) =>
+    Array.from({ length: 20 }, (_, number) => `${topic}-${number + 1}`),
+  )
+  bakery.git('push', '--quiet', 'origin', ...names.map((name) => `main:refs/heads/${name}`))
+  for (const name of names.slice(0, 12)) bakery.git('branch', '--quiet', name, `origin/${name}`)
+  // Stores all of them in one file, which is faster to copy.
+  bakery.git('pack-refs', '--all')
+  bakery.git('--git-dir', bakery.git('remote', 'get-url', 'origin').trim(), 'pack-refs', '--all')
 }
 
 /** Makes a repository without changes that is one commit behind its remote. */
@@ -149,6 +168,12 @@ function makeOrders(place: Place): void {
   } catch {
     // Expected: `git rebase` stops because of the conflict.
   }
+}
+
+function makeOldProjects(place: Place): void {
+  const [first, ...others] = oldProjectPaths(place)
+  startRepository(place, first!).git('commit', '--quiet', '--allow-empty', '--message', 'Start')
+  for (const path of others) cpSync(first!, path, { recursive: true })
 }
 
 /** Makes a repository of three thousand small files. Only tests that call `addWarehouse` check them out. */
