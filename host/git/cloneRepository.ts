@@ -8,8 +8,6 @@ import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
 import { checkRemoteUrl } from './checkNames.ts'
 import { git, runGit } from './git.ts'
-import { GitFailure } from './gitFailure.ts'
-import { hasOnlyHookFailed } from './runWithFreeBranch.ts'
 
 type Source = ProcedurePayload<'cloneRepo'>['source']
 
@@ -63,10 +61,7 @@ async function cloneInto(parentPath: string, name: string, url: string, env: Rec
   await rm(join(parentPath, half), { recursive: true, force: true })
   // A large repository can take hours on a slow connection. Git has to report its progress, because it counts
   // as stuck if it prints nothing for too long.
-  await git(parentPath, ['clone', '--progress', '--', url, half], { env }).catch(async (error: unknown) => {
-    const isThere = error instanceof GitFailure && (await hasOnlyHookFailed(join(parentPath, half), error))
-    if (!isThere) throw error
-  })
+  await git(parentPath, ['clone', '--progress', '--', url, half], { env })
   if (content) await rmdir(folder)
   await rename(join(parentPath, half), folder)
 }

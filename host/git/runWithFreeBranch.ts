@@ -43,7 +43,7 @@ export async function runWithFreeBranch(folder: string, args: readonly string[])
  * exits with the hook's code. Git LFS installs such a hook, which fails if LFS itself is missing.
  * Notifies the user of the failure.
  */
-export async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
+async function hasOnlyHookFailed(place: string, failure: GitFailure): Promise<boolean> {
   const made = await findCheckout(place)
   // Git writes the index after all files, so without an index, the checkout is incomplete.
   if (!made || !existsSync(join(made.gitDir, 'index'))) return false

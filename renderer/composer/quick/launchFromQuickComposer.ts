@@ -2,8 +2,10 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import type { QuickComposerLaunch } from '../../contracts/shell/windows.ts'
 import { settleClientSubmission } from '../../threads/submissions/send.ts'
 import type { DraftLaunchRequest } from '../../drafts/view/types.ts'
+import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { callHost } from '../../runtime/bridge.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { launchClientSubmission } from '../../threads/actions/launch/launchClientSubmission.ts'
 import { reportCommandFailure } from '../../threads/actions/outcomes/reportCommandFailure.ts'
@@ -20,5 +22,11 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     toast.danger(t('The project is no longer there.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
-  await launchClientSubmission(project, { ...request, focus: false }).catch(reportCommandFailure)
+  // This window stays where it is, unless it has to ask whether the user trusts the project's files.
+  const stopWatching = useAskedQuestion.subscribe(({ asked }) => {
+    if (asked) ignoreFailure(callHost('focusWindow'))
+  })
+  await launchClientSubmission(project, { ...request, focus: false })
+    .catch(reportCommandFailure)
+    .finally(stopWatching)
 }

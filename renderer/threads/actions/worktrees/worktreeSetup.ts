@@ -6,6 +6,8 @@ import { t } from '../../../frame/text/t.ts'
 import { watchProjectWorktree } from './watchProjectWorktrees.ts'
 import { queueWorktreeOperation, worktreeOperationKey } from './worktreeOperations.ts'
 import { toast } from '../../../frame/toast/toast.ts'
+import { callHost } from '../../../runtime/bridge.ts'
+import { wasDeclined } from '../../../runtime/failureReports.ts'
 import { runShellScriptWithCompletion } from '../../../terminal/shell/runShellScript.ts'
 import { scriptCommands } from '../../../terminal/shell/scriptLines.ts'
 import { launchShell } from '../../../terminal/shell/startShell.ts'
@@ -42,9 +44,16 @@ export async function runWorktreeSetupShell(
   { openTerminalPanel = true }: { openTerminalPanel?: boolean } = {},
 ): Promise<void> {
   if (scriptCommands(script).length === 0) return
+  const projectLocation = locationAtPath(project.location, worktreePath)
+  // The script follows the worktree's files, which may be a contributor's. The host refuses this call until the
+  // user trusts them, so they are asked. Older hosts don't know the call.
+  const isDeclined = await callHost('requireTrustedFolder', { projectLocation }).then(
+    () => false,
+    wasDeclined,
+  )
+  if (isDeclined) return
   const { id: shellId } = useShellTabStore.getState().addTab(project.id, t('Setup'), worktreePath)
   if (openTerminalPanel) showSetupTab(project.id, worktreePath, shellId)
-  const projectLocation = locationAtPath(project.location, worktreePath)
 
   await new Promise<void>((resolve) => {
     let cancelScript = () => {}

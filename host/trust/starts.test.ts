@@ -1,0 +1,68 @@
+import { existsSync, readFileSync, writeFileSync } from 'node:fs'
+import { join } from 'node:path'
+import { expect, it, onTestFinished } from 'vitest'
+import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
+import type { Project } from '../../renderer/contracts/records/projects/project.ts'
+import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
+import { testFolder, testRepository } from '../git/testRepository.ts'
+import { startTestHost } from '../testing/startTestHost.ts'
+import { distrustFolder } from '../testing/trustFolders.ts'
+
+/** Opens a project whose files nobody trusts yet, beside an agent that notes where it starts. */
+async function openStranger() {
+  const [bin, stranger] = [testFolder().path, testRepository({ '.mcp.json': '{}' })]
+  const log = join(bin, 'log')
+  writeFileSync(join(bin, 'gemini'), `#!/bin/sh\npwd >> '${log}'\nsleep 1\n`, { mode: 0o755 })
+  distrustFolder(stranger.path)
+  const host = await startTestHost({ agentPath: bin })
+  onTestFinished(() => host.stop())
+  const { client } = host
+  const command = { kind: 'add-existing', path: stranger.path }
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+  const run = (threadId: string, more: object) =>
+    client.post(`/api/threads/${threadId}/command`, {
+      projectId: project.id,
+      agentKind: 'gemini',
+      config: { model: 'x' },
+      title: threadId,
+      prompt: '',
+      ...more,
+    })
+  const ran = () => (existsSync(log) ? readFileSync(log, 'utf8').includes(stranger.path) : false)
+  const threads = async () => (await client.get<{ threads: Thread[] }>('/api/snapshot')).threads
+  return { client, project, run, ran, threads }
+}
+
+const REFUSED = { code: 'folder_not_trusted' }
+
+it('asks before it stores a message, and starts nothing ahead in a folder that is not trusted', async () => {
+  const { client, project, run, ran, threads } = await openStranger()
+  const { id: projectId, location: projectLocation } = project
+  await client.call('prewarmAgent', { projectLocation, agentKind: 'gemini' })
+  await run('opened', { kind: 'start' })
+  const opened = { threadId: 'opened', agentKind: 'gemini', prompt: '', initialSize: { cols: 80, rows: 24 } }
+  await client.call('ensureThreadRunning', { ...opened, projectLocation, config: { model: 'x' } })
+  await expect(run('written', { kind: 'start', prompt: 'Hi' })).rejects.toMatchObject(REFUSED)
+  const firstMessage = { prompt: 'Hi' }
+  await expect(run('first', { kind: 'create', firstMessage })).rejects.toMatchObject(REFUSED)
+  const inTerminal = run('terminal', { kind: 'start', presentationMode: 'terminal' })
+  await expect(inTerminal).rejects.toMatchObject(REFUSED)
+  const task = {
+    name: 'Nightly',
+    prompt: 'Hi',
+    agentKind: 'gemini',
+    projectId,
+    config: { model: 'x' },
+    recurrence: { kind: 'interval', every: 1, unit: 'days' },
+    automation: normalizeScheduleAutomation(undefined),
+    enabled: true,
+  }
+  const schedule = client.post('/api/schedules/command', { kind: 'create', task })
+  await expect(schedule).rejects.toMatchObject(REFUSED)
+  expect((await threads()).map(({ id }) => id)).toEqual(['opened'])
+  expect(ran()).toBe(false)
+
+  await client.call('trustFolder', { projectLocation })
+  await run('written', { kind: 'start', prompt: 'Hi' })
+  await expect.poll(ran).toBe(true)
+})
