@@ -2,6 +2,7 @@ import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openSkills, skillFile, writeSkills } from './steps/extensions.ts'
 import { addSchedule, openSchedules, readSchedules } from './steps/schedules.ts'
+import { scripted } from './world/world.ts'
 
 /* A user with a computer and a phone starts something on one of them, and continues on the other. */
 
@@ -73,5 +74,29 @@ journey(
     await desk.press(desk.page.getByRole('button', { name: 'Remove from the queue' }))
     await press(page.getByRole('button', { name: 'Add to prompt' }))
     await expect.poll(() => page.getByRole('textbox', { name: 'Message' }).innerText()).toBe('Then bake rye')
+  },
+)
+
+journey(
+  'reverts nothing that was written elsewhere after the press',
+  { on: ['browser'], expectedErrors: [/409/] },
+  async ({ page, press, openThread, world }) => {
+    const thread = await world.addThread({ title: 'Buns', prompt: scripted('Bake buns', { say: 'Baked.' }) })
+    await openThread(thread)
+    await page.getByText('Baked.', { exact: true }).waitFor()
+    let list = () => {}
+    const isSlow = new Promise<void>((resolve) => (list = resolve))
+    await page.route('**/api/git/call', async (route) => {
+      if (/listFile(sToRevert|Checkpoints)/.test(route.request().postData() ?? '')) await isSlow
+      await route.fallback()
+    })
+    await press(page.getByRole('button', { name: 'Revert to here' }).last())
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Revert', exact: true }))
+    await world.prompt(thread, scripted('And rolls?', { say: 'Rolls, too.' }))
+    await page.getByText('Rolls, too.', { exact: true }).waitFor()
+    list()
+    await page.getByText('Somebody has written there since you pressed').waitFor()
+    await page.keyboard.press('Escape')
+    await page.getByText('Rolls, too.', { exact: true }).waitFor()
   },
 )
