@@ -212,7 +212,7 @@ export function PrReviewSubmitControl(props: Props) {
       label={t('Your review')}
       placement="bottom end"
       contentClassName="w-[min(340px,100vw-2rem)]"
-      dialogClassName="flex flex-col gap-3 p-4"
+      dialogClassName="flex flex-col p-0"
       trigger={
         <Trigger
           {...props}
@@ -223,61 +223,63 @@ export function PrReviewSubmitControl(props: Props) {
       }
     >
       <div
-        className="flex flex-col gap-3 in-[.m-sheet]:overflow-y-auto in-[.m-sheet]:p-4"
+        className="flex min-h-0 flex-col"
         // Listen in the capture phase, because the radio buttons for the decision stop the event.
         onKeyDownCapture={submitByKey}
       >
-        {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
-        <PrPendingDraftsSummary
-          drafts={drafts}
-          outdated={outdated}
-          tooMany={tooMany}
-          isDisabled={isSending}
-          onOpen={({ path, side, line }) => {
-            setOpen(false)
-            openFile(path, side === 'RIGHT' ? line : undefined)
-          }}
-          onDiscardOutdated={() => headSha && removeOutdated(draftKey, headSha)}
-        />
-        <TextArea
-          fullWidth
-          ref={mobile ? undefined : focusAtEnd}
-          data-writes-on
-          rows={4}
-          className="resize-y"
-          aria-label={t('What you think of it')}
-          placeholder={t('What you think of it')}
-          disabled={isSending}
-          value={body}
-          onChange={({ target }) => setBody(draftKey, target.value)}
-        />
-        <RadioGroup
-          aria-label={t('Decision')}
-          value={decision}
-          onChange={(value) => setDecision(value as PrReviewDecision)}
-        >
-          {DECISIONS.map(({ id, label, description }) => (
-            <Radio key={id} value={id} isDisabled={!offered.includes(id)}>
-              <Radio.Content className="items-start">
-                <Radio.Control className="mt-0.5">
-                  <Radio.Indicator />
-                </Radio.Control>
-                <span className="flex flex-col text-sm">
-                  {t(label)}
-                  <span className="text-xs text-muted">{t(description)}</span>
-                </span>
-              </Radio.Content>
-            </Radio>
-          ))}
-        </RadioGroup>
-        {decision === 'request-changes' && body.trim() === '' && (
-          <p role="status" className="text-xs text-warning">
-            {t('forge.bodyRequired')}
-          </p>
-        )}
-        {/* An error about new commits no longer applies once the page shows them. */}
-        <FormError text={error.headSha === headSha ? error.text : ''} />
-        <div className="flex flex-wrap justify-end gap-2">
+        <div className="flex min-h-0 flex-col gap-3 overflow-y-auto p-4 *:shrink-0">
+          {!mobile && <h2 className="text-sm font-semibold">{t('Your review')}</h2>}
+          <PrPendingDraftsSummary
+            drafts={drafts}
+            outdated={outdated}
+            tooMany={tooMany}
+            isDisabled={isSending}
+            onOpen={({ path, side, line }) => {
+              setOpen(false)
+              openFile(path, side === 'RIGHT' ? line : undefined)
+            }}
+            onDiscardOutdated={() => headSha && removeOutdated(draftKey, headSha)}
+          />
+          <TextArea
+            fullWidth
+            ref={mobile ? undefined : focusAtEnd}
+            data-writes-on
+            rows={4}
+            className="resize-y"
+            aria-label={t('What you think of it')}
+            placeholder={t('What you think of it')}
+            disabled={isSending}
+            value={body}
+            onChange={({ target }) => setBody(draftKey, target.value)}
+          />
+          <RadioGroup
+            aria-label={t('Decision')}
+            value={decision}
+            onChange={(value) => setDecision(value as PrReviewDecision)}
+          >
+            {DECISIONS.map(({ id, label, description }) => (
+              <Radio key={id} value={id} isDisabled={!offered.includes(id)}>
+                <Radio.Content className="items-start">
+                  <Radio.Control className="mt-0.5">
+                    <Radio.Indicator />
+                  </Radio.Control>
+                  <span className="flex flex-col text-sm">
+                    {t(label)}
+                    <span className="text-xs text-muted">{t(description)}</span>
+                  </span>
+                </Radio.Content>
+              </Radio>
+            ))}
+          </RadioGroup>
+          {decision === 'request-changes' && body.trim() === '' && (
+            <p role="status" className="text-xs text-warning">
+              {t('forge.bodyRequired')}
+            </p>
+          )}
+          {/* An error about new commits no longer applies once the page shows them. */}
+          <FormError text={error.headSha === headSha ? error.text : ''} />
+        </div>
+        <div className="flex shrink-0 flex-wrap justify-end gap-2 px-4 pb-4">
           <Button variant="ghost" isDisabled={isSending} onPress={() => setOpen(false)}>
             {t('Cancel')}
           </Button>
