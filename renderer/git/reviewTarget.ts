@@ -1,4 +1,8 @@
-import type { GitFileChange, GitStatusEntry } from '../contracts/records/git/gitStatus.ts'
+import {
+  type GitFileChange,
+  type GitStatusEntry,
+  isIncludedInCommitAll,
+} from '../contracts/records/git/gitStatus.ts'
 import { locationAtPath, type ProjectLocation } from '../contracts/records/projects/location.ts'
 import type { Project } from '../contracts/records/projects/project.ts'
 import { useGitStatusStore } from '../state/git/useGitStatusStore.ts'
@@ -73,12 +77,15 @@ const MAX_NAMED_CHANGES = 10_000
 
 /**
  * The versions of these changes, as the user saw them. Empty if there are too many, like `pathsOf`. Older
- * hosts send no versions.
+ * hosts send no versions. Leaves out repositories inside the checkout, which no commit includes: an agent may
+ * be at work in them.
  */
 export function revisionsOf(changes: readonly GitFileChange[]): Record<string, string> {
   if (changes.length > MAX_NAMED_CHANGES) return {}
   return Object.fromEntries(
-    changes.flatMap(({ path, revision }) => (revision === undefined ? [] : [[path, revision]])),
+    changes
+      .filter(isIncludedInCommitAll)
+      .flatMap(({ path, revision }) => (revision === undefined ? [] : [[path, revision]])),
   )
 }
 
