@@ -1,22 +1,15 @@
-import { mkdtempSync } from 'node:fs'
 import { tmpdir } from 'node:os'
-import { join } from 'node:path'
 import { afterAll, beforeAll, expect, it, vi } from 'vitest'
-import { clearFolder } from '../testing/clearFolder.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
 import { createTestClient, type TestSocket } from '../testing/testClient.ts'
 
-const testFolder = mkdtempSync(join(tmpdir(), 'quorvane-home-'))
 let host: TestHost
 let socket: TestSocket
 beforeAll(async () => {
-  // Use an empty home folder: killing a shell while it runs the developer's startup files
-  // could leave lock files behind.
-  vi.stubEnv('HOME', testFolder)
   host = await startTestHost()
   socket = await host.client.connect()
 })
-afterAll(() => host.stop().finally(() => clearFolder(testFolder)))
+afterAll(() => host.stop())
 
 const start = (shellId: string, path = tmpdir()) =>
   host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path } })

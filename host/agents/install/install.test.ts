@@ -200,7 +200,6 @@ it.each([
   ['ends', 'qwen', 'exit'],
 ])('looks again by itself when an install shell %s', async (_when, kind, line) => {
   const socket = await host.client.connect()
-  vi.stubEnv('HOME', folder) // Not the developer's own start-up files.
   const shellId = `install:${kind}`
   await host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path: folder } })
   await putOnPath(kind, RUN_PRACTICE_AGENT)
