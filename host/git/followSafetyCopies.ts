@@ -30,7 +30,7 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
       note(PLACES, dirname(kept.folder), true)
       // If the disk is almost full, the folder may already be deleted now.
       const tell = () => existsSync(kept.folder) && events.publish({ type: 'folder-kept', ...kept })
-      clearFolders().then(tell, report)
+      clearFolders().then(tell).catch(report)
     },
   })
   function clearCopies() {

@@ -211,7 +211,11 @@ export async function pullFromSource(
 ): Promise<ProcedureResult<'gitPullFromSource'>> {
   const branch = checkRef(sourceBranch)
   const stash = preserveLocalChanges ? await stashChanges(folder, `${BEFORE_MERGE} ${branch}`) : undefined
-  const result = await merge(folder, branch)
+  const result = await merge(folder, branch).catch(async (error: unknown) => {
+    // The merge was refused before it began, so restore the stashed changes.
+    const isRestored = stash === undefined || (await unstashChanges(folder, stash)).stashReapplied
+    throw isRestored ? error : new HostError(409, 'stash_preserved', stillInStash(stash))
+  })
   const conflictFiles = await listConflicts(folder)
   if (conflictFiles.length > 0) {
     // The stashed changes are restored once the merge is committed or aborted.

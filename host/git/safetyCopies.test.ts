@@ -221,6 +221,20 @@ it.each([
   expect(folder.read('huge')).toBe(left)
 })
 
+it('gives stashed changes back if a merge would overwrite a file of which no copy can be kept', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.git('switch', '--quiet', '--create', 'source')
+  folder.write({ huge: 'theirs' })
+  folder.git('add', 'huge')
+  folder.git('commit', '--quiet', '--message=huge')
+  folder.git('switch', '--quiet', 'main')
+  folder.write({ '.git/info/exclude': 'huge\n', a: 'mine', huge: 'mine' })
+  truncateSync(join(folder.path, 'huge'), 101 * 1024 * 1024)
+  const merge = { worktreeLocation: folder.location, sourceBranch: 'source', preserveLocalChanges: true }
+  await expect(call('gitPullFromSource', merge)).rejects.toMatchObject({ code: 'no_copy' })
+  expect([folder.read('a'), folder.git('stash', 'list')]).toEqual(['mine', ''])
+})
+
 it('tells no host that has ended, whichever began first', async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
