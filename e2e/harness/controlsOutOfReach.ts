@@ -48,12 +48,17 @@ export function controlsOutOfReach(): string[] {
     })
   }
 
-  /** Whether the control is in the hidden part of a long text, with a button beside it that shows all. */
+  /**
+   * Whether the control is in something that is folded: a panel without any height, or a long text with a
+   * button beside it that shows all.
+   */
   const isFolded = (control: Element) =>
-    ancestorsOf(control).some(
-      ({ scrollHeight, clientHeight, parentElement }) =>
-        scrollHeight > clientHeight && parentElement?.querySelector(':scope > button[aria-expanded=false]'),
-    )
+    ancestorsOf(control).some((one) => {
+      if (one.scrollHeight <= one.clientHeight || getComputedStyle(one).overflowY === 'visible') return false
+      return (
+        one.clientHeight === 0 || one.parentElement?.querySelector(':scope > button[aria-expanded=false]')
+      )
+    })
 
   /** Returns what is in the way, or undefined if the user can press the control. */
   function obstacleOf(control: Element): string | undefined {
