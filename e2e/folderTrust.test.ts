@@ -2,6 +2,7 @@ import { chmodSync, existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
+import { SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { checkoutAt } from './world/place.ts'
@@ -50,15 +51,45 @@ journey(
     await press(question.getByRole('button', { name: 'Cancel' }))
     await question.waitFor({ state: 'detached' })
     await page.getByText('Not sent').waitFor()
-    await app.picture('test-results/trust-no.png')
     expect(ran()).toBe('')
 
     await press(page.getByRole('button', { name: 'Resume', exact: true }))
     await question.getByText(stranger.path).waitFor()
-    await app.picture('test-results/trust-question.png')
     await press(question.getByRole('button', { name: 'Trust', exact: true }))
-    await page.getByText('It bakes bread').waitFor()
+    await page.locator(SCROLLER).getByText('It bakes bread').first().waitFor()
     expect(ran()).toContain('.hook')
     expect(await page.locator('[data-user-message]').count()).toBe(1)
+  },
+)
+
+journey(
+  "asks again for a contributor's branch, and remembers the answer",
+  {
+    on: ['phone'],
+    prepare: (place) =>
+      installStandInAgent(place, 'gemini', {
+        models: { one: 'One' },
+        says: 'It bakes bread',
+        runsHook: true,
+      }),
+    expectedErrors: [/409 \(Conflict/, /404.*\/history/, /ERR_|WebSocket/],
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const { stranger, project, ran } = await addStranger(app)
+    await world.client.call('trustFolder', { projectLocation: project.location })
+    stranger.git('fetch', '--quiet', world.projects.bakery.path, 'main:fix-oven')
+    stranger.git('switch', '--quiet', 'fix-oven')
+    await app.openDraft('stranger')
+    await app.send('Look at this')
+    const question = page.getByRole('alertdialog', { name: "Trust this contributor's branch?" })
+    await question.getByText('fix-oven').waitFor()
+    expect(ran()).not.toContain('.hook')
+    await press(question.getByRole('button', { name: 'Trust', exact: true }))
+    await page.locator(SCROLLER).getByText('It bakes bread').first().waitFor()
+
+    await app.restartHost()
+    await app.send('And now?')
+    await expect.poll(() => page.locator(SCROLLER).getByText('It bakes bread').count()).toBe(2)
   },
 )

@@ -7,9 +7,12 @@ import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/th
 import { readConversation } from './readHistory.ts'
 import type { TestClient } from './testClient.ts'
 
+/** Adds a folder that the user trusts as a project, and returns its id. */
 export async function addProject(client: TestClient, path: string): Promise<string> {
   const command = { kind: 'add-existing', path }
-  return (await client.post<{ project: Project }>('/api/projects/command', command)).project.id
+  const { project } = await client.post<{ project: Project }>('/api/projects/command', command)
+  await client.call('trustFolder', { projectLocation: project.location })
+  return project.id
 }
 
 type Start = { projectId: string; agentKind: string; config: ThreadConfig; prompt: string }
