@@ -133,19 +133,23 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
     }
   }, [inputFocused])
 
+  /**
+   * Whether the last press was on the composer, or on anything that it has opened, such as its suggestions.
+   * These are elsewhere in the DOM, but React bubbles their events to the composer.
+   */
+  const isOwnPress = useRef(false)
   const handleTap = useEffectEvent(({ target, defaultPrevented }: MouseEvent) => {
     // Ignore cancelled clicks, such as the second half of a double click that `guardDoubleClicks` has
     // blocked.
-    const isOutside = !defaultPrevented && target instanceof Element && !dock.current?.contains(target)
+    const isOutside = !defaultPrevented && !isOwnPress.current && target instanceof Element
     if (isOutside && !target.closest(OPEN_OVERLAY)) collapse()
   })
   useEffect(() => {
     if (!isOpen || !showsBehind) return
     const listening = new AbortController()
-    document.addEventListener('click', (event) => handleTap(event), {
-      capture: true,
-      signal: listening.signal,
-    })
+    const options = { capture: true, signal: listening.signal }
+    document.addEventListener('pointerdown', () => (isOwnPress.current = false), options)
+    document.addEventListener('click', (event) => handleTap(event), options)
     return () => listening.abort()
   }, [isOpen, showsBehind])
 
@@ -206,6 +210,7 @@ export function MobileComposeDock(props: MobileComposeDockProps) {
         data-android-runtime={detectClientPlatform() === 'android' || undefined}
         data-measuring-keyboard={(measuringKeyboard && liftOffset === 0) || undefined}
         style={{ '--m-keyboard-offset': `${liftOffset}px` } as CSSProperties}
+        onPointerDownCapture={() => (isOwnPress.current = true)}
         onFocus={noteField}
       >
         {props.aboveBubble}
