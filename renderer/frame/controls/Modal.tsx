@@ -23,6 +23,8 @@ export interface ModalProps {
   isKeyboardDismissDisabled?: boolean
   /** Keeps the dialog open while something runs that can't be cancelled. */
   isLocked?: boolean
+  /** Set while something runs that closing the dialog cancels. A press outside then does nothing. */
+  isBusy?: boolean
   className?: string
   children?: ReactNode
 }
@@ -37,6 +39,7 @@ export function Modal({
   isEdited: hasEditedText = false,
   isKeyboardDismissDisabled = false,
   isLocked = false,
+  isBusy = false,
   className,
   children,
 }: ModalProps) {
@@ -53,7 +56,7 @@ export function Modal({
     <KitModal.Backdrop
       isOpen={isOpen}
       onOpenChange={(opens) => void (opens || close())}
-      isDismissable={!isEdited && !isLocked}
+      isDismissable={!isEdited && !isLocked && !isBusy}
       shouldCloseOnInteractOutside={closesAtPress}
       isKeyboardDismissDisabled={ignoresEscape}
     >

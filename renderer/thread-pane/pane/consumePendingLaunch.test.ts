@@ -18,17 +18,22 @@ it('gives back what was written for an agent that its host refuses to start', as
   useAppStore
     .getState()
     .saveThreadDraftContent('t1', { segments: [{ kind: 'text', content: 'Later' }], attachments: [] })
-  await continueThreadInProvider(thread, project, {
-    agentKind: 'qwen',
-    targetLabel: 'Qwen',
-    config: { model: 'quick' },
-    presentationMode: 'gui',
-    prompt: 'Mend the ovens',
-    segments: undefined,
-    mode: 'switch',
-    newThreadId: 't2',
-    extracted: null,
-  })
+  await continueThreadInProvider(
+    thread,
+    project,
+    {
+      agentKind: 'qwen',
+      targetLabel: 'Qwen',
+      config: { model: 'quick' },
+      presentationMode: 'gui',
+      prompt: 'Mend the ovens',
+      segments: undefined,
+      mode: 'switch',
+      newThreadId: 't2',
+      extracted: null,
+    },
+    new AbortController().signal,
+  )
   expect(useAppStore.getState().runtimeItemIdsByThread.t1).toHaveLength(2)
 
   vi.mocked(launchThread).mockRejectedValue(new RemoteRequestError('Too many agents run.', 409, 'limit'))

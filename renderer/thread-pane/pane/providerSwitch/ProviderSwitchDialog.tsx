@@ -30,8 +30,8 @@ type Props = {
 }
 
 /**
- * Mount this dialog only while it is open. It closes only once the other agent is being started, so that the
- * typed prompt isn't lost if something fails before that.
+ * Mount this dialog only while it is open. It stays open until the other agent is being started, so that the
+ * typed prompt isn't lost if something fails before that. Closing it earlier cancels the attempt.
  */
 export function ProviderSwitchDialog(props: Props) {
   const { thread, project, projectLocation, installedAgents } = props
@@ -60,7 +60,8 @@ export function ProviderSwitchDialog(props: Props) {
   const [mode, setMode] = useState<Handoff['mode']>(typed?.mode ?? 'switch')
   const continuedId = useRef<string>(undefined)
   const attempt = useRef<{ asked: object; newThreadId: string }>(undefined)
-  const [isPending, setPending] = useState(false)
+  /** Cancels the attempt that is running. Without it, a host that doesn't answer would keep the dialog open. */
+  const [running, setRunning] = useState<AbortController>()
   const [error, setError] = useState<string>()
   const labelOf = (agentKind: string) =>
     installedAgents.find(({ kind }) => kind === agentKind)?.label ?? agentKind
@@ -74,6 +75,9 @@ export function ProviderSwitchDialog(props: Props) {
     else saveThreadDraftContent(draftId, content)
   }
   function onClose(): void {
+    running?.abort()
+    // The user hasn't discarded the text, so it is there again when the dialog opens the next time.
+    if (running) return props.onClose()
     typedHandoff.forget(thread.id)
     useAppStore.getState().clearThreadDraftContent(draftId)
     props.onClose()
@@ -81,7 +85,9 @@ export function ProviderSwitchDialog(props: Props) {
 
   async function continueInProvider(request: DraftLaunchRequest): Promise<SubmissionOutcome> {
     const { agentKind, config, prompt, segments, presentationMode = 'gui' } = request
-    setPending(true)
+    const attempting = new AbortController()
+    const { signal } = attempting
+    setRunning(attempting)
     setError(undefined)
     try {
       const source = { thread, projectLocation, label: labelOf(thread.agentKind) }
@@ -91,7 +97,8 @@ export function ProviderSwitchDialog(props: Props) {
       if (!isSameData(attempt.current?.asked, asked))
         attempt.current = { asked, newThreadId: crypto.randomUUID() }
       const handoff = { ...asked, extracted, newThreadId: attempt.current!.newThreadId }
-      const startedId = await continueThreadInProvider(thread, project, handoff)
+      const startedId = await continueThreadInProvider(thread, project, handoff, signal)
+      if (signal.aborted) return 'cancelled'
       continuedId.current = startedId
       onClose()
       // Request the focus together with closing the dialog, which would otherwise return the focus to the
@@ -99,8 +106,9 @@ export function ProviderSwitchDialog(props: Props) {
       useAppStore.getState().requestComposerFocus(startedId)
       return 'accepted'
     } catch (failure) {
+      if (signal.aborted) return 'cancelled'
       setError(translateErrorMessage(failure))
-      setPending(false)
+      setRunning(undefined)
       return 'cancelled'
     }
   }
@@ -111,8 +119,8 @@ export function ProviderSwitchDialog(props: Props) {
       isOpen
       size="lg"
       onOpenChange={onClose}
-      isEdited={isEdited && !isEmptyDraft(draft)}
-      isLocked={isPending}
+      isEdited={isEdited && !isEmptyDraft(draft) && !running}
+      isBusy={running !== undefined}
       title={t('Continue in another agent')}
     >
       <div data-quorvane-attachment-drop-target="" className="flex flex-col gap-3">

@@ -41,26 +41,31 @@ export type Handoff = {
 
 /**
  * Continues a conversation with another agent. A terminal has no timeline to continue in, so in that case a
- * new thread replaces the old one. Returns the id of the thread that continues.
+ * new thread replaces the old one. Returns the id of the thread that continues. Aborting changes nothing.
  */
 export async function continueThreadInProvider(
   source: Thread,
   project: Project,
   handoff: Handoff,
+  signal: AbortSignal,
 ): Promise<string> {
+  signal.throwIfAborted()
   if (isProjectHostOffline(project))
     throw new Error(t("The project's host is offline. Connect to it, then start the thread."))
   const isInPlace =
     handoff.mode === 'switch' && source.presentationMode === 'gui' && handoff.presentationMode === 'gui'
-  return isInPlace ? runProviderHandoff(source, handoff) : continueInNewThread(source, project, handoff)
+  return isInPlace
+    ? runProviderHandoff(source, handoff, signal)
+    : continueInNewThread(source, project, handoff, signal)
 }
 
-async function runProviderHandoff(source: Thread, handoff: Handoff) {
+async function runProviderHandoff(source: Thread, handoff: Handoff, signal: AbortSignal) {
   const { id: threadId, agentKind: fromAgentKind } = source
   const { agentKind, config, targetLabel } = handoff
   // Upload the files now, because their local copies are deleted with the dialog.
   const typed = await stageLaunchAttachments(source, handoff)
   const { prompt, segments } = await launchInput(threadId, typed)
+  signal.throwIfAborted()
   useAppStore.getState().applyProviderSwitch(threadId, { agentKind, config, presentationMode: 'gui' })
   const app = useAppStore.getState()
   const thread = threadsById(app.threads).get(threadId)
@@ -94,7 +99,7 @@ async function runProviderHandoff(source: Thread, handoff: Handoff) {
   return threadId
 }
 
-async function continueInNewThread(source: Thread, project: Project, handoff: Handoff) {
+async function continueInNewThread(source: Thread, project: Project, handoff: Handoff, signal: AbortSignal) {
   const { agentKind, config, presentationMode, targetLabel } = handoff
   const { projectId, worktreePath, worktreeBranch } = source
   const isFork = handoff.mode === 'fork'
@@ -106,6 +111,7 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
   if (!threadsById(app.threads).has(id)) {
     // Save the transferred history under the source thread, because the host doesn't have the new thread yet.
     const { prompt, segments } = await launchInput(source.id, handoff)
+    signal.throwIfAborted()
     const thread = app.createThread({
       ...row,
       projectId,
@@ -117,6 +123,9 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
       focus: false,
       ...(isFork ? { title: forkTitle(source.title), ...groupWith(source) } : { title: source.title }),
     })
+    // If the thread is deleted here, `announceLaunchThread` also deletes it on its host.
+    const cancel = () => app.deleteThread(id)
+    signal.addEventListener('abort', cancel)
     try {
       // Create the thread on its host before a pane shows it, because the pane reads the history from there.
       const message = await stageLaunchAttachments(thread, definedOnly({ prompt, segments }))
@@ -126,6 +135,8 @@ async function continueInNewThread(source: Thread, project: Project, handoff: Ha
     } catch (error) {
       app.deleteThread(id)
       throw error
+    } finally {
+      signal.removeEventListener('abort', cancel)
     }
   }
   if (isFork) {
