@@ -65,19 +65,24 @@ async function waitForText(
     if (shownMs > 0 || waited < ASKS_AFTER_MS) continue
     if (!question) {
       question = { lines: endOf(lines), takesPastes }
-      onQuestion()
+      if (question.lines.length > 0) onQuestion()
     }
     // Some programs restart after an answer, and take no pastes meanwhile.
     const isReady = quietMs >= SETTLED_MS && (takesPastes || !question.takesPastes)
-    // If the user only moves the selection or types something, most of the question stays.
-    if (isReady && !endOf(lines).some((line) => question!.lines.includes(line))) return false
+    // If the user only moves the selection or types something, all lines of the question stay at the end.
+    const end = endOf(lines, LINES_OF_QUESTION + 2)
+    const isGone = (line: string) => !end.some((other) => other.startsWith(line))
+    // A program that is still starting may have shown nothing yet.
+    const isOver = question.lines.length > 0 ? question.lines.some(isGone) : end.length > 0
+    if (isReady && isOver) return false
   }
 }
 
-const endOf = (lines: readonly string[]) =>
+/** Returns the letters of the last lines that have any. */
+const endOf = (lines: readonly string[], count = LINES_OF_QUESTION) =>
   lines
     .map((line) => line.replace(/[^\p{L}\p{N}]+/gu, ''))
     .filter(Boolean)
-    .slice(-LINES_OF_QUESTION)
+    .slice(-count)
 
 const pause = (ms: number) => wait(ms, undefined, { ref: false })
