@@ -84,7 +84,12 @@ async function offerAdapterOfClaude(place: Place) {
 
 journey(
   'leads to a first project, and to an answer of the Claude that is there, whose adapter comes with the message',
-  { on: ['desktop', 'phone'], fresh: true, prepare: offerAdapterOfClaude },
+  {
+    on: ['desktop', 'phone'],
+    fresh: true,
+    prepare: offerAdapterOfClaude,
+    expectedErrors: [/409 \(Conflict/, /404.*\/history/],
+  },
   async (app) => {
     const { page, press, world } = app
     await press(page.getByRole('button', { name: 'Add a project' }).last())
@@ -97,6 +102,7 @@ journey(
 
     await page.getByText('Claude needs its adapter').waitFor()
     await app.send('files')
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Trust', exact: true }))
     await page.getByText('Working').first().waitFor()
     await app.reload()
     await page.getByText(/There are \d+ entries here/).waitFor()
