@@ -1,3 +1,5 @@
+import { writeFileSync } from 'node:fs'
+import { join } from 'node:path'
 import type { TourStops } from '../harness/walkStop.ts'
 import { chooseListView, threadRow } from '../steps/sidebar.ts'
 
@@ -22,6 +24,17 @@ export const stops: TourStops = {
       await chooseListView(app, 'Grouped by project')
       await app.openContextMenu(threadRow(app, app.world.threads.starred))
       await app.page.getByRole('menuitem', { name: 'Unstar' }).waitFor()
+    },
+  },
+  'worktree-to-delete': {
+    alone: true,
+    seed: ({ worktree }) => writeFileSync(join(worktree.path, 'orders.log'), 'nowhere else'),
+    async reach(app) {
+      const { page, press, windowKind, world } = app
+      await app.openContextMenu(threadRow(app, world.threads.inWorktree))
+      const role = windowKind === 'phone' ? 'button' : 'menuitem'
+      await press(page.getByRole(role, { name: 'Delete', exact: true }))
+      await page.getByText('orders.log').waitFor()
     },
   },
   filter: {
