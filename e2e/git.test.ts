@@ -281,6 +281,33 @@ journey('switches the branch and pulls', { on: WIDE }, async (app) => {
   await expect.poll(() => tides.read('harbours.csv')).toContain('Old Ferry')
 })
 
+journey(
+  'sets changes aside for a pull, and undoes only those that conflict',
+  {
+    on: [...WIDE, 'phone'],
+    seed({ projects: { tides } }) {
+      tides.write({ 'tides/predict.py': `# Mine\n${tides.read('tides/predict.py')}` })
+      tides.git('add', 'tides/predict.py')
+      tides.write({ 'harbours.csv': 'name\nSouth Quay\n', 'passwords.txt': 'secret' })
+    },
+    expectedErrors: [/status of (409|422)/],
+  },
+  async (app) => {
+    const { page, press, world } = app
+    const { tides } = world.projects
+    await openReview(app, world.threads.failed)
+    await press(button(app, 'More ways to commit'))
+    await press(page.getByRole('menuitem', { name: 'Pull (1)' }))
+    await press(button(app, 'Stash and pull'))
+    await fileRow(app, 'Conflicts', 'harbours.csv').waitFor()
+    await press(button(app, 'Undo'))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Undo' }))
+    await page.getByText('Run git stash apply').waitFor()
+    expect(tides.git('status', '--porcelain')).toBe('M  tides/predict.py\n?? passwords.txt\n')
+    expect(tides.git('stash', 'show', '--name-only')).toBe('harbours.csv\n')
+  },
+)
+
 journey('a worktree takes the news of its source, and is merged into it', { on: WIDE }, async (app) => {
   const { page, press, world } = app
   const { bakery } = world.projects
