@@ -70,7 +70,7 @@ export type AgentRegistry = {
   close(): Promise<void>
 }
 
-/** The cached status of an installed program. Stale as soon as the program changes. */
+/** An agent's last status. `program` identifies the program and the account that it is about. */
 type Known = { program: string; status: AgentStatus; silence?: Silence }
 
 /**

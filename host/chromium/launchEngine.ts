@@ -32,7 +32,7 @@ export type Engine = RelayingClient & {
   close(): Promise<void>
 }
 
-/** The browser could not be started. The message is a sentence for the user. */
+/** No browser is installed, it didn't start, or its window didn't open. The message is a sentence for the user. */
 export class EngineError extends Error {
   override name = 'EngineError'
 }

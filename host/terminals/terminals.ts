@@ -42,7 +42,7 @@ export class Terminals {
     return this.#terminals.get(id)
   }
 
-  /** Starts a program, and replaces an ended terminal with the same id. */
+  /** Starts a program. Replaces any terminal with the same id, without ending its program. */
   start(id: string, command: TerminalCommand, run?: Pick<TerminalRun, 'onOutput' | 'onExit'>): Terminal {
     const terminal: Terminal = new Terminal(command, {
       output: () => {

@@ -5,8 +5,8 @@ import { loadDraftAttachmentBlob } from '../../state/drafts/draftAttachments.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
 
 /**
- * Returns the URL of an image whose message is still being sent, because no host can provide the image yet.
- * Images in a composer use `previewUrl` instead.
+ * Returns a URL for an image that is only in this browser's storage so far, because its message is still being
+ * sent. Undefined for all others, and for images that have a `previewUrl`, as in a composer.
  */
 export function useKeptImageUrl({ path, name, previewUrl }: DraftAttachment): string | undefined {
   const [url, setUrl] = useState<string>()

@@ -26,7 +26,7 @@ type Props = {
   scroller: HTMLElement
   /** Whether this is the first file. It is rendered immediately, before anything is measured. */
   isFirst: boolean
-  /** Whether the diffs are still being read, so that a missing one may still come. */
+  /** Whether this file's diff may still come, because it is being read. */
   isAwaited: boolean
 }
 

@@ -49,9 +49,10 @@ export function acknowledgeSeenThreads(besideId?: string, isInSight = isPaneInSi
   }
 
   /**
-   * Acknowledges failures of visible threads, but only when the user is active: an agent may fail after the
-   * user has left with the thread open, and they must then be notified elsewhere. Questions aren't
-   * acknowledged, because notifications for them must go on until they are answered.
+   * Called when the user is active. Acknowledges the ends and failures of visible threads. Failures aren't
+   * acknowledged before that: an agent may fail after the user has left with the thread open, and they must
+   * then be notified elsewhere. Questions are never acknowledged, because notifications for them must go on
+   * until they are answered.
    */
   function noteUserInput() {
     if (!document.hasFocus()) return

@@ -26,7 +26,7 @@ type Props = {
   onCollapsedChange: (collapsed: boolean) => void
 }
 
-/** Shows the screen that the agent is controlling. */
+/** Shows the screen or web page that the agent is controlling. */
 export function ComputerUseVisionDock({ thread, vision, collapsed, onCollapsedChange }: Props) {
   const [isEnlarged, setEnlarged] = useState(false)
   const isComputer = vision.source === 'computer'

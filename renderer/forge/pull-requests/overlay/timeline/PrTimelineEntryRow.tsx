@@ -15,7 +15,7 @@ const name = (login: string | undefined) => (
   <b className="font-medium text-foreground">{login ?? t('Somebody')}</b>
 )
 
-/** One entry of the timeline, with a link to the full text or change. */
+/** One entry of the timeline. Entries other than events link to the full text or change. */
 export function PrTimelineEntryRow({ entry }: { entry: PrTimelineEntry }) {
   const { setTab, setCommitScope, openFile } = usePrOverlayNavigation()
   const muted = 'text-muted'
