@@ -40,6 +40,19 @@ journey(
   },
 )
 
+journey('takes a suggestion at a tap', { on: ['phone'] }, async (app) => {
+  const { page, press } = app
+  await app.openThread(app.world.threads.finished)
+  const editor = await app.enterComposer()
+  await page.keyboard.type('@cart.t')
+  await press(page.getByRole('option', { name: /^cart\.ts/ }))
+  await page.keyboard.type('is long')
+  await expect.poll(() => editor.innerText()).toMatch(/^\s*cart\.ts\s+is long/)
+  // A tap on the conversation still folds the composer.
+  await press(page.locator('[data-user-message]').last())
+  await expect.poll(() => page.locator('.m-compose-dock[data-expanded]').count()).toBe(0)
+})
+
 journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page, world, openThread }) => {
   await openThread(
     await world.addThread({

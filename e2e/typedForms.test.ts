@@ -1,3 +1,8 @@
+import { execFileSync } from 'node:child_process'
+import { readFile } from 'node:fs/promises'
+import { createServer } from 'node:http'
+import type { AddressInfo } from 'node:net'
+import { join } from 'node:path'
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 import { openMcpServers } from './steps/mcpServers.ts'
@@ -97,6 +102,37 @@ journey(
   },
 )
 
+journey('goes on waiting for a clone when the page is loaded anew', { on: ['desktop'] }, async (app) => {
+  const { page, press, reload, world } = app
+  const remotes = join(world.folder, 'remotes')
+  execFileSync('git', ['update-server-info'], { cwd: join(remotes, 'tides.git') })
+  let answer = () => {}
+  const isAnswered = new Promise<void>((resolve) => (answer = resolve))
+  const server = createServer(async ({ url = '' }, response) => {
+    await isAnswered
+    const file = await readFile(join(remotes, url.replace(/\?.*/, ''))).catch(() => undefined)
+    response.writeHead(file ? 200 : 404).end(file)
+  }).listen(0, '127.0.0.1')
+  try {
+    await chooseToAddProject(app, 'Clone a repository')
+    await press(page.getByRole('tab', { name: 'Address' }))
+    const address = page.getByRole('textbox', { name: 'Repository address' })
+    await address.fill(`http://127.0.0.1:${(server.address() as AddressInfo).port}/tides.git`)
+    await page.getByRole('textbox', { name: 'Folder name' }).fill('ebb')
+    await page.keyboard.press('Enter')
+    const progress = page.getByRole('status').getByText('Folder: ebb')
+    await progress.waitFor()
+    await reload()
+    await progress.waitFor()
+    answer()
+    await page.getByRole('button', { name: 'Switch project' }).getByText('ebb').waitFor()
+    expect(await page.getByRole('dialog').count()).toBe(0)
+  } finally {
+    answer()
+    server.close()
+  }
+})
+
 journey(
   'keeps what another agent is to go on with, pictures included',
   {
@@ -123,7 +159,18 @@ journey(
     await reload()
     await expect.poll(() => prompt.innerText()).toContain('Mend the ovens')
     await dialog.getByText('oven.png').waitFor()
-    await press(dialog.getByRole('button', { name: 'Fork', exact: true }))
+
+    // A host that doesn't answer must not keep the dialog open. Closing it keeps the prompt.
+    const fork = dialog.getByRole('button', { name: 'Fork', exact: true })
+    await page.route('**/api/**', () => undefined)
+    await press(fork)
+    await press(dialog.getByRole('button', { name: 'Close' }))
+    await dialog.waitFor({ state: 'detached' })
+    await page.unrouteAll()
+    await reload()
+    await expect.poll(() => prompt.innerText()).toContain('Mend the ovens')
+    await dialog.getByText('oven.png').waitFor()
+    await press(fork)
     await page.getByText('I take over.').waitFor()
     await reload()
     await page.getByText('I take over.').waitFor()
