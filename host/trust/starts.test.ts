@@ -1,7 +1,12 @@
 import { existsSync, readFileSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, onTestFinished } from 'vitest'
-import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
+import {
+  normalizeScheduleAutomation,
+  type ScheduleRun,
+} from '../../renderer/contracts/records/automation/schedule.ts'
+import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
+import type { ThreadSnapshot } from '../../renderer/contracts/records/threads/threadSnapshot.ts'
 import type { Project } from '../../renderer/contracts/records/projects/project.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import { testFolder, testRepository } from '../git/testRepository.ts'
@@ -30,14 +35,24 @@ async function openStranger() {
     })
   const ran = () => (existsSync(log) ? readFileSync(log, 'utf8').includes(stranger.path) : false)
   const threads = async () => (await client.get<{ threads: Thread[] }>('/api/snapshot')).threads
-  return { client, project, run, ran, threads }
+  const newTask = {
+    name: 'Nightly',
+    prompt: 'Hi',
+    agentKind: 'gemini',
+    projectId: project.id,
+    config: { model: 'x' },
+    recurrence: { kind: 'interval', every: 1, unit: 'days' },
+    automation: normalizeScheduleAutomation(undefined),
+    enabled: true,
+  }
+  return { client, project, run, ran, threads, newTask }
 }
 
 const REFUSED = { code: 'folder_not_trusted' }
 
 it('asks before it stores a message, and starts nothing ahead in a folder that is not trusted', async () => {
-  const { client, project, run, ran, threads } = await openStranger()
-  const { id: projectId, location: projectLocation } = project
+  const { client, project, run, ran, threads, newTask } = await openStranger()
+  const { location: projectLocation } = project
   await client.call('prewarmAgent', { projectLocation, agentKind: 'gemini' })
   await run('opened', { kind: 'start' })
   const opened = { threadId: 'opened', agentKind: 'gemini', prompt: '', initialSize: { cols: 80, rows: 24 } }
@@ -47,17 +62,7 @@ it('asks before it stores a message, and starts nothing ahead in a folder that i
   await expect(run('first', { kind: 'create', firstMessage })).rejects.toMatchObject(REFUSED)
   const inTerminal = run('terminal', { kind: 'start', presentationMode: 'terminal' })
   await expect(inTerminal).rejects.toMatchObject(REFUSED)
-  const task = {
-    name: 'Nightly',
-    prompt: 'Hi',
-    agentKind: 'gemini',
-    projectId,
-    config: { model: 'x' },
-    recurrence: { kind: 'interval', every: 1, unit: 'days' },
-    automation: normalizeScheduleAutomation(undefined),
-    enabled: true,
-  }
-  const schedule = client.post('/api/schedules/command', { kind: 'create', task })
+  const schedule = client.post('/api/schedules/command', { kind: 'create', task: newTask })
   await expect(schedule).rejects.toMatchObject(REFUSED)
   expect((await threads()).map(({ id }) => id)).toEqual(['opened'])
   expect(ran()).toBe(false)
@@ -65,4 +70,23 @@ it('asks before it stores a message, and starts nothing ahead in a folder that i
   await client.call('trustFolder', { projectLocation })
   await run('written', { kind: 'start', prompt: 'Hi' })
   await expect.poll(ran).toBe(true)
+})
+
+it('leaves the message of a scheduled run unsent when nobody can be asked', async () => {
+  const { client, project, ran, threads, newTask } = await openStranger()
+  const { location: projectLocation } = project
+  await client.call('trustFolder', { projectLocation })
+  const recurrence = { kind: 'once', runAt: new Date(Date.now() + 2000).toISOString() }
+  await client.post('/api/schedules/command', { kind: 'create', task: { ...newTask, recurrence } })
+  distrustFolder(locationHostPath(projectLocation))
+  const runs = async () =>
+    (await client.get<{ runs: ScheduleRun[] }>('/api/schedules/inbox?filter=all')).runs.map(
+      ({ result }) => result?.stopReason,
+    )
+  await expect.poll(runs).toEqual(['trust-required'])
+  const [thread] = await threads()
+  expect(thread).toMatchObject({ status: 'error', title: 'Nightly' })
+  const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${thread!.id}/history`)
+  expect(runtimeItems[0]?.payload).toMatchObject({ isUnsent: true })
+  expect(ran()).toBe(false)
 })
