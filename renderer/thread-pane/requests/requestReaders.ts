@@ -116,7 +116,7 @@ function readPermissionDetails(details: unknown): PermissionDetails | undefined 
 }
 
 /** Undefined for empty values. */
-export function detailsText(value: unknown): string | undefined {
+function detailsText(value: unknown): string | undefined {
   if (typeof value === 'string') return textOf(value)
   const isEmpty =
     value === null || value === undefined || (isRecord(value) && Object.keys(value).length === 0)
