@@ -8,6 +8,13 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { isHostOriginatedApplication } from '../../remote/catalog/hostOriginated.ts'
+import type { CommandOptions } from '../../runtime/client/threads.ts'
+import {
+  getManagedLoopbackHost,
+  isManagedLoopbackUnavailable,
+  subscribeManagedLoopbackHost,
+  subscribeManagedLoopbackUnavailable,
+} from '../../runtime/managed/loopbackHost.ts'
 import { sendManagedProjectCommand } from '../../remote/catalog/managedCommands.ts'
 import { isManagedRootHost, refreshManagedRootCatalogSoon } from '../../remote/catalog/managedHost.ts'
 import { currentWorkspaceId } from '../../remote/rows/activeWorkspace.ts'
@@ -64,15 +71,22 @@ export async function createLocalProject({
   await registerLocalProject(locationOf(path), name, dir, mode)
 }
 
-export type CloneRequest = { parentDir: string; name: string; source: CloneSource }
+/** The host runs a command with the same id only once, so a page that was reloaded can ask for its outcome. */
+export type CloneRequest = { parentDir: string; name: string; source: CloneSource; commandId: string }
 
-export async function cloneLocalProject({ parentDir, source, ...request }: CloneRequest): Promise<void> {
+export async function cloneLocalProject({
+  parentDir,
+  source,
+  commandId,
+  ...request
+}: CloneRequest): Promise<void> {
   const name = request.name.trim()
   const parentLocation = locationOf(parentDir)
   if (keepsOwnCatalog()) {
     const { path } = await callHost('cloneRepo', { parentLocation, name, source })
     return registerLocalProject(locationOf(path), name, parentDir, 'clone')
   }
+  await whenConnected()
   rememberFolder(parentLocation, parentDir)
   // The host clones and adds the project in a single command, because this window may close before the clone
   // has finished.
@@ -80,7 +94,22 @@ export async function cloneLocalProject({ parentDir, source, ...request }: Clone
     { kind: 'clone', parentPath: locationHostPath(parentLocation), name, source },
     parentLocation.kind,
     'clone',
+    { commandId },
   )
+}
+
+/** Resolves once it is known whether this window reaches its host. That takes a moment after a reload. */
+async function whenConnected(): Promise<void> {
+  const isKnown = () => getManagedLoopbackHost() !== null || isManagedLoopbackUnavailable()
+  if (isKnown()) return
+  await new Promise<void>((resolve) => {
+    const look = () => {
+      if (!isKnown()) return
+      for (const stop of stops) stop()
+      resolve()
+    }
+    const stops = [subscribeManagedLoopbackHost(look), subscribeManagedLoopbackUnavailable(look)]
+  })
 }
 
 /** Whether this window stores the list of projects itself, because no host stores it for the window. */
@@ -115,12 +144,13 @@ async function addManagedProject(
   command: Extract<ProjectCommand, { kind: 'add-existing' | 'clone' }>,
   locationKind: ProjectLocation['kind'],
   source: Origin,
+  options?: CommandOptions,
 ): Promise<void> {
   const workspaceId = currentWorkspaceId()
-  const { project, created } = await sendManagedProjectCommand({
-    ...command,
-    ...(workspaceId && { workspaceId }),
-  })
+  const { project, created } = await sendManagedProjectCommand(
+    { ...command, ...(workspaceId && { workspaceId }) },
+    options,
+  )
   refreshManagedRootCatalogSoon()
   if (!project) return
   startTransition(() => {

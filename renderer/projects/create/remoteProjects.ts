@@ -6,6 +6,7 @@ import { toast } from '../../frame/toast/toast.ts'
 import { remoteServerConnectionKey } from '../../remote/servers/remoteServerConnectionKey.ts'
 import { runProjectCommand, setRemoteProjectSynced } from '../../remote/servers/serverActions.ts'
 import { remoteServers } from '../../remote/servers/state.ts'
+import type { CommandOptions } from '../../runtime/client/threads.ts'
 import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -51,12 +52,18 @@ export function cloneRemoteProject({
   parentDir,
   name,
   source,
+  commandId,
 }: CloneRequest & { connectionKey: string }): Promise<void> {
-  return addRemoteProject(connectionKey, { kind: 'clone', parentPath: parentDir, name: name.trim(), source })
+  const command = { kind: 'clone', parentPath: parentDir, name: name.trim(), source } as const
+  return addRemoteProject(connectionKey, command, { commandId })
 }
 
-async function addRemoteProject(connectionKey: string, command: ProjectCommand): Promise<void> {
-  const { project, created } = await runProjectCommand(connectionKey, command)
+async function addRemoteProject(
+  connectionKey: string,
+  command: ProjectCommand,
+  options?: CommandOptions,
+): Promise<void> {
+  const { project, created } = await runProjectCommand(connectionKey, command, options)
   if (!project) return
   // Show the project, because the user may have hidden it on this client before.
   setRemoteProjectSynced(connectionKey, project.id, true)

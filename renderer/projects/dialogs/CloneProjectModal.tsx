@@ -1,5 +1,5 @@
 import { Link } from 'lucide-react'
-import { useEffect, useRef, useState } from 'react'
+import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import type { CloneSource } from '../../contracts/procedures/groups/forgeCommandLine.ts'
 import { ForgeIcon } from '../../frame/controls/ForgeIcon.tsx'
 import { Button } from '../../frame/controls/Button.tsx'
@@ -18,7 +18,13 @@ import {
 import { cloneRemoteProject } from '../create/remoteProjects.ts'
 import { DestinationFields } from './DestinationFields.tsx'
 import { ForgeRepositoryPicker } from './ForgeRepositoryPicker.tsx'
-import { typedClone, typedDestination, withoutCredentials } from './typedProject.ts'
+import {
+  type RunningClone,
+  runningClone,
+  typedClone,
+  typedDestination,
+  withoutCredentials,
+} from './typedProject.ts'
 import { type ForgeRepositories, useForgeRepositories } from './useForgeRepositories.ts'
 import { useProjectDestination } from './useProjectDestination.ts'
 import { useSubmission } from './useSubmission.ts'
@@ -30,6 +36,7 @@ export function CloneProjectModal() {
   const closeModal = usePanelStore((panels) => panels.closeCloneProjectModal)
   function close() {
     typedClone.forget()
+    runningClone.forget()
     typedDestination.forget('clone')
     closeModal()
   }
@@ -53,6 +60,14 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
       ? { address: withoutCredentials(address), name: typedName }
       : undefined,
   )
+
+  // A page that was reloaded goes on waiting for its clone.
+  const [running, setRunning] = useState(() => runningClone.read())
+  runningClone.useKept(undefined, running && withoutSecrets(running))
+  const goOn = useEffectEvent(() => {
+    if (running) send(running)
+  })
+  useEffect(() => goOn(), [])
 
   const mode = chosenMode ?? (forge.accounts.value?.length === 0 ? 'url' : 'github')
   const source = cloneSourceOf(mode, address.trim(), forge)
@@ -78,11 +93,20 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
   function clone() {
     if (!source || !isValid) return
     focusedBefore.current = document.activeElement
-    const request = { parentDir: destination.folder, name, source }
-    const connectionKey = destination.machineKey
-    submission.submit(() =>
-      connectionKey ? cloneRemoteProject({ ...request, connectionKey }) : cloneLocalProject(request),
-    )
+    const place = { parentDir: destination.folder, connectionKey: destination.machineKey }
+    send({ commandId: crypto.randomUUID(), name, source, ...place })
+  }
+  function send({ connectionKey, ...request }: RunningClone) {
+    setRunning({ connectionKey, ...request })
+    submission.submit(() => {
+      const cloning = connectionKey
+        ? cloneRemoteProject({ ...request, connectionKey })
+        : cloneLocalProject(request)
+      return cloning.catch((error: unknown) => {
+        setRunning(undefined)
+        throw error
+      })
+    })
   }
 
   const footer = (
@@ -107,7 +131,7 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
       title={t(isBusy ? 'Cloning…' : 'Clone a repository')}
       footer={footer}
     >
-      {isBusy && source && <CloneProgress source={source} name={name.trim()} />}
+      {isBusy && running && <CloneProgress source={running.source} name={running.name.trim()} />}
       <div hidden={isBusy} className="flex flex-col gap-3">
         <p className="text-sm text-muted">{t('Copies a repository to a folder and adds it as a project.')}</p>
         <SegmentedTabs
@@ -159,6 +183,11 @@ function CloneDialog({ onClose }: { onClose: () => void }) {
     </Modal>
   )
 }
+
+const withoutSecrets = ({ source, ...request }: RunningClone): RunningClone => ({
+  ...request,
+  source: source.kind === 'url' ? { ...source, url: withoutCredentials(source.url) } : source,
+})
 
 function CloneProgress({ source, name }: { source: CloneSource; name: string }) {
   const cloneTarget = source.kind === 'url' ? source.url : source.nameWithOwner

@@ -1,5 +1,6 @@
 import * as z from 'zod'
-import { lazy, text } from '../../contracts/kit.ts'
+import { lazy, nonEmpty, text } from '../../contracts/kit.ts'
+import { CloneSourceSchema } from '../../contracts/procedures/groups/forgeCommandLine.ts'
 import { createTypedForm } from '../../state/persistence/createTypedForm.ts'
 
 export const typedNewProject = createTypedForm('new-project', text)
@@ -8,6 +9,21 @@ export const typedClone = createTypedForm(
   'clone',
   lazy(() => z.object({ address: text, name: text.optional() })),
 )
+
+/** The clone for which the dialog waits. */
+export const runningClone = createTypedForm(
+  'running-clone',
+  lazy(() =>
+    z.object({
+      commandId: nonEmpty,
+      parentDir: text,
+      name: text,
+      source: CloneSourceSchema,
+      connectionKey: nonEmpty.optional(),
+    }),
+  ),
+)
+export type RunningClone = NonNullable<ReturnType<typeof runningClone.read>>
 
 /** Unsaved input for the location of a new project. Each dialog has its own. */
 export const typedDestination = createTypedForm(
