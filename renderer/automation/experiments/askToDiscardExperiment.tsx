@@ -3,6 +3,7 @@ import { locationAtPath, type ProjectLocation } from '../../contracts/records/pr
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
+import { seenNow } from '../../runtime/connections/seenNow.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
 import { getProject } from '../../state/selectors/records.ts'
 import { searchForLosses, WorktreeLosses } from '../../threads/actions/worktrees/worktreeLosses.tsx'
@@ -32,9 +33,10 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
     confirmLabel: t('Discard'),
   })
   if (!isConfirmed) return
+  const seen = seenNow()
   useDiscarding.setState((discarding) => setKey(discarding, experimentId, true), true)
   await import('./cleanUpExperiment.ts')
-    .then(({ discardExperiment }) => discardExperiment(experimentId))
+    .then(({ discardExperiment }) => discardExperiment(experimentId, seen))
     .catch(showFailure)
   useDiscarding.setState((discarding) => dropKey(discarding, experimentId), true)
 }

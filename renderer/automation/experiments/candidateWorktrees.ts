@@ -7,6 +7,7 @@ import type { Project } from '../../contracts/records/projects/project.ts'
 import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
 import { withFields } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -165,8 +166,9 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
 export async function closeAndRemoveCandidates(
   project: Project | undefined,
   candidates: readonly ExperimentCandidate[],
+  seen?: Seen,
 ): Promise<Removal> {
-  const closings = await Promise.allSettled(candidates.map(closeCandidate))
+  const closings = await Promise.allSettled(candidates.map((candidate) => closeCandidate(candidate, seen)))
   const closed = candidates.filter((_candidate, index) => closings[index]?.status === 'fulfilled')
   const refusal = closings.find((closing) => closing.status === 'rejected')
   const { removedIds, reason } = project
@@ -179,9 +181,10 @@ export async function closeAndRemoveCandidates(
   }
 }
 
-async function closeCandidate({ threadId }: ExperimentCandidate): Promise<void> {
+async function closeCandidate({ threadId }: ExperimentCandidate, seen: Seen | undefined): Promise<void> {
+  const terms = seen?.(getThread(threadId)?.remoteServerId)
   // If the thread was deleted elsewhere, its agent has already stopped, so ignore that error.
-  await callHost('closeThread', { threadId }).catch((error: unknown) => {
+  await callHost('closeThread', { threadId, ...terms }).catch((error: unknown) => {
     if (getThread(threadId)) throw error
   })
 }

@@ -5,6 +5,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
+import { seenNow } from '../../runtime/connections/seenNow.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
@@ -66,9 +67,10 @@ export async function cleanUpExperiment(experiment: Experiment, project: Project
 
 /**
  * Deletes the experiment with its threads and worktrees. If a worktree can't be removed, keeps the
- * experiment's record, which is needed to find the worktree.
+ * experiment's record, which is needed to find the worktree. The same applies if somebody has written to one of
+ * its agents since the user confirmed this.
  */
-export async function discardExperiment(experimentId: string): Promise<boolean> {
+export async function discardExperiment(experimentId: string, seen = seenNow()): Promise<boolean> {
   closeExperimentNotices(experimentId)
   if (!getExperimentById(experimentId) || !(await isAuthorityAvailable())) return false
   return inTurn(experimentId, async () => {
@@ -77,7 +79,7 @@ export async function discardExperiment(experimentId: string): Promise<boolean> 
     const experiment = getExperimentById(experimentId)
     if (!experiment) return false
     const project = getProject(experiment.projectId)
-    const removal = await closeAndRemoveCandidates(project, experiment.candidates)
+    const removal = await closeAndRemoveCandidates(project, experiment.candidates, seen)
     if (project) refreshProject(project)
     if (!removal.isComplete) return recordRemoval(experimentId, removal)
     try {
