@@ -240,6 +240,7 @@ describe('the setup of a worktree', () => {
     useSharedSettingsStore.setState({ autoShowTerminalPanel: isWanted })
     const panel = showTerminals()
     const setup = runWorktreeSetupShell(project, '/wt', 'npm ci')
+    await vi.waitFor(() => expect(useShellTabStore.getState().tabs).toHaveLength(1))
     useShellTabStore.getState().removeTabs(() => true)
     await setup
     expect(panel.openWorktreePanel).toHaveBeenCalledTimes(isWanted ? 1 : 0)
