@@ -30,7 +30,7 @@ it.each<[string, Machine[], string, boolean, HostPageProps, boolean]>([
   ['a host that was removed', [here], 'attic', false, { unavailable: true }, true],
   ["a browser's own host", [{ ...here, desktopId: 'b' }], 'local', true, { connectionKey: 'b' }, false],
   ['a browser without one', [here], 'local', true, { unavailable: true }, false],
-])('gives the git page %s', (_name, machines, hostMachineId, isRemote, props, hasSelector) => {
+])('chooses the host of the git page: %s', (_name, machines, hostMachineId, isRemote, props, hasSelector) => {
   const choice = machineChoiceFor(
     { section: 'git', hostMachineId, crewsMachineId: 'local' },
     machines,
@@ -39,7 +39,7 @@ it.each<[string, Machine[], string, boolean, HostPageProps, boolean]>([
   expect([hostPageProps(choice.machine, isRemote), choice.hasSelector]).toEqual([props, hasSelector])
 })
 
-it('offers an offline machine only while it is the chosen one', () => {
+it('offers an offline machine only while it is selected', () => {
   expect(selectableSettingsMachines([here, attic])).toEqual([here])
   expect(selectableSettingsMachines([here, attic], 'attic')).toEqual([here, attic])
 })

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { labelUnderParent, nestAgents } from './nestAgents.ts'
 
-it('puts a profile under its agent, and by itself where that is not installed', () => {
+it("nests a profile under its agent, or lists it alone if the agent isn't installed", () => {
   const tree = nestAgents(
     ['codex:work', 'claude:home', 'codex', 'acp-generic:goose'].map((kind) => ({ kind })),
   )
@@ -17,6 +17,6 @@ it.each([
   ['Codex · Work (EU)', 'Work (EU)'],
   ['Codexter', 'Codexter'],
   ['Codex', 'Codex'],
-])('calls %s under Codex %s', (label, short) => {
+])('shortens the label %s under Codex to %s', (label, short) => {
   expect(labelUnderParent(label, 'Codex')).toBe(short)
 })

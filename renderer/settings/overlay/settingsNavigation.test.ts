@@ -36,15 +36,18 @@ it.each<[string, SettingsNavigation, string[]]>([
     { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
     ['remoteServers'],
   ],
-])('goes back from %s', (_name, state, screens) => {
+])('goes back through the right screens from %s', (_name, state, screens) => {
   expect(wayBack(state)).toEqual(screens)
 })
 
-it('opens the machine that was asked for, with a choice of their own for crews', () => {
+it('opens the requested machine, and keeps a separate choice for crews', () => {
   const state = applyRequest(startNavigation(request('git', 'attic')), request('crews', 'cellar'))
   expect(state).toMatchObject({ hostMachineId: 'attic', crewsMachineId: 'cellar' })
 })
 
-it.each([null, 'gone', 'constructor'])('stays where it is when asked for %s', (section) => {
-  expect(applyRequest(atAudio, request(section))).toBe(atAudio)
-})
+it.each([null, 'gone', 'constructor'])(
+  'stays on the current page when asked for the unknown section %s',
+  (section) => {
+    expect(applyRequest(atAudio, request(section))).toBe(atAudio)
+  },
+)

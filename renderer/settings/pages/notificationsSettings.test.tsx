@@ -8,7 +8,7 @@ vi.mock('../../runtime/clientRuntime.ts', async (importOriginal) => ({
   isRemoteHttpWebsocketTransport: () => true,
 }))
 
-it('tells an iPhone, which notifies only from its home screen, how to get there', async () => {
+it('tells iPhone users to add the app to the home screen to get notifications', async () => {
   vi.stubGlobal('Notification', undefined)
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(5)
   Object.defineProperty(navigator, 'standalone', { value: false, configurable: true })

@@ -32,7 +32,7 @@ afterEach(() => void vi.restoreAllMocks())
 
 const ofEach = (field: keyof Project) => useAppStore.getState().projects.map((project) => project[field])
 
-it('skips a machine that is away, and says so once for a burst of writes', () => {
+it('skips an offline machine, and warns only once about several quick changes', () => {
   const warning = vi.spyOn(toast, 'warning')
   setGroupProjectName('here', 'sto')
   setGroupProjectName('here', 'store')
@@ -40,7 +40,7 @@ it('skips a machine that is away, and says so once for a burst of writes', () =>
   expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('attic'))
 })
 
-it("leaves each machine its own commands, and doesn't invent an action that it lacks", () => {
+it("keeps each machine's own commands, and doesn't add an action that a machine lacks", () => {
   changeGroupProjectAction('here', { kind: 'update', actionId: 'test', patch: { name: 'Check' } })
   setGroupWorktreeCopyPatterns('here', ['.env'])
   expect(ofEach('scripts').slice(0, 2)).toEqual([
@@ -49,7 +49,7 @@ it("leaves each machine its own commands, and doesn't invent an action that it l
   ])
 })
 
-it('brings a removed action back only where it was', () => {
+it('restores a removed action only on the machine that had it', () => {
   const before = ofEach('scripts')
   const restore = removeGroupProjectAction('here', 'test')
   expect(ofEach('scripts')[0]).toMatchObject({ actions: [] })
@@ -58,7 +58,7 @@ it('brings a removed action back only where it was', () => {
   expect(ofEach('scripts')[1]).toMatchObject({ actions: [] })
 })
 
-it('shares a glyph, but not an image', () => {
+it('sets an icon on all machines, but an image only on this one', () => {
   setGroupProjectIcon('here', 'lucide:bug')
   setGroupProjectIcon('here', 'file:logo.png')
   expect(ofEach('icon')).toEqual(['file:logo.png', 'lucide:bug', undefined])

@@ -15,7 +15,7 @@ const index = Object.values(
   }),
 )
 
-it('puts titles first, and shows the description of a row that was found by it', () => {
+it('lists matching titles first, and shows the description if only that matches', () => {
   expect(searchSettings(' THÈME ', { index, remoteSession: true })).toMatchObject([
     { anchor: 'general.exact', snippet: undefined },
     { anchor: 'general.long', snippet: 'A theme for the whole of the interface, with its panels, lists a…' },
@@ -28,6 +28,6 @@ it.each([
   ['theme dark', 1],
   ['theme zebra', 0],
   ['colours', 1],
-])('finds for %j %i rows', (query, count) => {
+])('for the search %j, finds %i settings', (query, count) => {
   expect(searchSettings(query, { index })).toHaveLength(count)
 })

@@ -4,7 +4,7 @@ import { page } from 'vitest/browser'
 import { THREADS_ROWS } from '../search/rows/threads.ts'
 import { WholeNumberRow } from './WholeNumberRow.tsx'
 
-it('writes what was typed before a reload takes the page', async () => {
+it('saves a typed number before the page reloads', async () => {
   const onChange = vi.fn()
   await render(<WholeNumberRow row={THREADS_ROWS.autoArchiveDoneAfter} value={3} onChange={onChange} />)
   await page.getByRole('spinbutton').fill('17')

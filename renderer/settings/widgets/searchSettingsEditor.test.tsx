@@ -21,7 +21,7 @@ function Editor() {
   )
 }
 
-it.each(['**/new', '**/old-3'])('shows %s in the long list after adding it', async (pattern) => {
+it.each(['**/new', '**/old-3'])('scrolls to %s in a long list after adding it', async (pattern) => {
   await render(<Editor />)
   document.querySelector('ul')!.scrollTop = 300
   await page.getByRole('textbox').fill(pattern)

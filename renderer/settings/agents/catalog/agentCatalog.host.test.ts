@@ -45,11 +45,11 @@ it.each([
   ['a download that breaks off', { curl: 'echo "echo half" > "$4"; exit 18' }, 18, ''],
   ['a whole download', { curl: 'echo "echo installed" > "$4"', npm: 'exit 9' }, 0, 'installed\n'],
   ['only npm', { npm: 'echo "$@"' }, 0, 'install -g @openai/codex\n'],
-])('ends an install with %s as it went', (_case, tools, status, said) => {
+])('returns the status and output of an install with %s', (_case, tools, status, said) => {
   expect(run('codex', tools)).toEqual({ status, said, leftOver: [] })
 })
 
-it('writes the command for the system of the machine, not of this window', () => {
+it("uses the install command for the machine's system, not for this window's", () => {
   remoteServers.setState({ servers: [{ desktopId: 'mac', platform: 'darwin' } as RemoteServer] })
   expect(commandFor('copilot', { kind: 'posix', path: '/', remoteServerId: 'mac' })).toContain(
     'brew install --cask copilot-cli',
@@ -66,16 +66,19 @@ it.each([
   ['runs both', true, [], ['sdk']],
   ['never runs the SDK', false, ['structuredRuntime'], ['acp']],
   ['never runs the SDK', true, ['structuredRuntime'], []],
-])('offers of Cursor what a host that %s has a use for', (_host, installed, unusedSettings, offered) => {
-  const status = AgentStatusSchema.parse({
-    kind: 'cursor',
-    label: 'Cursor',
-    authState: 'unknown',
-    capabilities: {},
-    installed,
-    unusedSettings,
-  })
-  const project = { id: 'p', name: 'p', createdAt: '', location: LINUX }
-  const options = catalogInstallOptions(findCatalogEntry('cursor')!, status, project)
-  expect(options.map(({ id }) => id)).toEqual(offered)
-})
+])(
+  'offers only the Cursor runtimes that a host needs, if it %s (installed: %s)',
+  (_host, installed, unusedSettings, offered) => {
+    const status = AgentStatusSchema.parse({
+      kind: 'cursor',
+      label: 'Cursor',
+      authState: 'unknown',
+      capabilities: {},
+      installed,
+      unusedSettings,
+    })
+    const project = { id: 'p', name: 'p', createdAt: '', location: LINUX }
+    const options = catalogInstallOptions(findCatalogEntry('cursor')!, status, project)
+    expect(options.map(({ id }) => id)).toEqual(offered)
+  },
+)

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createAgentUpdateQueue } from './createAgentUpdateQueue.ts'
 
-it('runs three at a time, none twice, and goes on after a failure', async () => {
+it('updates three agents at a time, none twice, and continues after a failure', async () => {
   const onError = vi.fn()
   const queue = createAgentUpdateQueue(onError)
   const started: string[] = []

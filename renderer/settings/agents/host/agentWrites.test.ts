@@ -38,7 +38,7 @@ beforeEach(() => {
   refuses = false
 })
 
-it('undoes here what the host refuses', async () => {
+it('restores the former settings when the host refuses a change', async () => {
   refuses = true
   const refused = (change: Promise<unknown>) => expect(change).rejects.toThrow('The disk is full.')
   await refused(localAgentWrites.saveAgentSettings('codex', { kept: false, added: true }))
@@ -52,7 +52,7 @@ describe.each([
   ['this desktop', localAgentWrites],
   ['a paired host', pairedAgentWrites('far')],
 ])('on %s', (_name, writes) => {
-  it('changes only what is named, also when changes overlap', async () => {
+  it('changes only the given settings, even when changes overlap', async () => {
     stored = FIRST
     await Promise.all([
       writes.setHiddenModels({ claude: ['a'] }),
@@ -67,7 +67,7 @@ describe.each([
   })
 })
 
-it('sends no profile command that waited while the connection changed', async () => {
+it('rejects a queued profile command when the connection has changed', async () => {
   commandAgentProfiles.mockImplementationOnce(async () => {
     raiseConnectionGeneration('far')
     return { profiles: {} }

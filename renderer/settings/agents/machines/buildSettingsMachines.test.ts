@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { testAgent, testCapabilities } from '../../../agents/testAgent.ts'
 import { buildSettingsMachines } from './buildSettingsMachines.ts'
 
-it('lists each machine once, the bound host as the local one', () => {
+it('lists each machine once, and the connected host as the local one', () => {
   const inArch = { ...testAgent('codex', testCapabilities([])), envDistro: 'Arch' }
   const machines = buildSettingsMachines({
     enumeratedDistros: ['kali-linux', 'Debian'],

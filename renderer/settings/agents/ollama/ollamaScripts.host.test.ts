@@ -36,7 +36,7 @@ const aliasScript = (baseModel: string, shell: 'posix' | 'windows' = 'posix') =>
     shell,
   )
 
-it('makes an alias once, and finds it again', async () => {
+it('creates a context alias once, and reuses it the second time', async () => {
   for (const _time of [1, 2]) {
     const { isSuccess, printed } = await type(aliasScript('coder:7b'))
     expect([isSuccess, readAliasResult(printed)]).toEqual([true, 'success'])
@@ -52,19 +52,22 @@ it.each([
   ['embed:1b', 'source-unsupported', undefined],
   ['taken:1b', 'alias-collision', undefined],
   ['coder:7b', 'unreachable', 'http://127.0.0.1:1'],
-])('makes no alias of %s: %s', async (model, reason, address) => {
+])('creates no alias for %s and reports %s', async (model, reason, address) => {
   const before = ollama.created.length
   const { isSuccess, printed } = await type(aliasScript(model), address)
   expect([isSuccess, readAliasResult(printed), ollama.created.length]).toEqual([false, reason, before])
 })
 
-it.each(['posix', 'windows'] as const)('holds no marker that the echo could show (%s)', (shell) => {
-  const tracker = createContextAliasOutputTracker()
-  tracker.replace(`$ ${aliasScript('coder:7b', shell)}`)
-  expect(tracker.current()).toBe('')
-})
+it.each(['posix', 'windows'] as const)(
+  "doesn't mistake the terminal's echo of the script for its output (%s)",
+  (shell) => {
+    const tracker = createContextAliasOutputTracker()
+    tracker.replace(`$ ${aliasScript('coder:7b', shell)}`)
+    expect(tracker.current()).toBe('')
+  },
+)
 
-it('follows output whose marker is cut in two, or has scrolled away', () => {
+it('reads the output when its start marker is split in two or has scrolled away', () => {
   const tracker = createContextAliasOutputTracker()
   for (const chunk of ['echo QUORVANE_OLLAMA_C', 'TX_BEGIN', 'x'.repeat(9000)]) tracker.push(chunk)
   expect(tracker.current()).toBe('x'.repeat(8192))
@@ -75,16 +78,19 @@ it('follows output whose marker is cut in two, or has scrolled away', () => {
 it.each([
   ['fresh:1b', true, { percent: 100, output: 'pulling manifest\npulling weights\nsuccess' }],
   ['unknown:1b', false, { error: 'pull model manifest: file does not exist' }],
-])('tells how the download of %s ended, though Ollama answers 200', async (tag, hasWorked, progress) => {
-  const { isSuccess, printed } = await type(buildOllamaPullScript(tag, 'posix'))
-  const tracker = createPullOutputTracker()
-  tracker.push(printed)
-  expect(isSuccess).toBe(hasWorked)
-  expect(readPullProgress(tracker.current())).toMatchObject(progress)
-})
+])(
+  'reports how the download of %s ended, although Ollama always answers 200',
+  async (tag, hasWorked, progress) => {
+    const { isSuccess, printed } = await type(buildOllamaPullScript(tag, 'posix'))
+    const tracker = createPullOutputTracker()
+    tracker.push(printed)
+    expect(isSuccess).toBe(hasWorked)
+    expect(readPullProgress(tracker.current())).toMatchObject(progress)
+  },
+)
 
 it.each(["a'; touch x; '", 'a$(id)', 'a`id`', 'a b', 'a\nid', 'a\n', '-o', 'a"b', 'a’b', ''])(
-  'types nothing for the name %j',
+  'refuses to build a script for the model name %j',
   (name) => {
     expect(() => buildOllamaPullScript(name, 'posix')).toThrow('Invalid Ollama model tag.')
     expect(() => aliasScript(name, 'windows')).toThrow('the name of an Ollama model')

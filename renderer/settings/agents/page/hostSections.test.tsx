@@ -25,7 +25,7 @@ async function show(section: ReactNode, callProcedure: ReturnType<typeof vi.fn>)
   )
 }
 
-it('applies MCP servers to the revision that was shown, and reads again after a refusal', async () => {
+it('applies MCP changes to the revision that was shown, and reloads if the host refuses', async () => {
   const candidate = {
     id: 'docs',
     name: 'Docs',

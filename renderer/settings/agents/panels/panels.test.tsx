@@ -66,7 +66,7 @@ const shows = (text: string | RegExp) => expect.element(page.getByText(text)).to
 
 beforeEach(() => page.viewport(1000, 1000))
 
-it('checks, updates, follows, installs and removes plugins', async () => {
+it('checks for updates, and updates, installs and removes plugins', async () => {
   const plugin = (target: string, more = {}) => ({
     target,
     version: '1.0.0',
@@ -104,7 +104,7 @@ it('checks, updates, follows, installs and removes plugins', async () => {
   await shows('No plugins are installed.')
 })
 
-it('keeps a provider as typed when the list was changed elsewhere', async () => {
+it('keeps what the user typed when the list of providers was changed elsewhere', async () => {
   const saved: Payload[] = []
   function manageModelProviders(asked: Payload) {
     if (asked.action === 'save' && saved.push(asked) === 1) return { ok: false, reason: 'conflict' }
@@ -139,7 +139,7 @@ it('keeps a provider as typed when the list was changed elsewhere', async () => 
   expect([saved[2]!.create, saved[2]!.revision, saved[2]!.apiKey]).toEqual([false, 'r2', undefined])
 })
 
-it('offers the providers that are not connected, and signs out of one that is', async () => {
+it("offers only providers that aren't connected, and can sign out of a connected one", async () => {
   const manageAgentCredentials = vi.fn(() => ({}))
   const providerMetadata = { connectedProviders: [{ id: 'vercel-ai-gateway', label: 'Vercel' }] }
   await show(
@@ -167,27 +167,30 @@ it('offers the providers that are not connected, and signs out of one that is', 
 it.each([
   ['global-pnpm', '@cursor/sdk · v1.0.40 → v1.0.45'],
   ['project', /@cursor\/sdk · v1.0.40$/],
-])("offers the update of Cursor's SDK by where it lies: %s", async (installationSource, line) => {
-  const sdk = {
-    presentationMode: 'gui',
-    installed: true,
-    version: '1.0.40',
-    installationSource,
-    authState: 'missing',
-    authUsesProviderLogin: false,
-    capabilities: {},
-  }
-  const getLatestAgentVersion = vi.fn(() => ({ version: '1.0.45' }))
-  await show(
-    hostWith({ getLatestAgentVersion }),
-    <CursorSettingsPanel {...propsOf('cursor', { runtimeVariants: { sdk } })} />,
-  )
-  await expect.poll(() => getLatestAgentVersion).toHaveBeenCalled()
-  await expect.element(page.getByRole('radio', { name: 'Cursor SDK' })).toBeDisabled()
-  await shows(line)
-})
+])(
+  "offers an update of Cursor's SDK only if it is installed globally: %s",
+  async (installationSource, line) => {
+    const sdk = {
+      presentationMode: 'gui',
+      installed: true,
+      version: '1.0.40',
+      installationSource,
+      authState: 'missing',
+      authUsesProviderLogin: false,
+      capabilities: {},
+    }
+    const getLatestAgentVersion = vi.fn(() => ({ version: '1.0.45' }))
+    await show(
+      hostWith({ getLatestAgentVersion }),
+      <CursorSettingsPanel {...propsOf('cursor', { runtimeVariants: { sdk } })} />,
+    )
+    await expect.poll(() => getLatestAgentVersion).toHaveBeenCalled()
+    await expect.element(page.getByRole('radio', { name: 'Cursor SDK' })).toBeDisabled()
+    await shows(line)
+  },
+)
 
-it("doesn't call a Devin profile saved when the host has dropped a part of it", async () => {
+it("doesn't report a Devin profile as saved when the host dropped part of it", async () => {
   const profile = {
     id: 'team',
     driver: 'devin',
@@ -219,7 +222,7 @@ const WORK_PROFILE = {
   environment: { REGION: { value: 'north', sensitive: false } },
 }
 
-it('saves of a profile only what was changed here, and follows what another window changes', async () => {
+it('saves only the changed fields of a profile, and shows changes from another window', async () => {
   useSharedSettingsStore.setState({ agentInstances: { work: WORK_PROFILE } })
   const updateProfile = vi.fn().mockResolvedValue(WORK_PROFILE)
   const setProfileEnvironment = vi.fn()
@@ -243,7 +246,7 @@ it('saves of a profile only what was changed here, and follows what another wind
   expect(setProfileEnvironment).not.toHaveBeenCalled()
 })
 
-it('follows what another window changes again once its own change is saved', async () => {
+it('shows changes from another window again after its own change is saved', async () => {
   const profile = { ...WORK_PROFILE, driver: 'gemini', config: {} }
   const keep = (displayName: string) => {
     const kept = { ...profile, displayName }
@@ -261,7 +264,7 @@ it('follows what another window changes again once its own change is saved', asy
   await expect.element(name).toHaveValue('Shop')
 })
 
-it('asks before a profile is left with anything unsaved, and not once that is taken back', async () => {
+it('asks before the user leaves a profile with unsaved changes, but not once they are undone', async () => {
   const left = vi.fn()
   const isAsked = async () => {
     left.mockClear()

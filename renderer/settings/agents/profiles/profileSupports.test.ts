@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { listProfileHarnesses } from './profileSupports.ts'
 
-it('offers profiles only of the agents that are there', () => {
+it('offers profiles only for installed agents that support them', () => {
   const statuses = [
     { kind: 'opencode', installed: false },
     { kind: 'codex', installed: true },

@@ -21,7 +21,7 @@ vi.mock('./useManagedEnvironments.ts', async (load) => ({
   }),
 }))
 
-it('shows the form that was asked for at the end of a long dialog', async () => {
+it('scrolls to the form for a new environment in a long dialog', async () => {
   await render(
     <Modal isOpen onOpenChange={() => {}} title="Host">
       <div style={{ height: 2000 }} />
@@ -36,7 +36,7 @@ it.each([
   [false, 1],
   [true, 0],
 ])(
-  'lets a device pair with a machine that another one holds connected: paired %s',
+  'offers to pair this device with a connected environment unless it is paired (paired: %s)',
   async (paired, offers) => {
     isPaired.mockReturnValue(paired)
     await render(

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { remoteServers } from '../../../remote/servers/state.ts'
 import { useManagedEnvironmentsStore } from './useManagedEnvironmentsStore.ts'
 
-it('takes the projects of a deleted environment along: nothing leads there any more', async () => {
+it('removes the host of a deleted environment from the client', async () => {
   const parent = { kind: 'connection' as const, connectionId: 'desk' }
   const desk = { desktopId: 'desk', label: 'Desk', endpoint: 'https://desk', accessToken: 'a', scopes: [] }
   const reached = (environmentId: string) => ({
@@ -24,7 +24,7 @@ it('takes the projects of a deleted environment along: nothing leads there any m
   expect(remoteServers.getState().servers.map(({ desktopId }) => desktopId)).toEqual(['desk', 'cellar'])
 })
 
-it('sends a change while another one still runs, but the same one only once', async () => {
+it('sends another change while one is running, but not the same one twice', async () => {
   const patches: unknown[] = []
   let connect = () => {}
   const connected = new Promise<void>((resolve) => (connect = resolve))

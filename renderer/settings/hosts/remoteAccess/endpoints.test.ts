@@ -30,7 +30,7 @@ it.each([
     { local: 'http://127.0.0.1:4780', lan, public: 'https://me.example' },
     'public',
   ],
-] as const)('offers %s', (_name, patch, expected, first) => {
+] as const)('offers the right addresses for pairing: %s', (_name, patch, expected, first) => {
   const endpoints = listEndpoints({ ...base, ...patch })
   expect(endpoints).toEqual(expected)
   expect(chooseEndpoint(endpoints, undefined)).toBe(first)
@@ -38,7 +38,7 @@ it.each([
   expect(chooseEndpoint({ ...endpoints, lan: undefined, local: 'x' }, 'lan')).not.toBe('lan')
 })
 
-it('names the certificate only where devices see it', () => {
+it("includes the certificate in a pairing link only for the host's own addresses", () => {
   const info = { ...base, lanHttpBaseUrl: lan }
   expect(pairingAt(info, lan).link).toBe(`${lan}/#token=secret&cert=abc`)
   expect(pairingAt(info, 'https://me.example/')).toEqual({

@@ -16,7 +16,7 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
   },
 }))
 
-it('says what keeps devices out that the user lets in, and can still be switched off', async () => {
+it("shows why remote access couldn't start, and lets the user turn it off", async () => {
   calls.splice(0)
   await render(<RemoteAccessSettings />)
   const alert = page.getByRole('alert')

@@ -23,6 +23,6 @@ it.each([
     { conflictResolverPresentationMode: 'terminal' },
     { conflictResolverPresentationMode: 'terminal' },
   ],
-] as const)('sends %s', (_name, edits, patch) => {
+] as const)('builds the patch of the AI role settings for %s', (_name, edits, patch) => {
   expect(aiRoleSettingsPatch(loaded, { ...loaded, ...edits })).toEqual(patch)
 })

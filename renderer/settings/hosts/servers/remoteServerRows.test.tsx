@@ -5,7 +5,7 @@ import { remoteServers } from '../../../remote/servers/state.ts'
 import { RemoteServerPhoneRow } from './RemoteServerPhoneRow.tsx'
 import { RemoteServerRow } from './RemoteServerRow.tsx'
 
-it('says in the list what is wrong with a host', async () => {
+it("shows a host's error in the list of hosts", async () => {
   const server = {
     desktopId: 'attic',
     label: 'Attic',

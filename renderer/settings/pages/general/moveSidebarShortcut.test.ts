@@ -7,7 +7,7 @@ const stored: Parameters<typeof moveSidebarShortcut>[0] = {
 }
 const listed = ['pullRequests', 'schedules', 'settings:git'] as const
 
-it('moves around a shortcut that is not offered, and shows none that was not shown', () => {
+it('moves a shortcut past an unavailable one, and keeps hidden ones hidden', () => {
   expect(moveSidebarShortcut(stored, listed, 0, 1)).toEqual({
     sidebarShortcutOrder: ['schedules', 'settings:gone', 'pullRequests', 'settings:git'],
     sidebarHiddenShortcuts: ['settings:git'],
@@ -17,6 +17,6 @@ it('moves around a shortcut that is not offered, and shows none that was not sho
 it.each([
   [0, -1],
   [2, 3],
-])('moves nothing from %i to %i', (from, to) => {
+])('ignores a move from %i to %i, outside the list', (from, to) => {
   expect(moveSidebarShortcut(stored, listed, from, to)).toBe(stored)
 })

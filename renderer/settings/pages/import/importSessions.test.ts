@@ -30,7 +30,7 @@ const session = (path: string, cwdExists = true): ImportableSession => ({
   updatedAt: '',
 })
 
-it('sends the same thread id after a lost answer, and takes "exists" for success', async () => {
+it('retries a lost import with the same thread id, and treats "exists" as success', async () => {
   const sessions = [session('lost')]
   host.sendThreadCommand
     .mockRejectedValueOnce(outcomeUncertainError())
@@ -40,7 +40,7 @@ it('sends the same thread id after a lost answer, and takes "exists" for success
   expect(new Set(host.sendThreadCommand.mock.calls.map(([{ threadId }]) => threadId)).size).toBe(1)
 })
 
-it('waits for an import that is on its way instead of sending a second', async () => {
+it("doesn't import a session again while its import is running", async () => {
   const sessions = [session('twice')]
   const counts = await Promise.all([importSessions({ sessions }), importSessions({ sessions })])
   expect(counts).toEqual([
@@ -50,7 +50,7 @@ it('waits for an import that is on its way instead of sending a second', async (
   expect(host.sendThreadCommand).toHaveBeenCalledOnce()
 })
 
-it('goes on after a session that has neither folder nor project', async () => {
+it('continues after a session that has neither a folder nor a project', async () => {
   expect(await importSessions({ sessions: [session('homeless', false), session('fine')] })).toEqual({
     imported: 1,
     failed: 1,

@@ -20,7 +20,7 @@ vi.mock('../../../remote/clients/callHostByKey.ts', () => ({
   }),
 }))
 
-it('says which agents gave no list, in place of that there are no sessions, and asks them again', async () => {
+it("names the agents whose sessions couldn't be listed, and can ask them again", async () => {
   await render(<ImportSettingsPage />)
   const notice = page.getByRole('status')
   await expect.element(notice).toHaveTextContent('Sign in to Claude first.')

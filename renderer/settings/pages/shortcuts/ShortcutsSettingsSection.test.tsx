@@ -5,7 +5,7 @@ import { useKeybindingStore } from '../../../shell/keys/useKeybindingStore.ts'
 import { useOverlayStack } from '../../../shell/overlays/useOverlayStack.ts'
 import { ShortcutsSettingsSection } from './ShortcutsSettingsSection.tsx'
 
-it("says why it shows the defaults in place of the user's own shortcuts, until these can be read", async () => {
+it("explains why it shows the default shortcuts while the user's own can't be read", async () => {
   const getKeybindings = vi.fn().mockRejectedValueOnce(new Error('keybindings.json is not valid JSON.'))
   getKeybindings.mockResolvedValue({ path: '/keybindings.json', file: { version: 1, keybindings: [] } })
   vi.stubGlobal('quorvane', { platform: 'linux', getKeybindings })
@@ -18,7 +18,7 @@ it("says why it shows the defaults in place of the user's own shortcuts, until t
   vi.unstubAllGlobals()
 })
 
-it('lists the shortcuts of commands that settings keep from running, as they cover the threads', async () => {
+it('lists the shortcuts of commands that are unavailable while the settings are open', async () => {
   function SettingsOverThreads() {
     useOverlayStack(true)
     return <ShortcutsSettingsSection />

@@ -20,7 +20,7 @@ const rowsOf = (list: KeybindingEntry[]) =>
   })
 const findRow = (list: KeybindingEntry[]) => rowsOf(list).find(({ id }) => id === 'find.open')!
 
-it('lists what no command knows as custom, except the actions of other projects', () => {
+it('lists bindings of unknown commands as custom, except for actions of other projects', () => {
   expect(
     rowsOf(bindings)
       .filter(({ group }) => group === 'Custom')
@@ -28,7 +28,7 @@ it('lists what no command knows as custom, except the actions of other projects'
   ).toEqual(['mine'])
 })
 
-it('replaces a binding that came back from the host as another object, and resets it', () => {
+it('replaces a binding that the host returned as a new object, and resets it', () => {
   const changed = withRecordedChord(
     bindings,
     { rowId: '', commandId: 'find.open', when: find.when, replace: { ...find } },
@@ -43,10 +43,10 @@ it.each([
   ['ctrl+f', 'mine', 'Find'],
   ['ctrl+f', 'find.open', undefined],
   ['ctrl+j', 'find.open', 'mine'],
-])('finds who else has %s than %s', (chord, commandId, name) => {
+])('finds the conflict for %s when it is recorded for %s', (chord, commandId, name) => {
   expect(findConflict(bindings, rowsOf(bindings), { chord, commandId, platform })).toBe(name)
 })
 
-it('takes no scope from what a condition rules out', () => {
+it('ignores negated conditions when it derives the scopes of a shortcut', () => {
   expect(deriveShortcutScopes(find.when, 'Editor', 'find.open')).toEqual(['global', 'editor', 'thread'])
 })

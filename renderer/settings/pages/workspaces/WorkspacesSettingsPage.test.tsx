@@ -5,7 +5,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { useAppStore } from '../../../state/app/store.ts'
 import { WorkspacesSettingsPage } from './WorkspacesSettingsPage.tsx'
 
-it('speaks of projects that move only where a workspace has some', async () => {
+it('mentions that projects will move only if the removed workspace has some', async () => {
   const workspaces = ['Shop', 'Sea', 'Attic'].map((name) => ({
     id: name,
     name,

@@ -5,6 +5,6 @@ it.each([
   ['C:\\Code\\Shop\\', 'c:/code/shop/Art\\Logo.png', 'Art/Logo.png'],
   ['/code/shop', '/code/shop-old/logo.png', undefined],
   ['/code/shop', '/code/shop/', undefined],
-])('sees from %s the file %s as %s', (folder, file, relative) => {
+])('in the project %s, gives the file %s the relative path %s', (folder, file, relative) => {
   expect(relativeProjectFilePath(folder, file)).toBe(relative)
 })

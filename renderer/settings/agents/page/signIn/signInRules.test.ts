@@ -53,11 +53,11 @@ it.each<[Partial<AgentStatus>, string]>([
   [{ authMethods: [agent] }, 'agent'],
   [{ authMethods: [agent], authLogoutSupported: true }, 'sign-out'],
   [{ authMethods: [agent, key] }, 'sign-out form'],
-])('shows for %j: %s', (fields, expected) => {
+])('shows the right sign-in controls for %j: %s', (fields, expected) => {
   expect(shown({ ...testAgent('acp-generic:scout', capabilities), ...fields })).toBe(expected)
 })
 
-it("gives a runtime's row none of the whole agent's sign-in", () => {
+it("doesn't show the agent's own sign-in controls in the row of a runtime", () => {
   const acp = {
     presentationMode: 'gui',
     installed: true,

@@ -60,7 +60,7 @@ it("never hands one service's key to another", () => {
   expect(JSON.stringify(mergePresetEnvironmentRows(minimax!, filled))).not.toContain('secret')
 })
 
-it('keeps a stored credential through a preset that knows it by another name', () => {
+it('keeps a stored credential when a preset uses another name for it', () => {
   const preset = {
     envRows: [
       { key: 'NEW_TOKEN', value: '', sensitive: true },
@@ -84,7 +84,7 @@ it.each([
   ],
   ['typed over', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
   ['made plain', { sensitive: false, storedAs: undefined }, { value: '', sensitive: false }],
-])('sends a sealed row that was %s', (_how, change, sent) => {
+])('sends the right value for a stored secret that was %s', (_how, change, sent) => {
   expect(environmentPayloadFromRows([{ ...stored()[1]!, ...change }])).toEqual({ OLD_KEY: sent })
 })
 
@@ -93,7 +93,7 @@ it.each([
   [{ value: 'nameless' }, 'name'],
   [{ key: 'A B' }, 'name'],
   [{ key: ' REGION ' }, 'duplicate'],
-])('judges the added row %j', (row, fault) => {
+])('validates the new variable %j: %s', (row, fault) => {
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
 })
 
@@ -108,11 +108,11 @@ it.each([
     ],
     'twin',
   ],
-])('saves no models %j of which it would drop one', (rows, fault) => {
+])('validates the list of models %j: %s', (rows, fault) => {
   expect(findModelFault(rows.map((row, index) => ({ rowId: `${index}`, ...row })))).toBe(fault)
 })
 
-it('gives no model a tier that the profile has switched off', () => {
+it('removes effort levels from models when the profile has disabled them', () => {
   const rows = [
     { rowId: 'a', id: ' big ', label: '', efforts: ['max', 'high', 'low'] },
     { rowId: 'b', id: 'small', label: 'Small' },
@@ -126,7 +126,7 @@ it('gives no model a tier that the profile has switched off', () => {
   expect(modelChoicesFrom([], CLAUDE_EFFORT_TIERS)).toEqual({})
 })
 
-it('keeps the variables that another window has added, changed and removed while some were edited here', () => {
+it('keeps variables that another window added, changed or removed while the user edited others', () => {
   const [region, oldKey, stale] = stored()
   const form = { name: 'Work', configDir: '~/.work', models: [], tiers: CLAUDE_EFFORT_TIERS }
   const added = newEnvironmentRow({ key: 'MINE', value: '1' })

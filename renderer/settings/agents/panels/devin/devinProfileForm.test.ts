@@ -37,7 +37,7 @@ it.each([
     { cloud: empty },
     { runtimeTarget: 'cloud' },
   ],
-])('stores %s', (_what, stored, change, built) => {
+])('builds the right profile for %s', (_what, stored, change, built) => {
   const config = { auth, ...stored }
   expect(buildDevinProfileConfig(config, { ...devinFormFromConfig(config), ...change })).toStrictEqual({
     format: 2,
@@ -54,11 +54,11 @@ it.each([
     ['repository-overflow'],
   ],
   [{ personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
-] as const)('finds the faults of a cloud form (%#)', (change, faults) => {
+] as const)('reports the errors in a cloud form (case %#)', (change, faults) => {
   expect(validateDevinCloudForm({ ...empty, ...change })).toEqual(faults)
 })
 
-it('notices a member that a host has dropped, but not another order', () => {
+it('notices that a host dropped a setting, but ignores the order of settings', () => {
   expect(isSameDevinConfig({ auth, x: 1, y: 2 }, { y: 2, x: 1, auth, format: 2 })).toBe(true)
   expect(isSameDevinConfig({ auth, orgId: 'o' }, { auth })).toBe(false)
   expect(isSameDevinConfig({}, {})).toBe(false)
