@@ -72,7 +72,7 @@ const textOf = (id: string) =>
   expect.poll(() => document.querySelector(`[data-usage-provider-id="${id}"]`)?.textContent)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-it('draws limits, projects them, and keeps the time until a reset true', async () => {
+it('shows limits, a forecast, and the current time until the reset', async () => {
   const resetsAt = Date.now() + 84.5 * HOUR_MS
   installHost({ claude: { windows: [{ id: 'weekly', label: 'Week', usedPercent: 80, resetsAt }] } })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
@@ -86,7 +86,7 @@ it('draws limits, projects them, and keeps the time until a reset true', async (
   clock.mockRestore()
 })
 
-it('signs in with a key, keeps a refused one, and signs out again', async () => {
+it('signs in with an API key, keeps a rejected key in the field, and signs out', async () => {
   const windows = [{ id: 'weekly', label: 'Week', usedPercent: 5 }]
   installHost({ kimi: { status: 'auth-missing', windows: [] }, zai: { windows } })
   await showPanel('kimi', 'zai')
@@ -105,7 +105,7 @@ it('signs in with a key, keeps a refused one, and signs out again', async () => 
   await expect.element(field).toHaveValue('')
 })
 
-it('leaves the buttons of a row usable that has no place of its own', async () => {
+it("keeps the buttons of a provider's row enabled when the row can't be dragged", async () => {
   await render(
     <UsageProviderRow
       id="claude"
@@ -126,7 +126,7 @@ it('leaves the buttons of a row usable that has no place of its own', async () =
   await expect.poll(() => page.getByRole('button').elements()).toHaveLength(3)
 })
 
-it('gives a sign-in up when its browser is closed, and only then', async () => {
+it('cancels a sign-in when the user closes its browser, but not after it has succeeded', async () => {
   const { host } = installHost({ copilot: { status: 'auth-missing' } })
   await showPanel('copilot')
   await button('Sign in').click()

@@ -36,11 +36,11 @@ it.each([
   [61 * 60, '1h 1m'],
   [59, '0m'],
   [-1, 'now'],
-])('tells a reset in %d seconds as %s', (seconds, text) => {
+])('shows a reset in %d seconds as %s', (seconds, text) => {
   expect(formatTimeToReset(now + seconds * 1000, now)).toBe(text)
 })
 
-it('tells when all limits reset together, until they have', () => {
+it('shows the shared reset time of all limits until they have reset', () => {
   const resetsAt = now + 60_000
   const windows = [window('weekly', 5, { resetsAt }), window('session-5h', 80, { resetsAt })]
   const snapshot = { providerId: 'codex', status: 'ok', windows, fetchedAt: now } as const
@@ -48,7 +48,7 @@ it('tells when all limits reset together, until they have', () => {
   expect(sharedResetText(snapshot, resetsAt)).toBeUndefined()
 })
 
-it('writes numbers as people read them', () => {
+it('formats numbers, shares and money for display', () => {
   expect([999.6, 1500, -3, 2_340_000, 5e9].map(formatCompactNumber)).toEqual([
     '1000',
     '1.5K',
@@ -73,13 +73,13 @@ it.each([
   ['monthly', new Date(2026, 2, 31), 28 * 24],
   ['antigravity:nova:2w', new Date(2026, 2, 31), 14 * 24],
   ['antigravity:nova:0h', new Date(2026, 2, 31), undefined],
-])('knows how long %s lasts before %s', (id, resetsAt, hours) => {
+])('calculates the length of the period %s that resets on %s', (id, resetsAt, hours) => {
   const length = usageWindowLength(id, resetsAt.getTime())
   // Round, because a change to daylight saving time shifts the start of the month by an hour.
   expect(length && Math.round(length / hour / 24) * 24).toBe(hours)
 })
 
-it('projects the use of a window to its reset', () => {
+it('forecasts the usage at the reset from the pace so far', () => {
   const resetsAt = now + 84 * hour
   const halfway = computeUsagePace(window('weekly', 80, { resetsAt }), now)
   expect(halfway).toMatchObject({ projectedPercent: 160, lastsToReset: false, runsOutAt: now + 21 * hour })
@@ -112,17 +112,17 @@ it.each([
   ['claude', 'work', 'claude:work'],
   ['acp-generic:antigravity-acp', undefined, 'acp-generic:antigravity-acp'],
   ['opencode2', undefined, 'opencode'],
-])('counts %s with profile %s as %s', (kind, profile, id) => {
+])('counts the usage of %s with the profile %s under %s', (kind, profile, id) => {
   expect(resolveUsageProviderId(kind, profile, profiles)).toBe(id)
 })
 
-it('orders providers as stored, then as listed, without those turned off', () => {
+it('lists providers in the stored order, then the default one, without disabled ones', () => {
   const disabled = ['claude', 'copilot', 'cursor', 'grok', 'gemini', 'commandcode', 'muse', 'factory', 'zai']
   const rows = orderUsageProviders(['fx', 'claude', 'gone', 'devin:own', 'fx'], disabled, profiles)
   expect(rows.slice(0, 5).map(({ id }) => id)).toEqual(['fx', 'devin:own', 'claude:work', 'codex', 'devin'])
 })
 
-it('names the agents of another host as it does', () => {
+it("uses the other host's names for its agents", () => {
   const snapshot = (providerId: string): ProviderUsageSnapshot => ({
     providerId,
     status: 'ok',

@@ -32,7 +32,7 @@ beforeEach(() => {
   setStatus('online')
 })
 
-it('asks an older host the older way, which can only be read', async () => {
+it('falls back to the read-only request on an older host', async () => {
   client.callRemoteProcedure.mockImplementation(() => Promise.reject(unknown()))
   client.providerUsage.mockResolvedValue(answer(snapshot('claude')))
   await fetchRemoteProviderUsage('desk', true, { force: true })
@@ -46,7 +46,7 @@ it('asks an older host the older way, which can only be read', async () => {
   })
 })
 
-it('drops the answer of a connection that was lost meanwhile, and forgets a host that is gone', async () => {
+it('ignores the answer of a lost connection, and forgets a removed host', async () => {
   let finish = (_answer: object) => {}
   client.callRemoteProcedure.mockReturnValue(new Promise<object>((resolve) => (finish = resolve)))
   const read = fetchRemoteProviderUsage('desk')
@@ -62,7 +62,7 @@ it('drops the answer of a connection that was lost meanwhile, and forgets a host
   expect(entry()).toBeUndefined()
 })
 
-it('keeps what a host has pushed since the answer was made', async () => {
+it('keeps usage that a host pushed after it had prepared its answer', async () => {
   handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: snapshot('claude', 5) } as never)
   handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: 'damaged' } as never)
   client.callRemoteProcedure.mockResolvedValue(answer(snapshot('claude', 4), snapshot('codex', 4)))

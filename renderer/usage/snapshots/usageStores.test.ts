@@ -11,7 +11,7 @@ const snapshot = (providerId: string, usedPercent = 1): ProviderUsageSnapshot =>
   fetchedAt: 1,
 })
 
-it('keeps equal snapshots as the same objects, and drops those that are gone', () => {
+it('reuses the objects of equal snapshots, and drops snapshots that are no longer listed', () => {
   const { setSnapshots, mergeSnapshot } = useProviderUsageStore.getState()
   setSnapshots([snapshot('claude'), snapshot('codex')])
   const before = useProviderUsageStore.getState()
@@ -25,7 +25,7 @@ it('keeps equal snapshots as the same objects, and drops those that are gone', (
   expect(snapshots.claude).toBe(before.snapshots.claude)
 })
 
-it('forgets what one host told when a browser turns to another, whose clock may be behind', () => {
+it('forgets the usage of the former host when a browser switches hosts, even if the clocks differ', () => {
   const turnTo = (connectionKey: string) => setRemoteBridgeClient({ connectionKey, client: {} as never })
   const { mergeSnapshot } = useProviderUsageStore.getState()
   turnTo('attic')
@@ -35,7 +35,7 @@ it('forgets what one host told when a browser turns to another, whose clock may 
   expect(useProviderUsageStore.getState().snapshots.claude?.windows[0]?.usedPercent).toBe(10)
 })
 
-it('takes only the answer to the newest request of a host', () => {
+it('accepts only the answer to the latest request to a host', () => {
   const { begin, complete, fail, invalidate, remove } = useRemoteUsageStore.getState()
   const entry = () => useRemoteUsageStore.getState().hosts.h!
   const old = begin('h')

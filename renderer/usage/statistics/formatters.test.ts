@@ -29,6 +29,6 @@ it.each([
   [profileInitials('  '), '?'],
   [profileInitials('ada'), 'AD'],
   [profileInitials('Ada de Lovelace'), 'AL'],
-])('writes %s', (written, expected) => {
+])('formats a value as %s', (written, expected) => {
   expect(written).toBe(expected)
 })

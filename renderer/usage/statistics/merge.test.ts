@@ -26,7 +26,7 @@ it.each([
   expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })
 
-it('leaves the record of a single device as it is', () => {
+it('leaves the statistics of a single device unchanged', () => {
   const one = coreStats('mine', { insights: { mostActiveHour: { hour: 9, label: '9 AM', count: 3 } } })
   expect(mergeProfileCoreStats([one])).toEqual({ ...one, scope: 'all' })
 })
@@ -55,7 +55,7 @@ it('joins the days of two devices into one streak', () => {
   expect(incompleteDetails).toEqual({ skills: false, mcps: false, streaks: false })
 })
 
-it('tells nothing of lists and streaks that a device sent in part', () => {
+it('leaves out lists and streaks that a device has sent only in part', () => {
   const skill = (runCount: number) => ({
     name: 'review',
     displayName: 'Review',
@@ -77,7 +77,7 @@ it('tells nothing of lists and streaks that a device sent in part', () => {
   })
 })
 
-it('names who did most of the git work only where one device did all of it', () => {
+it('names the main agent for git work only if a single device did all of it', () => {
   const commits = { type: 'commit' as const, label: 'Commits', count: 2, topProvider: 'Claude' }
   const pr = { type: 'pr' as const, label: 'Pull requests', count: 1, topProvider: 'Codex' }
   const merged = mergeProfileCoreStats([
@@ -87,7 +87,7 @@ it('names who did most of the git work only where one device did all of it', () 
   expect(merged.aiActions).toEqual([{ type: 'commit', label: 'Commits', count: 4 }, pr])
 })
 
-it('recounts the active days of a period where the merged days cover it', () => {
+it('recounts the active days of a period if the merged days cover it', () => {
   const activity = recent({ last7d: period({ activeDays: 1 }), last30d: period({ activeDays: 5 }) })
   const of = (id: string, counts: number[]) =>
     coreStats(id, { recent: activity, promptHeatmap: heatmap('2025-01-01', counts) })
@@ -95,7 +95,7 @@ it('recounts the active days of a period where the merged days cover it', () => 
   expect(merged.recent).toMatchObject({ last7d: { activeDays: 3 }, last30d: { activeDays: 5 } })
 })
 
-it('finds the busiest hour only when every device tells its hours', () => {
+it('finds the busiest hour only if every device reports its hours', () => {
   const hours = [
     { hour: 9, count: 2 },
     { hour: 14, count: 2 },
@@ -112,7 +112,7 @@ it('finds the busiest hour only when every device tells its hours', () => {
 it.each([
   ['a month, by its efforts', 30, 5, 'high'],
   ['more than the periods cover', 90, 50, undefined],
-])('names the usual effort of %s', (_name, windowDays, totalPrompts, expected) => {
+])('finds the most used effort level of %s', (_name, windowDays, totalPrompts, expected) => {
   const of = (id: string) =>
     coreStats(id, {
       totals: { totalPrompts },
@@ -123,7 +123,7 @@ it.each([
   expect(mergeProfileCoreStats([of('a'), of('b')]).insights.topReasoning?.key).toBe(expected)
 })
 
-it('ranks what several devices count, and keeps the order of equals', () => {
+it('ranks the merged counts of several devices, and keeps the order of equal ones', () => {
   const lists = [
     [share('a', 1), share('b', 1)],
     [share('c', 3), share('a', 0)],
@@ -165,7 +165,7 @@ it('names a busiest day only when the days cover all tokens', () => {
   expect(merged.peakDay).toBeUndefined()
 })
 
-it('adds up tokens and money of a period by currency', () => {
+it('adds up the tokens of a period, and its costs by currency', () => {
   const of = (currency: string) =>
     tokenStats(currency, {
       recent: recentTokens({ today: tokenPeriod({ tokens: 5, observed: [{ currency, amount: 2 }] }) }),
@@ -179,7 +179,7 @@ it('adds up tokens and money of a period by currency', () => {
   })
 })
 
-it('splits days by provider unless a device that has some to show does not', () => {
+it("splits days by provider unless a device that has costs by provider doesn't", () => {
   const bucket = (key: string) => ({ key, label: key, totals: costTotals(10) })
   const costs = (provider: string) => ({
     totals: costTotals(10),

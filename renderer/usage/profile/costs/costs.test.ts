@@ -22,12 +22,12 @@ it.each([
   ['an estimate and its rest', categoryCostUsd, 2.5, true, [1, 0.25, 0.25, 0.5, 0.5]],
   ['money of no known kind', undefined, 3, true, [3]],
   ['nothing', categoryCostUsd, 0, true, []],
-])('splits %s', (_name, costs, amount, isEstimate, expected) => {
+])('splits the costs by category: %s', (_name, costs, amount, isEstimate, expected) => {
   const totals = costTotals(10, costs && { categoryCostUsd: costs })
   expect(buildCostSegments(totals, amount, isEstimate).map(({ value }) => value)).toEqual(expected)
 })
 
-it('tells no shares of tokens that were not told apart', () => {
+it('shows no token breakdown if the tokens have no categories', () => {
   const mixed = costTotals(10, { categorizedTokens: 0 })
   expect([buildTokenSegments(mixed), cacheHitRate(mixed)]).toEqual([[], undefined])
   const categories = { input: 1, output: 50, cacheRead: 3, cacheWrite: 0 }
@@ -35,7 +35,7 @@ it('tells no shares of tokens that were not told apart', () => {
   expect(costPerMillionTokens(2, 500_000)).toBe(4)
 })
 
-it('gives an agent one colour, whatever its profile', () => {
+it('uses the same colour for all profiles of an agent', () => {
   expect(providerColor('codex:work')).toBe(providerColor('codex'))
   expect(providerColor('claude')).not.toBe(providerColor('codex'))
   expect(providerColor('some-agent')).toMatch(/^#/)
@@ -71,7 +71,7 @@ it.each([
   expect(findHover(pointer, { width: 600, height: 200 }, { points: 10, lines: 1 })).toEqual(expected)
 })
 
-it('leaves a gap where it is not known what a model had', () => {
+it("leaves a gap on days when a model's share is unknown", () => {
   const day = (number: number, tokens: number) => ({ day: `2025-01-0${number}`, totals: costTotals(tokens) })
   const stats = {
     days: [day(1, 10), day(2, 10), day(3, 10), day(4, 0)],
@@ -102,7 +102,7 @@ it.each([
   [1, ['2025-02-27', '2025-03-02'], ['2025-02-27 5', '2025-02-28 0', '2025-03-01 0', '2025-03-02 5']],
   [7, ['2025-02-24', '2025-03-10'], ['2025-02-24 5', '2025-03-03 0', '2025-03-10 5']],
   [1, [], []],
-] as const)('shows days without work, too (by %i)', (step, told, shown) => {
+] as const)('fills in days without activity (in steps of %i)', (step, told, shown) => {
   const days = told.map((day) => ({ day, totals: costTotals(5) }))
   expect(withQuietDays({ days }, step).days.map(({ day, totals }) => `${day} ${totals.tokens}`)).toEqual(
     shown,

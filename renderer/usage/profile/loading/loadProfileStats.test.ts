@@ -50,7 +50,7 @@ const ORDERS = [
   [1, 0, 2],
 ]
 
-it.each(ORDERS)('merges hosts whichever answers first (%i, %i, %i)', async (...order) => {
+it.each(ORDERS)('merges the statistics of hosts that answer in any order (%i, %i, %i)', async (...order) => {
   const hosts = [heldSource('mine', 1), heldSource('desk', 10), heldSource('lap', 100)]
   const run = load([hosts[0]!.source, hosts[1]!.source, hosts[2]!.source])
   let sum = 0
@@ -75,17 +75,20 @@ it.each(ORDERS)('merges hosts whichever answers first (%i, %i, %i)', async (...o
 it.each([
   ['before', [1, 0]],
   ['after', [0, 1]],
-])('counts this machine once when it is paired with itself and answers so %s', async (_name, order) => {
-  const hosts = [heldSource('mine', 3), heldSource('mine', 3)]
-  const run = load([hosts[0]!.source, hosts[1]!.source])
-  for (const index of order) {
-    hosts[index]!.answer()
-    await run.settled()
-  }
-  expect(run.shown()).toBe(3)
-})
+])(
+  'counts this machine once if it is paired with itself and that answer comes %s its own',
+  async (_name, order) => {
+    const hosts = [heldSource('mine', 3), heldSource('mine', 3)]
+    const run = load([hosts[0]!.source, hosts[1]!.source])
+    for (const index of order) {
+      hosts[index]!.answer()
+      await run.settled()
+    }
+    expect(run.shown()).toBe(3)
+  },
+)
 
-it('keeps a streak on alternate days whole when fewer days are shown', async () => {
+it('keeps a streak across two devices when a shorter period is selected', async () => {
   const load = async (key: string, days: number, wholeKey?: string) => {
     const sources = [0, 1].map((turn): StatsSource => {
       const counts = Array.from({ length: days }, (_, day) => (day % 2 === turn ? 1 : 0))
@@ -105,7 +108,7 @@ it('keeps a streak on alternate days whole when fewer days are shown', async () 
   expect(await load('week', 7, 'all')).toMatchObject({ ...streaks, activeDays: 7 })
 })
 
-it('leaves out hosts that are away', async () => {
+it('shows the statistics of the other hosts when one is offline', async () => {
   const hosts = [heldSource('mine', 1), heldSource('desk', 10)]
   const run = load([hosts[0]!.source, hosts[1]!.source])
   hosts[0]!.fail()
@@ -115,7 +118,7 @@ it('leaves out hosts that are away', async () => {
   expect(run.progress()).toMatchObject({ isCoreLoading: false, error: undefined })
 })
 
-it('fails when the only answer is one that does not count', async () => {
+it('reports an error if only a duplicate of this machine answers', async () => {
   const hosts = [heldSource('mine', 1), heldSource('mine', 1)]
   const run = load([hosts[0]!.source, hosts[1]!.source], 'mine')
   hosts[1]!.answer()
@@ -124,7 +127,7 @@ it('fails when the only answer is one that does not count', async () => {
   expect(run.progress()).toMatchObject({ isCoreLoading: false, error: new Error('mine is away') })
 })
 
-it('does not shrink to the first answers when it reads again', async () => {
+it('keeps the former totals on reload until all hosts have answered', async () => {
   const before = [heldSource('mine', 1), heldSource('desk', 10)]
   const run = load([before[0]!.source, before[1]!.source])
   before.forEach((host) => host.answer())
@@ -139,7 +142,7 @@ it('does not shrink to the first answers when it reads again', async () => {
   expect(run.shown()).toBe(22)
 })
 
-it('drops what comes after another choice', async () => {
+it('ignores an answer that arrives after loading was stopped', async () => {
   const host = heldSource('mine', 1)
   const run = load([host.source])
   run.stop()
@@ -148,7 +151,7 @@ it('drops what comes after another choice', async () => {
   expect(run.shown()).toBeUndefined()
 })
 
-it('keeps what is known when a device is away', async () => {
+it('keeps the known statistics when a device is offline', async () => {
   const host = heldSource('mine', 1)
   const run = load([host.source])
   host.answer()
@@ -163,7 +166,7 @@ it('keeps what is known when a device is away', async () => {
   expect(reports).toContainEqual({ isCoreLoading: false, error: undefined })
 })
 
-it('lets no earlier question bring the old name back', async () => {
+it('keeps a new profile name when an earlier request returns the old one', async () => {
   const host = heldSource('mine', 1)
   const run = load([host.source])
   const changed = { name: 'Ada', handle: 'ada', avatarColor: 'red' }

@@ -26,7 +26,7 @@ afterAll(async () => {
   await Promise.all(hosts.map((host) => host.stop()))
 })
 
-it('adds up what two hosts have counted', async () => {
+it('adds up the statistics of two hosts', async () => {
   const spent = [100, 2000]
   const keys: string[] = []
   for (const [index, host] of hosts.entries()) {

@@ -29,12 +29,12 @@ const weeks = (week: Partial<ActivityPeriodStats>, before: Partial<ActivityPerio
 const hours = (counts: Record<number, number>) =>
   Object.entries(counts).map(([hour, count]) => ({ hour: Number(hour), count }))
 
-it('says nothing without statistics', () => {
+it('shows no insights without statistics', () => {
   expect(buildUsageInsights({ tokens: tokenStats() })).toEqual([])
   expect(buildUsageInsights({ core: coreStats() })).toEqual([])
 })
 
-it('tells streak and busiest day of the week', () => {
+it('shows the streak, and the busiest day of the week', () => {
   const core = coreStats('mine', {
     totals: { currentStreakDays: 2, longestStreakDays: 1 },
     promptHeatmap: heatmap('2025-01-01', [9, 0, 3, 0, 0, 1, 1, 0]),
@@ -45,7 +45,7 @@ it('tells streak and busiest day of the week', () => {
   ])
 })
 
-it('sees a switch of provider once both weeks say enough', () => {
+it('reports a switch to another provider only if both weeks have enough prompts', () => {
   const before = { prompts: 10, providers: [share('claude', 4, 40)] }
   const now = { prompts: 10, providers: [share('codex', 3, 30)] }
   expect(cards(weeks(now, before), 'provider-switch')).toEqual([
@@ -54,7 +54,7 @@ it('sees a switch of provider once both weeks say enough', () => {
   expect(cards(weeks({ ...now, prompts: 7 }, before), 'provider-switch')).toEqual([])
 })
 
-it('takes one model of two providers for the same', () => {
+it('treats the same model from two providers as one', () => {
   const before = { prompts: 10, models: [share('claude\u001Flarge', 10, 100)] }
   const now = {
     prompts: 10,
@@ -81,7 +81,7 @@ it.each([
       ['a', 'up', 100, '7d'],
     ],
   ],
-])('tells changes of providers: %s', (_name, counts, expected) => {
+])('reports changes in the use of providers: %s', (_name, counts, expected) => {
   const periods = Object.entries(counts).map(([name, list]) => [
     name,
     period({ providers: list.map((count, index) => share('abcd'[index]!, count)) }),
@@ -95,12 +95,12 @@ it.each([
 it.each([
   ['small change', 6, []],
   ['real change', 8, [60]],
-])('tells a %s of a model', (_name, current, percents) => {
+])('reports only large changes in the use of a model: %s', (_name, current, percents) => {
   const shown = cards(weeks({ models: [share('x', current)] }, { models: [share('x', 5)] }), 'model-delta')
   expect(shown.map((card) => 'percent' in card && card.percent)).toEqual(percents)
 })
 
-it('compares yesterday with a usual day', () => {
+it('compares yesterday with an average day', () => {
   const yesterday = period({ prompts: 8 })
   const month = period({ prompts: 25, activeDays: 5 })
   expect(cards(withPeriods({ yesterday, last30d: month }), 'yesterday-summary', 'yesterday-spike')).toEqual([
@@ -109,7 +109,7 @@ it('compares yesterday with a usual day', () => {
   ])
 })
 
-it("tells yesterday's tokens whatever was prompted", () => {
+it("reports yesterday's tokens even if there were few prompts", () => {
   const input = {
     ...withPeriods({ yesterday: period({ prompts: 2 }) }),
     tokens: tokenStats('mine', { recent: recentTokens({ yesterday: tokenPeriod({ tokens: 20_000 }) }) }),
@@ -121,7 +121,7 @@ it.each([
   ['night before evening', { 23: 35, 19: 50, 12: 15 }, {}, [['chronotype', 79]]],
   ['no shift from 23 to 1', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 23: 10 }, []],
   ['a shift from 22 to 1', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 22: 10 }, [['hour-shift', 77]]],
-])('reads the hours: %s', (_name, now, before, expected) => {
+])('finds patterns in the hours of work: %s', (_name, now, before, expected) => {
   const shown = cards(
     weeks({ prompts: 28, hours: hours(now) }, { prompts: 10, hours: hours(before) }),
     'chronotype',
@@ -133,13 +133,13 @@ it.each([
 it.each([
   ['much the same', 60, { priority: 65, percent: 70 }],
   ['clearly less', 50, { priority: 78, percent: 70, prevPercent: 50 }],
-])('tells the share of a mode after %s', (_name, percentBefore, expected) => {
+])('shows how often a mode was used, after %s in the week before', (_name, percentBefore, expected) => {
   const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
   const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
   expect(card).toEqual({ id: 'insight:mode-behavior', modeLabel: 'plan', ...expected })
 })
 
-it('rounds the average turn before it judges it', () => {
+it('rounds the average duration of a turn before comparing it', () => {
   expect(cards(weeks({ prompts: 10, totalTurnMs: 146_000 }), 'turn-pace')).toEqual([
     { id: 'insight:turn-pace', priority: 58, avgSeconds: 15 },
   ])
@@ -150,7 +150,7 @@ it('rounds the average turn before it judges it', () => {
   expect(slower).toMatchObject([{ priority: 71, avgSeconds: 30, deltaPercent: 50, direction: 'up' }])
 })
 
-it('counts a commit and a pull request as news, a commit alone not', () => {
+it('reports git work for a commit and a pull request, but not for a single commit', () => {
   const commit = { type: 'commit' as const, label: '', count: 1 }
   expect(cards(weeks({ aiActions: [commit] }), 'week-ai-git')).toEqual([])
   expect(cards(weeks({ aiActions: [commit, { ...commit, type: 'pr' }] }), 'week-ai-git')).toMatchObject([
@@ -158,7 +158,7 @@ it('counts a commit and a pull request as news, a commit alone not', () => {
   ])
 })
 
-it('compares machines', () => {
+it('compares the activity of machines', () => {
   const env = (id: string, now: number, before: number, provider: string) => ({
     id,
     label: id,
