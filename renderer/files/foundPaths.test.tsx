@@ -8,7 +8,7 @@ vi.mock('../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('looks again for what is missing where files change, and only now and then', async () => {
+it('looks for a missing path again when files change, but not too often', async () => {
   const files = new Set<string>()
   vi.mocked(callHost).mockImplementation((async (_name: string, { paths }: { paths: string[] }) => ({
     found: paths.map((path) => (files.has(path) ? { path, type: 'file' } : null)),

@@ -20,16 +20,16 @@ it.each([
   ['.env', undefined],
   ['src/…/app.json', undefined],
   ['src/.../app.json', undefined],
-])('judges %s', (text, reference) => {
+])('finds the right reference to a file or folder in %s', (text, reference) => {
   expect(matchProjectPathRef(text, roots)).toEqual(reference)
 })
 
-it('takes files but no folders while the root is unknown', () => {
+it('recognizes files but no folders while the root is unknown', () => {
   expect(matchProjectPathRef('lib/util.json')?.kind).toBe('file')
   expect(matchProjectPathRef('and/or')).toBeUndefined()
 })
 
-it('finds paths in prose, but no addresses and no numbers', () => {
+it('finds paths in prose, but no web addresses or version numbers', () => {
   const text = 'See src/a.ts:3-4, docs/guide/ and …/b.ts (v 1.2.3, https://example.com/c.ts, docs/).'
   expect(text.match(new RegExp(PROJECT_PATH_REF_PATTERN, 'gu'))).toEqual([
     'src/a.ts:3-4',

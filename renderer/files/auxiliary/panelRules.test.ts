@@ -16,7 +16,7 @@ it.each<[string, RightPanelTab, RightPanelTab[], Partial<PanelFacts>, RightPanel
   ],
   ['docks that have only pictures', 'docks', ['docks'], {}, 'docks'],
   ["another thread's sub-agent, beside pictures", 'subagent', ['docks', 'files'], {}, 'files'],
-])('asked for %s', (_name, requested, open, facts, shown) => {
+])('opens the right panel tab when asked for %s', (_name, requested, open, facts, shown) => {
   const isOpen = Object.fromEntries(open.map((tab) => [tab, true])) as PanelFacts['isOpen']
   expect(
     effectiveTab(requested, {
@@ -35,7 +35,7 @@ it.each([
   [127, 'git files sideChat', true],
   [127, 'git sideChat', true, 32],
   [30, 'sideChat', false],
-])('at a width of %s shows %s', (width, visible, showTrigger, buttonPx?: number) => {
+])('at a width of %s, shows the tabs %s', (width, visible, showTrigger, buttonPx?: number) => {
   const items: StripItem[] = ['git', 'files', 'notes', 'sideChat', 'lock']
   expect(partitionPanelTabs(items, width, buttonPx)).toMatchObject({
     visible: visible.split(' '),

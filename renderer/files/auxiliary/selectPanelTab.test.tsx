@@ -19,7 +19,7 @@ beforeEach(() => {
   usePanelStore.setState({ rightPanelFollowsThread: true, gitReviewContext: null, filesPanelContext: null })
 })
 
-it('opens on the folder of the open thread, unless the panel was told to stay: it was that of an archived worktree', async () => {
+it("opens git and the terminal in the open thread's folder, unless the panel doesn't follow threads", async () => {
   const { result, act } = await renderHook(() => useAuxiliaryPanelState(true))
   const panels = usePanelStore.getState()
   const archived = { projectId: 'shop', worktreePath: '/trees/archived' }
@@ -45,7 +45,7 @@ it('opens on the folder of the open thread, unless the panel was told to stay: i
   expect(reviewed()).toEqual(archived)
 })
 
-it('opens the review beside the files that the user has chosen: it was that of the open thread', async () => {
+it('opens the review of the project whose files the user has chosen', async () => {
   openFilesPanel('shop')
   const { result, act } = await renderHook(() => useAuxiliaryPanelState(false))
   await act(() => selectPanelTab('git', result.current))

@@ -12,14 +12,14 @@ const marksAt = (line: number) => ({
 it.each([
   ['LF', '\n'],
   ['CRLF', '\r\n'],
-])('moves the marks along with edits above them, in a file with %s', (_name, end) => {
+])('moves git change marks along with edits above them, in a file with %s', (_name, end) => {
   const text = TEXT.replaceAll('\n', end)
   const changesOf = followGitChanges(DIFF.replaceAll('\n', end), text)
   expect(changesOf(text)).toEqual(marksAt(2))
   expect(changesOf(`new${end}${text}`)).toEqual({ ...marksAt(3), addedLines: [1, 3] })
 })
 
-it("keeps the diff's own marks when it doesn't fit the text", () => {
+it("keeps the marks of the diff if it doesn't match the text", () => {
   expect(followGitChanges(DIFF, 'other\n')('more\nother\n')).toEqual(marksAt(2))
 })
 
@@ -33,13 +33,13 @@ it.each([
   ['windows', 'C:\\work\\app', 'docs\\guide.md', 'file:///C:/work/app/docs/guide.md'],
   ['posix', '/home/u/p/', 'docs/a b#1.md', 'file:///home/u/p/docs/a%20b%231.md'],
   ['posix', '/home/u/p', '/docs/a.md', 'file:///docs/a.md'],
-] as const)('addresses a file of the %s root %s, %s', (kind, path, file, uri) => {
+] as const)('builds the URI of a file in the %s folder %s: %s', (kind, path, file, uri) => {
   expect(fileUriForLocationPath({ kind, path }, file)).toBe(uri)
 })
 
 it.each([
   ['/C:/app', '/c:/app/src/a.ts', 'src/a.ts'],
   ['/app', '/app-two/a.ts', '/app-two/a.ts'],
-])('finds from the root %s the file %s', (root, file, path) => {
+])('in the root %s, gives the file %s the right editor path', (root, file, path) => {
   expect(editorPathOfUriPath(root, file)).toBe(path)
 })

@@ -20,7 +20,7 @@ it.each([
     { questions: 1, saved: 'theirs\nb\nc\nd\n' },
   ],
   ['asks where changes touch', 'a\ntheirs\nc\nd\n', { questions: 1, saved: 'a\ntheirs\nc\nd\n' }],
-])('%s', async (_name, writtenAnew, { questions, saved }) => {
+])('saving a file that has changed on disk: %s', async (_name, writtenAnew, { questions, saved }) => {
   vi.mocked(askToOverwrite).mockClear()
   let disk = { path: 'a.ts', status: 'ready', content: OLD, modifiedAtMs: 1 }
   const host = async (name: string, payload: { content?: string; baseModifiedAtMs?: number }) => {

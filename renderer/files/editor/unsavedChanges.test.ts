@@ -3,7 +3,7 @@ import type { FileEditorBuffer } from '../../state/files/fileEditorBuffer.ts'
 import { useFileEditorStore } from '../../state/files/useFileEditorStore.ts'
 import { closeEditorTab, requestEditorClose } from './unsavedChanges.ts'
 
-it('closes without a question what is being saved', async () => {
+it('closes a file without asking while it is being saved', async () => {
   const path = 'README.md'
   const show = (buffer: Partial<FileEditorBuffer>) =>
     useFileEditorStore.setState({

@@ -23,11 +23,11 @@ it.each([
   ['theirs are moved, mine is added', 'abc', 'abcd', 'cab', 'cdab'],
   ['both did the same', 'a', 'A', 'A', 'A'],
   ['mine is done, theirs was deleted', 'ab', 'Ab', 'b', 'b'],
-])('when %s', (_name, base, mine, theirs, merged) => {
+])('merges todos when %s', (_name, base, mine, theirs, merged) => {
   expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(notes(merged))
 })
 
-it('loses no text of a todo that two have rewritten, or that one has deleted', () => {
+it('keeps the text of a todo that both sides have rewritten, or that one side has deleted', () => {
   const renamed = (text: string) => ({
     doc: null,
     todos: notes('ab').todos.with(0, { ...notes('A').todos[0]!, text }),
@@ -57,12 +57,12 @@ it.each([
   ['an addition each', 'a', 'a mine', 'a theirs', 'a theirs mine'],
   ['the same addition', 'a', 'a both mine', 'a both', 'a both mine'],
   ['an edit of what the other deletes', 'a b c', 'a B c', 'a c', 'a B c'],
-])('joins texts with %s', (_name, base, mine, theirs, merged) => {
+])('merges two edits of a text: %s', (_name, base, mine, theirs, merged) => {
   const [before, ours, others] = [base, mine, theirs].map((words) => notes('', text(words)))
   expect(mergeNotes(before!, ours!, others!)?.doc).toEqual(text(merged))
 })
 
-it('joins the first words of two windows', () => {
+it('merges the first words of two windows', () => {
   expect(mergeNotes(notes(''), notes('', text('mine')), notes('', text('theirs')))?.doc).toEqual(
     text('theirs mine'),
   )
@@ -72,6 +72,9 @@ it.each([
   ['old', 'old', 'new', 'new'],
   ['old', 'new', 'old', 'new'],
   ['old', 'mine', 'theirs', undefined],
-])('keeps the text that was changed: %s, %s and %s', (base, mine, theirs, text) => {
-  expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
-})
+])(
+  'keeps the changed version of a plain text (before: %s, mine: %s, theirs: %s)',
+  (base, mine, theirs, text) => {
+    expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
+  },
+)

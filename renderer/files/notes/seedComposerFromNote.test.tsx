@@ -4,7 +4,7 @@ import { testProject } from '../../state/app/testStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
 import { seedComposerFromNote } from './seedComposerFromNote.ts'
 
-it('shows the new thread also on a phone, where the notes lie over it', () => {
+it('closes the notes on a phone to show the new thread', () => {
   useAppStore.setState({ projects: [testProject('shop')] })
   usePanelStore.getState().openMobileUtilityPage('notes')
   seedComposerFromNote('shop', 'Order flour')

@@ -66,7 +66,7 @@ async function open(isReadable = true) {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('saves a burst once, and what is edited during that save once more', async () => {
+it('saves several quick edits once, and edits made during that save once more', async () => {
   await open()
   notes().addTodo(id, 'a')
   notes().addTodo(id, ' b ')
@@ -78,7 +78,7 @@ it('saves a burst once, and what is edited during that save once more', async ()
   expect([host.saves, texts(host.todos)]).toEqual([2, 'a b c theirs'])
 })
 
-it('joins what two devices wrote, and goes on from there', async () => {
+it('merges the notes of two devices, and continues with the result', async () => {
   await open()
   Object.assign(host, {
     revision: host.revision + 1,
@@ -93,7 +93,7 @@ it('joins what two devices wrote, and goes on from there', async () => {
   expect(notes().byProject[id]).toMatchObject({ doc: 'Theirs', todos: host.todos })
 })
 
-it('puts a removed todo back in its place, also once its host knows of the removal', async () => {
+it('restores a removed todo in its place, even after the host has saved the removal', async () => {
   await open()
   notes().addTodo(id, 'last')
   const [first] = notes().byProject[id]!.todos
@@ -105,7 +105,7 @@ it('puts a removed todo back in its place, also once its host knows of the remov
   expect(texts(host.todos)).toBe('theirs last')
 })
 
-it('takes over what another window has saved, while an edit waits here', async () => {
+it('merges what another window has saved while an edit is waiting here', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
   notes().addTodo(id, 'mine')
@@ -119,7 +119,7 @@ it('takes over what another window has saved, while an edit waits here', async (
   ])
 })
 
-it('keeps both texts of a conflict until the user reloads', async () => {
+it('keeps both versions of a conflict until the user reloads', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, doc: 'Theirs' })
   notes().setDoc(id, 'Mine')
@@ -134,7 +134,7 @@ it('keeps both texts of a conflict until the user reloads', async () => {
   expect(notes().byProject[id]).toEqual({ status: 'ready', doc: 'Theirs', todos: host.todos })
 })
 
-it('takes no offence at its own save, whose answer was lost', async () => {
+it("doesn't report a conflict with its own save whose response was lost", async () => {
   await open()
   notes().addTodo(id, 'mine')
   Object.assign(host, { revision: host.revision + 1, todos: notes().byProject[id]?.todos })
@@ -144,7 +144,7 @@ it('takes no offence at its own save, whose answer was lost', async () => {
   expect(texts(host.todos)).toBe('theirs mine more')
 })
 
-it('has no paragraph twice when the connection went after a save had arrived', async () => {
+it("doesn't duplicate a paragraph when the connection is lost after a save", async () => {
   const paragraph = (text: string) => ({ type: 'paragraph', content: [{ type: 'text', text }] })
   const doc = (...lines: string[]) => ({ type: 'doc', content: lines.map(paragraph) })
   await open()
@@ -158,7 +158,7 @@ it('has no paragraph twice when the connection went after a save had arrived', a
   expect(host.doc).toEqual(doc('Bread and butter'))
 })
 
-it('leaves what its host refuses to the next edit', async () => {
+it("doesn't repeat a save that the host refused before the next edit", async () => {
   await open()
   Object.assign(host, { fault: 'refused', tries: 0 })
   notes().addTodo(id, 'mine')
@@ -193,12 +193,12 @@ async function editAndClose(text: string, meanwhile: (arrive: () => void) => voi
   expect(stored.size).toBe(0)
 }
 
-it('saves what a window could not before it closed, with what others wrote since', async () => {
+it('saves the edits of a closed window later, together with what others have written since', async () => {
   await editAndClose('mine', () => Object.assign(host, { doc: 'Theirs' }))
   expect([host.doc, texts(host.todos)]).toEqual(['Theirs', 'mine'])
 })
 
-it('takes for saved what arrived although its window closed, whatever others made of it', async () => {
+it("doesn't repeat the save of a closed window if the host had received it", async () => {
   await editAndClose('mine', (arrive) => {
     arrive()
     host.todos = host.todos.map((todo) => ({ ...todo, text: 'mine, made better' }))
@@ -206,7 +206,7 @@ it('takes for saved what arrived although its window closed, whatever others mad
   expect(texts(host.todos)).toBe('mine, made better')
 })
 
-it('never saves over notes that it could not read', async () => {
+it("never overwrites notes that it couldn't read", async () => {
   await open(false)
   notes().addTodo(id, 'mine')
   await vi.runAllTimersAsync()

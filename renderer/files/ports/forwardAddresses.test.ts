@@ -11,11 +11,11 @@ it.each([
   ['https://192.168.1.4:4750', false],
   ['http://relay.test/s/abc', false],
   ['nonsense', false],
-])('knows whether %s leads straight to the host', (endpoint, isDirect) => {
+])('detects whether %s leads directly to the host', (endpoint, isDirect) => {
   expect(isDirectPlainHttpEndpoint(endpoint)).toBe(isDirect)
 })
 
-it('builds addresses that a browser can open', () => {
+it('builds addresses of forwarded ports that a browser can open', () => {
   expect(['::1', '[::1]', ' box '].map((host) => rawForwardAddress(host, 4000))).toEqual([
     'http://[::1]:4000/',
     'http://[::1]:4000/',
@@ -26,7 +26,7 @@ it('builds addresses that a browser can open', () => {
   )
 })
 
-it('takes port numbers only', () => {
+it('accepts only valid port numbers', () => {
   expect(['1', ' 65535 ', '0', '65536', '3.5', '', ' ', '80a'].map(parsePort)).toEqual([
     1,
     65_535,

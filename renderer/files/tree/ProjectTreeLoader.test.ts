@@ -27,7 +27,7 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.useRealTimers())
 
-it('reloads once for a burst of changes', async () => {
+it('reloads once for several quick changes', async () => {
   for (const token of [1, 2, 3]) {
     expect(asked).toEqual([])
     loader.update(view, token, true)
@@ -39,7 +39,7 @@ it('reloads once for a burst of changes', async () => {
   expect([shown(), asked, tree().loadingPaths]).toEqual([['second'], [], {}])
 })
 
-it('asks for all folders at once when one is opened after a change, so that a moved file is in one of them', async () => {
+it('reloads all folders together when one is opened after a change, so that no moved file is missing', async () => {
   loader.update(view, 1, true)
   void loader.load(['src'])
   expect(asked.map(({ path }) => path).sort()).toEqual(['', 'src'])
@@ -48,7 +48,7 @@ it('asks for all folders at once when one is opened after a change, so that a mo
   expect(asked).toEqual([])
 })
 
-it('asks nothing while hidden, and at once when it shows again', async () => {
+it("doesn't reload while hidden, but does so at once when it is shown again", async () => {
   loader.update(view, 1, false)
   await vi.advanceTimersByTimeAsync(1000)
   expect(asked).toEqual([])
@@ -56,7 +56,7 @@ it('asks nothing while hidden, and at once when it shows again', async () => {
   expect(asked).toHaveLength(1)
 })
 
-it('asks anew for a folder whose listing is on its way, and drops the older answer', async () => {
+it('lists a folder again when asked during a listing, and ignores the older result', async () => {
   void loader.load(['src'])
   void loader.load(['src'])
   await answerAll('old')
@@ -65,21 +65,21 @@ it('asks anew for a folder whose listing is on its way, and drops the older answ
   expect(shown('src')).toEqual(['new'])
 })
 
-it('drops what arrives for another root', async () => {
+it('ignores a listing that arrives after the root has changed', async () => {
   void loader.refresh()
   tree().resetForRoot('other')
   await answerAll('late')
   expect(shown()).toBeUndefined()
 })
 
-it('shows a folder that is gone as empty', async () => {
+it('shows a deleted folder as empty', async () => {
   const loading = loader.load(['gone'])
   asked[0]!.fail(Object.assign(new Error('missing'), { code: 'ENOENT' }))
   await loading
   expect(shown('gone')).toEqual([])
 })
 
-it('forgets the file to show when it is not there, once that is known: the tree jumped when it came one day', async () => {
+it("stops looking for a file once the list of its folder doesn't contain it", async () => {
   loader.update(view, 0, false)
   tree().setWantedPath('src/lost.ts')
   await loader.load(['src'])

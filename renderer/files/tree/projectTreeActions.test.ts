@@ -7,7 +7,7 @@ import { projectTreeActions } from './projectTreeActions.ts'
 
 afterEach(stopFakeHosts)
 
-it('takes a file back to where it was dragged from', async () => {
+it('can undo moving a dragged file', async () => {
   const { called } = startFakeHost({ moveProjectEntry: () => undefined })
   const told = vi.spyOn(toast, 'info')
   const root = makeFilesRootContext(testProject('p', { name: 'shop' }))

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { dragSourceProps, dropTargetProps } from './treeDrag.ts'
 
-it('leaves a file where it is that is let go on its own row, and moves it from any other to the root', async () => {
+it('keeps a file that is dropped on its own row, and moves it to the root when dropped on another', async () => {
   const root = { projectLocation: { kind: 'posix' as const, path: '/bakery' } }
   const move = vi.fn(async () => undefined)
   const screen = await render(

@@ -18,7 +18,7 @@ const root = {
 }
 const file = { name: 'open.ts', path: 'open.ts', type: 'file' as const }
 
-it('opens a found file by Enter without a new line in it', async () => {
+it('opens a found file with Enter without typing a line break into it', async () => {
   vi.mocked(callHost).mockResolvedValue({ entries: [file] } as never)
   const focusEditor = () => (page.getByLabelText('Editor').element() as HTMLElement).focus()
   await render(
@@ -58,7 +58,7 @@ function Tree() {
   )
 }
 
-it('scrolls to what a search has opened once it is listed, and not again later', async () => {
+it('scrolls to a folder that a search has opened once it is listed, but not again later', async () => {
   const tree = useProjectTreeStore.getState()
   tree.resetForRoot('shop:')
   tree.expandMany(['', 'shelves', 'shelves/57'])

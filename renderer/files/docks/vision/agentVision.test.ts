@@ -8,6 +8,6 @@ it.each([
   ['set_the_value', 'Typing'],
   ['go_back', 'Going to a page'],
   ['Click', 'Using the screen'],
-])('tells what %s does', (toolName, label) => {
+])('describes what the tool %s does', (toolName, label) => {
   expect(JSON.stringify(visionActionLabel(toolName))).toContain(label)
 })
