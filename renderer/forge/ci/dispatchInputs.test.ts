@@ -26,7 +26,7 @@ it.each<[string, Partial<Input>, string | boolean | undefined, string | undefine
   ['a switch that is on', { type: 'boolean' }, true, 'true', false],
   ['nothing for an empty optional one', {}, '  ', undefined, false],
   ['nothing while a required one holds only spaces', { required: true }, '  ', undefined, true],
-])('sends %s', (_name, input, typed, sent, isMissing) => {
+])('for the inputs of a workflow, sends %s', (_name, input, typed, sent, isMissing) => {
   const workflow = definition(input)
   const values = { ...defaultInputValues(workflow), ...(typed !== undefined && { it: typed }) }
   expect(readDispatchInputs(workflow, values)).toEqual({

@@ -8,14 +8,14 @@ it.each([
   ['one that is called otherwise here', { branch: 'mine', tracking: 'origin/fix' }, 'fix', true],
   ['one that was begun at main', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
   ['another', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
-])('knows %s', (_name, status, head, isThere) => {
+])('detects whether the branch of a pull request is checked out: %s', (_name, status, head, isThere) => {
   expect(isCheckedOut({ ...status, commit: 'a' }, { headBranch: head }, { branches })).toBe(isThere)
 })
 
 it.each([
   ['upstream/fix', true],
   ['origin/fix', false],
-])("takes a branch that follows %s for a colleague's in upstream: %s", (tracking, isThere) => {
+])("if a branch tracks %s, treats it as a colleague's branch in upstream: %s", (tracking, isThere) => {
   const head = { headBranch: 'fix', headRemote: 'upstream' }
   expect(isCheckedOut({ branch: 'fix', commit: 'a', tracking }, head, { branches })).toBe(isThere)
 })

@@ -29,7 +29,7 @@ it.each([
   ],
   [{}, { mergeMethods: ['rebase'] as const }, { preferredMethod: 'rebase' }],
   [{}, { mergeMethods: [] }, { preferredMethod: 'merge' }],
-])('sums up %j of a forge with %j', (fields, capabilities, expected) => {
+])('summarizes the merge state %j of a forge with %j', (fields, capabilities, expected) => {
   expect(
     summarizeMergeState(summary(fields, capabilities as PrCapabilities), undefined, 'merge'),
   ).toMatchObject(expected)
@@ -41,6 +41,6 @@ it.each([
   ['https://github.com/team/shop/actions/runs/0', null],
   ['https://github.com/team/shop/actions/runs/12abc', null],
   ['actions/runs/12', null],
-])('finds the run that %s leads to', (address, id) => {
+])('reads the id of a CI run from %s', (address, id) => {
   expect(parseActionsRunId(address)).toBe(id)
 })

@@ -22,7 +22,7 @@ const renderActions = (prKey: string) =>
     }),
   )
 
-it('tells the threads of a worktree what was done from the list of all pull requests', async () => {
+it('updates the threads of a worktree when its pull request is closed in the list', async () => {
   const pr = { number: 7, state: 'open', url: 'https://forge.example/shop/7' } as PrSummary
   const prKey = listedPrKey('shop', 'fix', 7)
   const other = { ...pr, number: 8, url: 'https://forge.example/shop/8' }
@@ -37,7 +37,7 @@ it.each([
   ['of the checked out branch', mainBranchPrKey('shop'), 'commits'],
   ['of that branch, from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
   ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), undefined],
-])('looks for commits that were not pushed before the merge of one %s', async (_name, prKey, leftOut) => {
+])('checks for unpushed commits before merging a pull request %s', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })

@@ -44,7 +44,7 @@ const shown = (entries: PrListEntry[], query: string, sort: PrListSort = 'update
     accountKey: () => 'me',
   }).map(({ summary }) => summary.pr.number)
 
-describe('the search', () => {
+describe('the search for pull requests', () => {
   const entries = [
     entry(1, { author: { login: 'Alice' }, labels: [{ name: 'Needs review' }], pr: { title: 'Fix totals' } }),
     entry(2, { author: { login: 'bob' }, labels: [{ name: 'needs review' }], pr: { title: 'Fix fonts' } }),
@@ -61,12 +61,12 @@ describe('the search', () => {
     ['https://github.com/team/shop/pull/2/files?w=1#diff-a', [2]],
     ['https://github.com/team/shop/pull/21/checks', []],
     ['', [3, 2, 1]],
-  ])('finds by %s', (query, numbers) => {
+  ])('finds the right ones for %s', (query, numbers) => {
     expect(shown(entries, query)).toEqual(numbers)
   })
 })
 
-it('puts first what can be merged soonest, then what changed last', () => {
+it('sorts pull requests by how soon they can be merged, then by the last update', () => {
   const entries = [
     entry(1, { pr: { state: 'draft' } }),
     entry(2, { pr: { mergeStateStatus: 'CLEAN', mergeable: 'CONFLICTING' } }),
@@ -78,7 +78,7 @@ it('puts first what can be merged soonest, then what changed last', () => {
   expect(shown(entries, '', 'readiness')).toEqual([6, 5, 4, 3, 2, 1])
 })
 
-it('opens by number or address, if that names one', () => {
+it('finds the pull request for a number or address, if only one matches', () => {
   const entries = [entry(7), entry(8), entry(8, { repository: 'team/other' })]
   expect(findPullRequestForQuery(' #7 ', entries)).toBe(entries[0])
   expect(findPullRequestForQuery('#8', entries)).toBe('ambiguous')
@@ -88,7 +88,7 @@ it('opens by number or address, if that names one', () => {
   expect(findPullRequestForQuery('javascript:alert(1)', entries)).toBeUndefined()
 })
 
-it('lists once what is reached through two machines', () => {
+it('lists a pull request once if it is reached through two machines', () => {
   const [far, near] = [project('far', 'desktop'), project('near')]
   const source = { repository: 'team/shop', capabilities: {} }
   const both = [far, near].map((through) => ({ ...entry(1, { pr: { source } }), project: through }))

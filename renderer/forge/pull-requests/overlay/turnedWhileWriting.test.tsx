@@ -27,7 +27,7 @@ function PullRequest() {
 }
 
 it.each(['Title', 'Description'])(
-  'goes on with a half-written text when a tablet is turned: %s',
+  'keeps a half-written text when the user turns a tablet: %s',
   async (field) => {
     await page.viewport(1000, 700)
     onTestFinished(() => page.viewport(1280, 800))

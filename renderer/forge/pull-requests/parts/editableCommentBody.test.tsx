@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { EditableCommentBody } from './EditableCommentBody.tsx'
 
-it('shows the whole form of a comment that stands at the end', async () => {
+it('scrolls to the whole form when the user edits the last comment', async () => {
   await render(
     <section style={{ height: 300, overflow: 'auto' }}>
       <div style={{ height: 600 }} />
@@ -23,7 +23,7 @@ it('shows the whole form of a comment that stands at the end', async () => {
   await expect.poll(() => bottomOf(save.element()) - bottomOf(section)).toBeLessThanOrEqual(0)
 })
 
-it('saves by the key that sends a new comment', async () => {
+it('saves an edited comment with the shortcut that sends a new one', async () => {
   const save = vi.fn(async () => true)
   await render(<EditableCommentBody body="Old" keptAs={crypto.randomUUID()} disabled={false} onSave={save} />)
   await page.getByRole('button', { name: 'Edit comment' }).click()

@@ -8,11 +8,11 @@ it.each([
   ['pending:1:0', 'ready:1:0:a', 'viewed'],
   ['pending:1:0', 'ready:2:0:a', 'changed'],
   ['ready:1:0:a', 'pending:1:0', 'viewed'],
-])('finds a file marked as %s and now %s %s', (marked, current, state) => {
+])('treats a file that was marked as %s and is now %s as %s', (marked, current, state) => {
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 
-it('makes marks exact once the diff is there, and leaves those that it contradicts', () => {
+it('makes the marks of viewed files exact once the diff is loaded, unless it contradicts them', () => {
   const marks = { a: 'pending:1:0', b: 'pending:1:0' }
   const current = [
     { path: 'a', fingerprint: 'ready:1:0:x' },
@@ -22,7 +22,7 @@ it('makes marks exact once the diff is there, and leaves those that it contradic
   expect(absorbFingerprints(marks, current)).toEqual({ a: 'ready:1:0:x', b: 'pending:1:0' })
 })
 
-it('forgets the pull request that was left alone longest', () => {
+it('forgets the marks of the pull request that was unused for longest', () => {
   let all: DeviceMarks = new Map()
   for (let number = 1; number <= 200; number += 1) all = withDeviceMarks(all, `pr${number}`, { a: 'x' })
   all = withDeviceMarks(all, 'pr1', { a: 'y' })

@@ -29,7 +29,7 @@ it.each([
     'An agent fixes this pull request',
   ],
   ['whose agent waits for an answer', { activeThreadId: 'asking' }, 'Automation needs you'],
-])('tells of an automation %s', async (_what, state, label) => {
+])('shows the right state of an automation %s', async (_what, state, label) => {
   useAppStore.setState({
     projects: [testProject('shop')],
     threads: [testThread('asking', { status: 'needs_approval' })],

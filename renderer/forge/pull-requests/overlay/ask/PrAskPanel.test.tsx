@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { PrAskFloatingButton } from './PrAskPanel.tsx'
 import type { PrAskSession } from './askSession.ts'
 
-it("leaves the little room above a tablet's keyboard to the comment that is written there", async () => {
+it('hides the floating button while the keyboard of a tablet is open', async () => {
   const session = { available: true, open: false } as PrAskSession
   await render(<PrAskFloatingButton session={session} />)
   const button = page.getByRole('button')

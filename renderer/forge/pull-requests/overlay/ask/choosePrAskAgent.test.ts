@@ -14,22 +14,25 @@ it.each([
   ],
   ['plans where it can', ['autoEdit', 'default', 'full-access'], ['agent', 'plan'], { mode: 'plan' }],
   ['asks first where it can do no better', ['autoEdit', 'default', 'full-access'], ['agent'], {}],
-])('gives the words of strangers no rights: %s', (_name, policies, modes, expected) => {
-  const capabilities = ProviderCapabilitiesSchema.parse({
-    models: options('quick'),
-    modes,
-    approvalPolicies: options(...policies),
-    defaultApprovalPolicy: 'full-access',
-    bypassPermissions: { approvalPolicy: 'full-access' },
-    presentationMode: 'gui',
-    presentationModes: ['gui'],
-  })
-  const agent = { kind: 'practice', label: 'Practice', installed: true, authState: 'ok', capabilities }
-  const chosen = choosePrAskAgent({
-    agents: [agent as unknown as AgentStatus],
-    disabledAgents: [],
-    location: { kind: 'posix', path: '/bakery' },
-    lastDraftConfig: { agentKind: 'practice', model: 'quick', approvalPolicy: 'full-access' },
-  })
-  expect(chosen?.config).toMatchObject({ approvalPolicy: 'default', ...expected })
-})
+])(
+  'gives an agent that reads untrusted text the fewest permissions: %s',
+  (_name, policies, modes, expected) => {
+    const capabilities = ProviderCapabilitiesSchema.parse({
+      models: options('quick'),
+      modes,
+      approvalPolicies: options(...policies),
+      defaultApprovalPolicy: 'full-access',
+      bypassPermissions: { approvalPolicy: 'full-access' },
+      presentationMode: 'gui',
+      presentationModes: ['gui'],
+    })
+    const agent = { kind: 'practice', label: 'Practice', installed: true, authState: 'ok', capabilities }
+    const chosen = choosePrAskAgent({
+      agents: [agent as unknown as AgentStatus],
+      disabledAgents: [],
+      location: { kind: 'posix', path: '/bakery' },
+      lastDraftConfig: { agentKind: 'practice', model: 'quick', approvalPolicy: 'full-access' },
+    })
+    expect(chosen?.config).toMatchObject({ approvalPolicy: 'default', ...expected })
+  },
+)

@@ -16,7 +16,7 @@ it('lists files before folders, in the tree and in the list', () => {
   expect(entries.map((entry) => entry.file.path)).toEqual(['b.txt', 'a/z.txt', 'a/b/c.txt'])
 })
 
-it('names a change so that a mark can tell whether it is still the same', () => {
+it('gives each change of a file a fingerprint that depends on its patch', () => {
   const files = [file('a')]
   const fingerprint = (patch?: string) =>
     buildChangedFileEntries(files, new Map(patch === undefined ? [] : [['a', patch]]))[0]!.fingerprint
@@ -31,7 +31,7 @@ it.each([
   ['renamed', 'similarity index 90%\nrename from b\nrename to a'],
   ['binary', 'new file mode 100644\nBinary files /dev/null and b/a differ'],
   ['modified', '@@ -1 +1 @@\n new file mode'],
-])('tells what happened to a file: %s', (kind, rest) => {
+])('detects the kind of change: %s', (kind, rest) => {
   const [entry] = buildChangedFileEntries([file('a')], new Map([['a', `diff --git a/a b/a\n${rest}`]]))
   expect(entry!.kind).toBe(kind)
 })

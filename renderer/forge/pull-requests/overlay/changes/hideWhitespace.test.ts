@@ -3,7 +3,7 @@ import { hideWhitespaceInPatch, lcsPairs } from './hideWhitespace.ts'
 
 const header = '--- a/x\n+++ b/x\n'
 
-it('takes changes of white space for none, and drops hunks that hold nothing else', () => {
+it('ignores whitespace changes, and removes hunks that contain nothing else', () => {
   const patch = `${header}@@ -1,4 +1,5 @@ function a() {
  a
 -  b
@@ -25,7 +25,7 @@ it('takes changes of white space for none, and drops hunks that hold nothing els
   })
 })
 
-it('says so when nothing else has changed', () => {
+it('reports that a patch changes only whitespace', () => {
   const patch = `${header}@@ -1,2 +1,2 @@\n-a\n-b\n+ a\n+ b`
   expect(hideWhitespaceInPatch(patch)).toMatchObject({
     hiddenLines: 2,
@@ -37,11 +37,11 @@ it('says so when nothing else has changed', () => {
 it.each([
   ['without hunks', 'diff --git a/x b/x\nBinary files differ'],
   ['without such changes', `${header}@@ -1 +1 @@\n-a\n+b\n`],
-])('leaves a patch as it is: %s', (_name, patch) => {
+])('hides nothing in a patch %s', (_name, patch) => {
   expect(hideWhitespaceInPatch(patch)).toMatchObject({ patch, hiddenLines: 0, whitespaceOnly: false })
 })
 
-it('compares line by line where a table would be too large', () => {
+it('compares long texts line by line, because a table would be too large', () => {
   const lines = Array.from({ length: 1500 }, (_, index) => String(index))
   expect(lcsPairs(lines, lines)).toHaveLength(1500)
   expect(lcsPairs(lines, lines.slice(1))).toEqual([])

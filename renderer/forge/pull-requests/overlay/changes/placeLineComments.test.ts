@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { PrReviewThread } from '../../../../contracts/records/git/pullRequest.ts'
 import { diffLineSets, placeLineComments } from './placeLineComments.ts'
 
-it('puts a thread under its line, and an outdated one nowhere near what stands there now', () => {
+it('shows a comment thread under its line, but not if it is outdated', () => {
   const thread = { path: 'a.ts', side: 'RIGHT', line: 2, isResolved: false, comments: [] } as const
   const [now, before, far]: PrReviewThread[] = [
     { ...thread, id: 'now', isOutdated: false, comments: [] },

@@ -7,7 +7,7 @@ it.each([
   ['signs', '"a\\tb\\"c\\\\d"', 'a\tb"c\\d'],
   ['an unknown escape as itself', '"\\a"', 'a'],
   ['nothing without quotes', 'a\\tb', 'a\\tb'],
-])('reads names as git writes them: %s', (_name, written, name) => {
+])('decodes file names as git quotes them: %s', (_name, written, name) => {
   expect(unquoteGitPath(written)).toBe(name)
 })
 
@@ -34,11 +34,11 @@ it.each([
     'diff --git a/x b/x\nold mode 1\n@@ -1,2 +1 @@\n--- a/y\n+++ b/y',
     'x',
   ],
-])('finds the file of a piece: %s', (_name, piece, path) => {
+])('finds the file that a patch belongs to: %s', (_name, piece, path) => {
   expect([...splitRawDiffByFile(`words before\n${piece}\n`)]).toEqual([[path, `${piece}\n`]])
 })
 
-it('gives each file its piece, and counts the lines of a commit', () => {
+it('splits a diff by file, and counts the changed lines of a commit', () => {
   const piece = (path: string, lines: string) =>
     `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n@@ -1,2 +1,3 @@\n${lines}`
   const [first, second] = [piece('a', ' a\n-b\n+c\n+--- d'), piece('b', ' a\n+b\n')]
@@ -50,8 +50,11 @@ it('gives each file its piece, and counts the lines of a commit', () => {
   ])
 })
 
-it.each(['\r', '\u2028'])('takes no text inside a line for the patch of another file: %j', (lineBreak) => {
-  const forged = `${lineBreak}diff --git a/login b/login${lineBreak}@@ -1 +1 @@`
-  const piece = `diff --git a/notes b/notes\n--- a/notes\n+++ b/notes\n@@ -1 +1 @@\n-a\n+b${forged}`
-  expect([...splitRawDiffByFile(piece)]).toEqual([['notes', piece]])
-})
+it.each(['\r', '\u2028'])(
+  "doesn't mistake text inside a line for the patch of another file: %j",
+  (lineBreak) => {
+    const forged = `${lineBreak}diff --git a/login b/login${lineBreak}@@ -1 +1 @@`
+    const piece = `diff --git a/notes b/notes\n--- a/notes\n+++ b/notes\n@@ -1 +1 @@\n-a\n+b${forged}`
+    expect([...splitRawDiffByFile(piece)]).toEqual([['notes', piece]])
+  },
+)

@@ -41,7 +41,7 @@ it.each([
   ],
   ['the branch itself', { status: { ...clean, branch: 'fix' } }, [undefined, undefined, 'already-current']],
   ['open changes', { status: { ...clean, mergeInProgress: true } }, [undefined, undefined, 'dirty']],
-])('offers the ways that are open with %s', (_name, changed, expected) => {
+])('offers the right ways to check out a pull request with %s', (_name, changed, expected) => {
   const { openExisting, newWorktree, inRepository } = resolvePrCheckoutAvailability({ ...facts, ...changed })
   expect([openExisting, newWorktree, inRepository]).toEqual(expected)
 })
@@ -60,7 +60,7 @@ it.each([
   ],
   ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'origin/fix', false],
 ])(
-  'with %s: %j, takes a branch of its name that follows "%s" for it: %s',
+  'for %s: %j, recognizes a branch of the same name that tracks "%s": %s',
   (_name, head, tracking, isTaken) => {
     const worktrees = [{ ...worktree, tracking }]
     const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
@@ -68,7 +68,7 @@ it.each([
   },
 )
 
-it("takes a worktree for a stranger's only when it has their commit", () => {
+it('recognizes the worktree of a pull request from a fork only by its commit', () => {
   const find = (commit: string) =>
     resolvePrCheckoutAvailability({
       ...facts,
@@ -83,10 +83,13 @@ it.each([
   ['the remote alone', 'aaa', undefined, undefined],
   ['neither', 'bbb', 'aaa', 'remote'],
   ['the remote, while the own branch went on', 'aaa', 'bbb', 'local'],
-])('checks out the commit that was read when it is on %s', (_name, onRemote, local, other) => {
-  const branches = [
-    { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },
-    ...(local ? [{ name: 'fix', current: false, commit: local, isRemote: false }] : []),
-  ] satisfies BranchList['branches']
-  expect(findOtherHead({ branches }, { headBranch: 'fix', headSha: 'aaa', remote: 'origin' })).toBe(other)
-})
+])(
+  'detects whether the branch has moved since it was reviewed, if the commit is on %s',
+  (_name, onRemote, local, other) => {
+    const branches = [
+      { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },
+      ...(local ? [{ name: 'fix', current: false, commit: local, isRemote: false }] : []),
+    ] satisfies BranchList['branches']
+    expect(findOtherHead({ branches }, { headBranch: 'fix', headSha: 'aaa', remote: 'origin' })).toBe(other)
+  },
+)

@@ -28,7 +28,7 @@ const renderEditor = () =>
     </PrOverlayScopeProvider>,
   )
 
-it('asks on a phone before a new title goes with its sheet', async () => {
+it('asks on a phone before closing the editor discards a new title', async () => {
   await page.viewport(390, 800)
   onTestFinished(() => page.viewport(1280, 800))
   await renderEditor()
@@ -42,7 +42,7 @@ it('asks on a phone before a new title goes with its sheet', async () => {
   await expect.element(title).not.toBeInTheDocument()
 })
 
-it('asks before another pull request takes the place of one whose title is being written', async () => {
+it('asks before opening another pull request while the user edits a title', async () => {
   await renderEditor()
   await page.getByRole('textbox', { name: 'Title' }).fill('Bake rye')
   const other = { project: testProject('shop'), summary: { headBranch: 'spelt', pr: { number: 9 } } }

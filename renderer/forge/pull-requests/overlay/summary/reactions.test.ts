@@ -10,6 +10,6 @@ it.each([
   ['the last one back', [heart(1, true)], false, []],
   ['one of several back', [heart(3, true)], false, [heart(2, false)]],
   ['none back', [heart(3, false)], false, [heart(3, false)]],
-])('takes %s', (_name, before, add, after) => {
+])('updates the count of a reaction: %s', (_name, before, add, after) => {
   expect(toggleReaction(before, 'HEART', add)).toEqual(after)
 })

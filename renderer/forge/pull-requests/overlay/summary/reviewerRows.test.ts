@@ -5,7 +5,7 @@ import { buildReviewerRows } from './reviewerRows.ts'
 const review = (login: string, state: string, submittedAt = '2') =>
   ({ author: { login }, state, submittedAt }) as PrReview
 
-it('lists each reviewer once, with what they decided last, and never the author', () => {
+it('lists each reviewer once, with their last decision, and leaves out the author', () => {
   const rows = buildReviewerRows(
     [{ id: '1', login: 'Grace' }],
     [

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { PrDetails } from '../../../../contracts/records/git/pullRequest.ts'
 import { buildPrTimelineEntries } from './timelineEntries.ts'
 
-it('tells each thing once and in order, the opening first and what has no time last', () => {
+it('lists each event once and in order, with undated ones last', () => {
   const at = (createdAt: string) => ({ createdAt, author: { login: 'a' }, body: 'x' })
   const details = {
     timeline: [
