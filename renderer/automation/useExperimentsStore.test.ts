@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { findExperimentByWorktree, useExperimentsStore } from '../state/app/useExperimentsStore.ts'
 
-it('follows the experiments of projects, and wakes nobody for nothing', () => {
+it("finds experiments by worktree, and doesn't notify subscribers if nothing has changed", () => {
   const candidate = { threadId: 't', worktreePath: '/w', worktreeState: 'owned' }
   const store = useExperimentsStore.getState
   const experiment = { id: 'e', projectId: 'p', status: 'running', candidates: [candidate] } as never

@@ -178,8 +178,8 @@ async function expectNothingLeft(): Promise<void> {
   expect(repository.git('worktree', 'list').trim().split('\n')).toHaveLength(1)
 }
 
-describe('a launch', () => {
-  it('stands lost answers and conflicts, and the host keeps it over a restart', async () => {
+describe('launching an experiment', () => {
+  it('survives lost responses and conflicts, and the host keeps the experiment after a restart', async () => {
     faults = { create: [loseAnswer], replace: [overtake, loseAnswer] }
     const onAccepted = vi.fn(async () => undefined)
     const id = (await launchExperiment({ ...request(), onAccepted }))!
@@ -238,7 +238,7 @@ describe('a launch', () => {
     expect(prepareSegments).not.toHaveBeenCalled()
   })
 
-  it('goes on with two when the third worktree fails, and removes what is left of that', async () => {
+  it('continues with two candidates when a third worktree fails, and removes its remains', async () => {
     failCheckoutOf(2)
     const onAccepted = vi.fn(async () => undefined)
     const id = (await launchExperiment({ ...request(), onAccepted }))!
@@ -265,7 +265,7 @@ describe('a launch', () => {
   })
 
   it.each(['with its worktrees', 'without'])(
-    'goes on %s after a reload, and asks nobody twice',
+    'resumes after a reload without prompting an agent twice (%s)',
     async (place) => {
       vi.mocked(launchThread).mockResolvedValue()
       const id = (await launchExperiment(request()))!
@@ -304,7 +304,7 @@ describe('a launch', () => {
     },
   )
 
-  it('keeps the record of worktrees that it could not remove, for a discard', async () => {
+  it("keeps the record of worktrees that it couldn't remove, so that they can be discarded", async () => {
     faults = { createExperimentWorktrees: [loseAnswer], removeExperimentWorktrees: [loseRequest] }
     const id = (await launchExperiment(request()))!
     expect(branches()).toHaveLength(3)
@@ -313,7 +313,7 @@ describe('a launch', () => {
     await expectNothingLeft()
   })
 
-  it('keeps its threads from every list that is read before the host has them', async () => {
+  it('protects its threads from refreshed lists until the host has them', async () => {
     const shown: boolean[] = []
     faults.create = [
       async (send) => {
@@ -327,7 +327,7 @@ describe('a launch', () => {
     expect([...managedRootProtectedThreadIds()]).toEqual([])
   })
 
-  it('keeps showing one whose create may have arrived, and lets it be discarded', async () => {
+  it('keeps showing an experiment that the host may have created, and can discard it', async () => {
     faults.create = thrice(loseRequest)
     expect(await launchExperiment(request())).toBeNull()
     await hydrateManagedExperimentState()
@@ -337,8 +337,8 @@ describe('a launch', () => {
   })
 })
 
-describe('the authority', () => {
-  it('gives up after three conflicts, and keeps a title that the user gave', async () => {
+describe('the shared state of experiments', () => {
+  it('gives up after three conflicts, and keeps a title that the user has chosen', async () => {
     const { id } = await finishedExperiment()
     faults.replace = thrice(overtake)
     await expect(storeExperimentTitle(id, 'Lost')).rejects.toMatchObject({
@@ -349,7 +349,7 @@ describe('the authority', () => {
     expect((await threadsOnHost()).map(({ groupName }) => groupName)).toEqual(['Mine', 'Mine', 'Mine'])
   })
 
-  it('drops a read that a command has overtaken, and keeps what it holds when a read fails', async () => {
+  it('ignores a read that a command has made stale, and keeps its state when a read fails', async () => {
     const { id } = await finishedExperiment()
     faults.read = [
       (send) => send().then((old) => storeExperimentTitle(id, 'New').then(() => old)),
@@ -362,7 +362,7 @@ describe('the authority', () => {
     expect(getExperimentById(id)!.title).toBe('New')
   })
 
-  it('admits an action only at the revision that its caller has seen', async () => {
+  it('runs an action only if its caller has seen the latest revision', async () => {
     const { id: experimentId } = await finishedExperiment()
     const discard = async (behind: number, admit: () => Promise<void>) => {
       const revision = Number((await onHost()).revision) - behind
@@ -376,7 +376,7 @@ describe('the authority', () => {
   })
 })
 
-describe('a merge', () => {
+describe('merging the winner', () => {
   async function crowned() {
     const experiment = await finishedExperiment()
     await crownExperimentCandidate(experiment.id, experiment.threadIds[1]!)
@@ -392,7 +392,7 @@ describe('a merge', () => {
     ['the worktrees stay', { removeExperimentWorktrees: [loseRequest] }, false],
     ['an agent goes on running', { closeThread: [loseRequest] }, false],
     ['their removal does not get on record', { replace: [pass, ...thrice(loseRequest)] }, false],
-  ])('is a success when %s', async (_name, provoked, isClean) => {
+  ])('succeeds even if %s', async (_name, provoked, isClean) => {
     const { id, threadIds } = await crowned()
     faults = provoked
     expect(await mergeExperimentWinner(id)).toBe(true)
@@ -408,7 +408,7 @@ describe('a merge', () => {
     expect((await threadsOnHost()).filter(({ done, worktreePath }) => done && !worktreePath)).toHaveLength(3)
   })
 
-  it('asks before its clean-up deletes what was done in a worktree since', async () => {
+  it('asks before the cleanup deletes later work in a worktree', async () => {
     const { id, threadIds } = await crowned()
     faults.removeExperimentWorktrees = [loseRequest]
     await mergeExperimentWinner(id)
@@ -418,7 +418,7 @@ describe('a merge', () => {
     expect([await cleaned, branches().length]).toEqual([false, 3])
   })
 
-  it('keeps the worktrees while the decision is not on record, and finishes when asked again', async () => {
+  it('keeps the worktrees until the decision is saved, and finishes on the next attempt', async () => {
     const { id } = await crowned()
     faults.replace = thrice(loseRequest)
     await mergeExperimentWinner(id)
@@ -427,7 +427,7 @@ describe('a merge', () => {
     expect(repository.git('log', '--format=%s')).toBe(`${getExperimentById(id)!.title}\nfirst\n`)
   })
 
-  it('says when the winner has changed nothing', async () => {
+  it('reports that the winner has changed nothing', async () => {
     const { id, worktrees } = await crowned()
     for (const worktree of worktrees) worktree.git('clean', '--force', '--quiet')
     // The agent has cloned another repository into its worktree, only to read it. That isn't a change.
@@ -442,7 +442,7 @@ describe('a merge', () => {
     expect(decided.mergedCommit).toBe(decided.baseCommit)
   })
 
-  it('shows what a hook has against it, and runs that once', async () => {
+  it('shows the message of a failed hook, and runs the hook only once', async () => {
     const { id } = await crowned()
     repository.write({ 'b.txt': 'mine\n' })
     repository.git('add', '--all')
@@ -457,7 +457,7 @@ describe('a merge', () => {
     ])
   })
 
-  it('loses nothing when it conflicts, and admits nothing else meanwhile', async () => {
+  it('loses nothing in a conflict, and refuses other actions in the meantime', async () => {
     const { id, worktrees, threadIds } = await crowned()
     repository.write({ 'from-2.txt': 'mine\n' })
     repository.git('add', '--all')
@@ -488,7 +488,7 @@ describe('a judge', () => {
     useAgentDiscoveryStore.setState({ agentStatuses: windows })
   })
 
-  it('crowns a winner, which is merged only as it was judged', async () => {
+  it('crowns a winner, which can be merged only as it was judged', async () => {
     const { id, worktrees } = await finishedExperiment()
     truncateSync(join(worktrees[2]!.path, 'from-3.txt'), 21 * 1024 * 1024)
     expect(await judgeExperiment(id)).toBe(true)
@@ -504,7 +504,7 @@ describe('a judge', () => {
     expect(repository.read('from-3.txt')).toMatch(/^work\n/)
   })
 
-  it('merges a judged winner into which the base branch was merged after a conflict, and counts only its own lines', async () => {
+  it('merges a winner that has merged the base branch itself, and counts only its own lines', async () => {
     const { id, worktrees } = await finishedExperiment()
     await judgeExperiment(id)
     const winner = worktrees[2]!
@@ -522,7 +522,7 @@ describe('a judge', () => {
     expect([repository.read('from-3.txt'), repository.read('news.txt')]).toEqual(['both\n', '1\n2\n3\n'])
   })
 
-  it('compares no candidate that was stopped before it had finished', async () => {
+  it("doesn't compare a candidate that was stopped before it had finished", async () => {
     const id = (await launchExperiment({
       ...request(2),
       candidates: request(2).candidates.map((one) => ({ ...one, agentKind: PRACTICE_AGENT_KIND })),
@@ -543,7 +543,7 @@ describe('a judge', () => {
     expect(said('danger')).toContain('at least two candidates that have finished')
   })
 
-  it("lets the user crown the judge's winner himself once it has changed", async () => {
+  it("lets the user crown the judge's winner after it has changed", async () => {
     const { id, worktrees } = await finishedExperiment()
     await judgeExperiment(id)
     worktrees[2]!.write({ 'late.txt': 'seen\n' })
@@ -554,7 +554,7 @@ describe('a judge', () => {
     expect(repository.read('late.txt')).toBe('seen\n')
   })
 
-  it('is cancelled without a word', async () => {
+  it('can be cancelled without an error message', async () => {
     const { id } = await finishedExperiment()
     const cancel: Fault = (send) => {
       const judged = send()
@@ -568,7 +568,7 @@ describe('a judge', () => {
 })
 
 it.skipIf(!hasGh)(
-  'opens one pull request though an answer is lost, and a discard that waited for it deletes nothing',
+  'creates only one pull request if the response is lost, and a waiting discard deletes nothing',
   async () => {
     const forge = await startForge({ folder: scratch.path, bin: scratch.path })
     onTestFinished(() => void forge.close())
@@ -594,7 +594,7 @@ it.skipIf(!hasGh)(
   },
 )
 
-it('discards no worktree that is on another branch or has another owner, and keeps naming them', async () => {
+it("doesn't discard a worktree on another branch or with another owner, and keeps its record", async () => {
   const { id, worktrees } = await finishedExperiment()
   const { worktreeBranch, worktreeOwnerToken } = getExperimentById(id)!.candidates[1]!
   worktrees[0]!.git('switch', '--create', 'mine')
@@ -613,7 +613,7 @@ it('discards no worktree that is on another branch or has another owner, and kee
   expect(worktrees[1]!.read('from-2.txt')).toBe('work\n')
 })
 
-it('keeps a worktree in which a fork works, whether this window knows of it or the host alone', async () => {
+it('keeps a worktree that a forked thread uses, even if only the host knows that thread', async () => {
   const { id, worktrees, threadIds } = await finishedExperiment()
   const threadId = threadIds[2]!
   const projectLocation = { ...project.location, path: worktrees[2]!.path }

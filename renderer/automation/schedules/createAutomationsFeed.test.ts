@@ -39,7 +39,7 @@ async function setUp(lastStatus: Schedule['lastStatus']) {
   return { host, feed, state: () => feed.store.getState() }
 }
 
-it('reads the later pages again only when the first has changed', async () => {
+it('reloads the later pages only when the first one has changed', async () => {
   const { host, feed, state } = await setUp('running')
   expect([state().runs.length, state().hasMore]).toEqual([50, true])
   feed.loadMore()
@@ -54,7 +54,7 @@ it('reads the later pages again only when the first has changed', async () => {
   expect(state().runs).toEqual(host.runs)
 })
 
-it('polls slowly once nothing runs', async () => {
+it('polls less often when nothing is running', async () => {
   const { host } = await setUp('running')
   host.schedules = []
   await pass(3000)
@@ -63,7 +63,7 @@ it('polls slowly once nothing runs', async () => {
   expect(host.requests).toBe(4)
 })
 
-it('shows at once what another window has changed', async () => {
+it('shows a change from another window at once', async () => {
   const { host, state } = await setUp('succeeded')
   host.schedules = []
   noteScheduleEvent({ type: 'schedules-changed' })
@@ -71,7 +71,7 @@ it('shows at once what another window has changed', async () => {
   expect(state().schedules).toEqual([])
 })
 
-it('does not let a poll bring back what was deleted meanwhile', async () => {
+it("doesn't bring back a schedule that was deleted during a poll", async () => {
   const { feed, state } = await setUp('running')
   await pass(2050)
   feed.setTasks(() => [])
@@ -79,7 +79,7 @@ it('does not let a poll bring back what was deleted meanwhile', async () => {
   expect(state().schedules).toEqual([])
 })
 
-it('drops the pages of an earlier filter', async () => {
+it('ignores pages of the former filter', async () => {
   const { feed, state } = await setUp('succeeded')
   feed.loadMore()
   feed.loadMore()
@@ -89,7 +89,7 @@ it('drops the pages of an earlier filter', async () => {
   expect(state()).toMatchObject({ runs: [], loading: false })
 })
 
-it('keeps what it has while the host is away, and forgets the error when it is back', async () => {
+it('keeps its runs while the host is offline, and clears the error when it is back', async () => {
   const { host, state } = await setUp('succeeded')
   host.isAway = true
   await pass(15_000)
@@ -99,7 +99,7 @@ it('keeps what it has while the host is away, and forgets the error when it is b
   expect(state().loadError).toBe('')
 })
 
-it('has what the host has when a refresh ends, though another look has overtaken it', async () => {
+it("shows the host's current state after a refresh, even if another request overtook it", async () => {
   const { host, feed, state } = await setUp('succeeded')
   host.schedules = []
   noteScheduleEvent({ type: 'schedules-changed' })

@@ -45,7 +45,7 @@ it.each<[string, ScheduleRecurrence]>([
   expect(draftToSchedulePayload(draft)).toStrictEqual({ ...task, recurrence })
 })
 
-it.each([123, 1, 86_399])('saves a policy with %i seconds unchanged', (maxRuntimeSeconds) => {
+it.each([123, 1, 86_399])('saves a time limit of %i seconds unchanged', (maxRuntimeSeconds) => {
   const automation = normalizeScheduleAutomation({
     maxRuntimeSeconds,
     mode: { kind: 'heartbeat', targetThreadId: 'thread' },
@@ -57,7 +57,7 @@ it.each([123, 1, 86_399])('saves a policy with %i seconds unchanged', (maxRuntim
   expect(draftToSchedulePayload(draft).automation).toEqual(automation)
 })
 
-it('keeps what the agent may do with another effort, and drops the rest of the configuration', () => {
+it('keeps the permissions when the effort changes, and drops the rest of the configuration', () => {
   expect(draftToSchedulePayload(draftOf({}, { effort: 'high' })).config).toEqual({
     model: 'one',
     effort: 'high',
@@ -83,11 +83,11 @@ it.each<[Partial<ScheduleDraft>, string | null]>([
   [{ ...judged, stopWhen: ' ' }, 'completion'],
   [{ ...judged, stopWhen: 'Green', completionConfidencePercent: '' }, 'completion'],
   [{ ...judged, automationMode: 'new-thread' }, null],
-])('finds in %o: %s', (edits, key) => {
+])('validates the edits %o: %s', (edits, key) => {
   expect(automationErrorKey(draftOf({}, edits))).toBe(key)
 })
 
-describe('the preview', () => {
+describe('the preview of the next run', () => {
   const at = (time: string) => `2026-01-05T${time}:00.000Z`
   const interval: Partial<Schedule> = {
     recurrence: { kind: 'interval', every: 30, unit: 'minutes' },

@@ -14,7 +14,7 @@ function Editor() {
   )
 }
 
-it('takes a text that is no number for a mistake, not for an empty field', async () => {
+it("treats text that isn't a number as an error, not as an empty field", async () => {
   await render(<Editor />)
   const shown = () => page.getByRole('status')
   await page.getByRole('spinbutton', { name: 'Iterations' }).click()

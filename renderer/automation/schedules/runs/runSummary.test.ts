@@ -10,9 +10,6 @@ it.each([
     '# Brief\n- 2 commits\n- 1 open question\n  about the ovens\n\nAsk *Robin*.\nOr wait.',
     'Brief · 2 commits · 1 open question about the ovens · Ask Robin. Or wait.',
   ],
-])(
-  'makes one readable line of a report, and takes away nothing that only looks like a mark',
-  (report, line) => {
-    expect(summaryLine(report)).toBe(line)
-  },
-)
+])('turns a report into one readable line, and removes only real Markdown marks', (report, line) => {
+  expect(summaryLine(report)).toBe(line)
+})
