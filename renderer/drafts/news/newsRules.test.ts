@@ -29,7 +29,7 @@ const release = (version: string, changes: object[], date = dayBefore(1)): Chang
   changes: changes.map((change) => ({ kind: 'added', text: 'A change', ...change })),
 })
 
-it('shows changes of the newest three releases that this build has, each in two visits at most', () => {
+it('shows changes of the three newest releases up to this version, each in at most two visits', () => {
   const releases = ['1.1.0', '1.4.0', '1.3.0', '1.2.0', '1.0.0'].map((version) =>
     release(version, [{ kind: 'fixed' }, { text: 'Another' }]),
   )
@@ -49,7 +49,7 @@ it('shows changes of the newest three releases that this build has, each in two 
   expect([selected[0], selected.at(-1), selected.length]).toEqual([fourth, second, 4])
 })
 
-it('points to features that are not used, with news first and a week between', () => {
+it('suggests unused features, new ones first, and repeats a hint only after a week', () => {
   const context = {} as never
   const hint = (id: string, isUsed = false) =>
     ({ id, isUsed: () => isUsed, isRelevant: () => id !== 'browser' }) as unknown as DiscoveryHint
@@ -86,7 +86,7 @@ it.each([
   ['mcp__computer_use__click', true],
   ['computer_use.click', true],
   ['computer_users', false],
-])('reads the tool %s as one of computer_use: %s', (name, matches) => {
+])('recognizes the tool %s as one of computer_use: %s', (name, matches) => {
   expect(matchesMcpName(name, 'computer_use')).toBe(matches)
 })
 
@@ -102,12 +102,12 @@ it.each([
   ['http://quorvane.example/', false],
   ['https://quorvane.example.evil.example/', false],
   ['javascript:alert(1)', false],
-])('lets news lead to %s: %s', (link, isAllowed) => {
+])('allows a news link to %s: %s', (link, isAllowed) => {
   expect(isNewsLinkAllowed(link)).toBe(isAllowed)
   expect(readItems(feedItem({ action: { type: 'url', url: link } }))).toHaveLength(isAllowed ? 1 : 0)
 })
 
-it('reads a feed item by item, and refuses one of another version', () => {
+it('keeps the valid items of a feed, and rejects a feed of another version', () => {
   const long = 'x'.repeat(141)
   const items = readItems(
     feedItem({ id: 'a1', text: { EN: ' A \n\t b', de: long } }),
@@ -131,7 +131,7 @@ it('reads a feed item by item, and refuses one of another version', () => {
   ])
 })
 
-it('shows a feed item when, where and to whom it is meant', () => {
+it('shows a feed item only if its time, version, platform and features match', () => {
   const at = (time: number) => new Date(time).toISOString()
   const feed = {
     paused: false,
@@ -158,7 +158,7 @@ it('shows a feed item when, where and to whom it is meant', () => {
 it.each([
   [[49.9], undefined],
   [[50, 79.6, 79.6], 'b'],
-])('warns of the limit that is used most in %j', (percents, windowId) => {
+])('warns about the most used limit in %j', (percents, windowId) => {
   const windows = percents.map((usedPercent, index) => ({ id: 'abc'[index]!, label: '', usedPercent }))
   const snapshot = { status: 'ok', fetchedAt: 0 } as const
   const full = [{ id: 'full', label: '', usedPercent: 95 }]
@@ -171,7 +171,7 @@ it.each([
   expect(pickUsageAlert(snapshots, ['codex'])?.window.id).toBe(windowId)
 })
 
-it('offers to begin a thread beside others only where there are others', () => {
+it('suggests a thread beside others only if there are others', () => {
   const tips = (hasPanes: boolean) =>
     buildTipItems(1, new Set(), DEFAULT_KEYBINDINGS.keybindings, 'linux', hasPanes).map(
       ({ subject }) => subject,
@@ -181,7 +181,7 @@ it('offers to begin a thread beside others only where there are others', () => {
   expect(tips(false)).toContain('palette.open')
 })
 
-it('names only keys that do what it says while the composer has the focus', () => {
+it('shows only shortcuts that work while the composer has the focus', () => {
   const bindings = DEFAULT_KEYBINDINGS.keybindings
   const tips = buildTipItems(1, new Set(), bindings, 'linux', true)
   const shown = (command: string) =>

@@ -12,7 +12,7 @@ import { restoreDraftSelection, setDraftChoices } from '../../threads/submission
 import { ThreadDraftView } from '../ThreadDraftView.tsx'
 import { DraftComposer } from './DraftComposer.tsx'
 
-it("means the worktree's own copy by a file that is dragged in from the project's folder", async () => {
+it("attaches the worktree's own copy of a file that is dragged in from the project's folder", async () => {
   const project = testProject('mill')
   const content = { segments: [{ kind: 'text' as const, content: 'Grind' }], attachments: [] }
   useAppStore.setState({ draftContents: { mill: content } })
@@ -31,7 +31,7 @@ it("means the worktree's own copy by a file that is dragged in from the project'
     .toMatchObject([{ path: 'src/a.ts' }])
 })
 
-it("leads back to a chat in the quick composer, too, after the agent's own interface was shown last", async () => {
+it("can return to a chat in the quick composer after the agent's CLI was used last", async () => {
   const presentationModes = ['gui' as const, 'terminal' as const]
   const agent = testAgent('claude', { ...testCapabilities(['oak']), presentationModes })
   useSharedSettingsStore.setState({ lastPresentationModeByAgent: { claude: 'terminal' } })
@@ -44,7 +44,7 @@ it("leads back to a chat in the quick composer, too, after the agent's own inter
   await expect.element(chat).toHaveAttribute('aria-selected', 'true')
 })
 
-it('leaves an experiment to the main window when its text is met in the quick composer', async () => {
+it("doesn't start an experiment in the quick composer, but points to the main window", async () => {
   const agent = testAgent('codex', testCapabilities(['oak']))
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ draftContents: { bakery: content } })
@@ -63,7 +63,7 @@ it('leaves an experiment to the main window when its text is met in the quick co
   expect(page.getByRole('button', { name: 'Send', exact: true }).query()).toBeNull()
 })
 
-it('shows the model of a text that comes back while its composer is open for the next, and leaves the focus alone', async () => {
+it('shows the model of a restored prompt without taking the focus', async () => {
   const agent = testAgent('codex', testCapabilities(['oak', 'elm']))
   const project = testProject('yard')
   await render(<ThreadDraftView hideHero project={project} agentStatuses={[agent]} onStart={vi.fn()} />)
@@ -76,7 +76,7 @@ it('shows the model of a text that comes back while its composer is open for the
   terminal.remove()
 })
 
-it('writes on in the prompt after a press on what stands around it: a blank pressed the same button again', async () => {
+it("returns the focus to the prompt after a click, so that a space doesn't press the button again", async () => {
   const agent = testAgent('claude', {
     ...testCapabilities(['oak']),
     presentationModes: ['gui' as const, 'terminal' as const],
@@ -96,7 +96,7 @@ it('writes on in the prompt after a press on what stands around it: a blank pres
     .toBeVisible()
 })
 
-it('adds one candidate for one press, and not another for each blank of the prompt that is typed next', async () => {
+it('adds one candidate per click, and none for spaces that are typed in the prompt afterwards', async () => {
   const agent = testAgent('codex', testCapabilities(['oak']))
   const status = { isRepo: true, branch: 'main', staged: [], unstaged: [] }
   useGitStatusStore.setState({ statuses: { barn: status as never } })

@@ -110,7 +110,7 @@ it.each([
   ['its adapter is missing', { requiredRegistryAgentId: 'adapter' }],
   ['nobody is signed in to it', { authState: 'missing' }],
   ['it could not be asked', { startFailure: 'It ended.' }],
-])('starts with the only real agent though %s, and never with the practice agent', (_why, status) => {
+])('starts with the only real agent, not with the practice agent, even if %s', (_why, status) => {
   const practice = agent(PRACTICE_AGENT_KIND, ['gui'])
   const given = { ...context(), agents: [practice, agent('real', ['gui'], status)] }
   const last = { agentKind: PRACTICE_AGENT_KIND, model: 'large' }
@@ -119,7 +119,7 @@ it.each([
   expect(startSelection({ ...given, agents: [practice] }, undefined)?.agentKind).toBe(PRACTICE_AGENT_KIND)
 })
 
-it("takes another agent's model with the effort remembered for it, not the present one", () => {
+it("uses the effort remembered for another agent's model, not the current one", () => {
   const pick = { agentKind: 'both', model: 'small' }
   const remembering = context({ providerModelPreferences: { both: { small: { effort: 'low' } } } })
   expect(pickDraftModel(inChat, context(), pick)).toMatchObject({
@@ -131,14 +131,14 @@ it("takes another agent's model with the effort remembered for it, not the prese
   })
 })
 
-it('stays a chat where only chats are possible', () => {
+it('keeps a draft as a chat where only chats are possible', () => {
   const pick = { agentKind: 'both', model: 'small', presentationMode: 'terminal' } as const
   expect(pickDraftModel(inChat, context({}, { chatOnly: true }), pick)).toMatchObject({
     presentationMode: 'gui',
   })
 })
 
-it('moves to the first agent that has a mode, or stays', () => {
+it('switches to the first agent that has the chosen interface, or stays if none has', () => {
   expect(changeDraftPresentationMode(inChat, context(), 'terminal')).toMatchObject({
     agentKind: 'both',
     presentationMode: 'terminal',
@@ -148,7 +148,7 @@ it('moves to the first agent that has a mode, or stays', () => {
   ).toBeUndefined()
 })
 
-it("keeps what was chosen for a chat while its agent's own interface is looked at", () => {
+it("keeps the choices for a chat while the user looks at the agent's CLI", () => {
   const { capabilities, ...status } = agent('own', ['gui', 'terminal'])
   const own = AgentStatusSchema.parse({
     ...status,
@@ -179,7 +179,7 @@ it("keeps what was chosen for a chat while its agent's own interface is looked a
   expect(changeDraftPresentationMode(looking, given, 'gui')).toEqual(chosen)
 })
 
-it('plans first with whatever agent is picked, in a chat or in its own interface', () => {
+it('keeps plan mode when another agent is picked, in a chat or in its CLI', () => {
   const planning = { ...inChat, config: { ...inChat.config, mode: 'plan' as const } }
   const pick = { agentKind: 'both', model: 'small' }
   expect(pickDraftModel(planning, context(), pick)).toMatchObject({
@@ -197,7 +197,7 @@ it('plans first with whatever agent is picked, in a chat or in its own interface
   })
 })
 
-it('follows the default context size and nothing else of the defaults', () => {
+it('adopts a new default context size, but no other defaults', () => {
   const given = context({ providerConfigs: { chat: { model: 'small', effort: 'low', contextSize: 'long' } } })
   expect(followDefaultContextSize(inChat, given).config).toEqual({ ...inChat.config, contextSize: 'long' })
 })

@@ -17,7 +17,7 @@ function Draft({ height, lines }: { height: number; lines: number }) {
   )
 }
 
-it('keeps Send in sight while somebody writes where a keyboard leaves too little room for the page', async () => {
+it('keeps the Send button visible while the on-screen keyboard leaves little room', async () => {
   const { rerender } = await render(<Draft height={500} lines={2} />)
   const isInSight = () => {
     const [view, send] = [page.getByTestId('page'), page.getByRole('button')].map((one) => one.element())

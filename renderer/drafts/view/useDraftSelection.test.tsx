@@ -16,7 +16,7 @@ vi.mock('../../remote/clients/withClient.ts', () => ({
   withClient: async () => ({ ...DEFAULT_SHARED_SETTINGS, disabledAgents: ['codex'] }),
 }))
 
-it('offers the agents that are switched on at the machine of the project', async () => {
+it("offers the agents that are enabled on the project's machine", async () => {
   useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
   remoteServers.setState({ runtime: { attic: { status: 'online', projects: [], threads: [] } } })
   const agentStatuses = ['claude', 'codex'].map((kind) => testAgent(kind, testCapabilities(['oak'])))
@@ -29,7 +29,7 @@ it('offers the agents that are switched on at the machine of the project', async
   await expect.poll(await offeredIn('attic')).toEqual(['claude'])
 })
 
-it('keeps the tools that were switched on while something else is looked at', async () => {
+it('keeps the enabled tools when the user leaves the draft and returns', async () => {
   const agentStatuses = [testAgent('codex', testCapabilities(['oak']))]
   const show = () => renderHook(() => useDraftSelection({ project: testProject('mill'), agentStatuses }))
   const { result, act, unmount } = await show()
@@ -41,7 +41,7 @@ it('keeps the tools that were switched on while something else is looked at', as
   expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
 })
 
-it("goes back to the chat's agent after a look at the CLI, which it lacks", async () => {
+it("returns to the chat's agent after a switch to the CLI, which that agent lacks", async () => {
   const withModes = (...presentationModes: PresentationMode[]) => ({
     ...testCapabilities(['oak']),
     presentationModes,
@@ -74,7 +74,7 @@ it("goes back to the chat's agent after a look at the CLI, which it lacks", asyn
   expect(result.current.selection).toMatchObject({ agentKind: 'gemini', presentationMode: 'gui' })
 })
 
-it('plans first in the project to which its text is taken, as long as the text asks for that', async () => {
+it('keeps plan mode when a draft moves to another project, until the user turns it off', async () => {
   const agentStatuses = [testAgent('codex', { ...testCapabilities(['oak']), modes: ['agent', 'plan'] })]
   const content = { segments: [{ kind: 'text' as const, content: 'Saw' }], attachments: [] }
   useAppStore.setState({ projects: [testProject('shed'), testProject('yard')] })
@@ -91,7 +91,7 @@ it('plans first in the project to which its text is taken, as long as the text a
   expect((await show('shed')).result.current.launchConfig).toMatchObject({ mode: 'agent' })
 })
 
-it('follows what another window chooses for the text, until it is sent there', async () => {
+it('adopts what another window selects for a draft, until the draft is sent there', async () => {
   const agentStatuses = [
     testAgent('codex', { ...testCapabilities(['oak', 'elm']), modes: ['agent', 'plan'] }),
   ]

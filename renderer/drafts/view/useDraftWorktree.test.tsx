@@ -12,7 +12,7 @@ import {
 import { restoreLaunchChoices } from '../../threads/submissions/restoreLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
-it('gives a text that comes back its new worktree, though threads are set to have none by now', async () => {
+it('restores the new worktree of a returned prompt, even if the default is now none', async () => {
   const project = { id: 'p1', location: { kind: 'posix', path: '/p' } }
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ draftContents: { p1: content } })
@@ -31,7 +31,7 @@ it('gives a text that comes back its new worktree, though threads are set to hav
   expect(result.current.mode).toBe('none')
 })
 
-it('still takes the changes along after something else was looked at, for as long as the text is there', async () => {
+it('still transfers uncommitted changes when the user returns to a draft, while it has text', async () => {
   const status = { isRepo: true, branch: 'main', staged: [], unstaged: [{ path: 'a' }] }
   useGitStatusStore.setState({ statuses: { p2: status as never } })
   const project = { id: 'p2', location: { kind: 'posix', path: '/p' } }
@@ -51,7 +51,7 @@ it('still takes the changes along after something else was looked at, for as lon
   expect(draftChoices('p2')).toEqual({})
 })
 
-it('works in the chosen worktree when the text is found in a new tab, and forgets it with the text', async () => {
+it('keeps the chosen worktree of a draft in a new tab, and forgets it with the text', async () => {
   const project = { id: 'p3', location: { kind: 'posix', path: '/p' } }
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }
@@ -72,7 +72,7 @@ it('works in the chosen worktree when the text is found in a new tab, and forget
   expect((await showInNewTab()).result.current.existing).toBeUndefined()
 })
 
-it('takes the worktree over with a text that another tab has written since, and drops it when that one sends', async () => {
+it('adopts the worktree of a draft from another tab, and drops it when that tab sends the draft', async () => {
   const project = { id: 'p4', location: { kind: 'posix', path: '/p' } }
   const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }
   const other = new ComposerDraftStore({

@@ -26,7 +26,7 @@ const sources = (some: Partial<NewsSources>): NewsSources => ({
 const idsOf = ({ slots }: NewsStream) => slots.map(({ itemId }) => itemId)
 const SEEDS = Array.from({ length: 30 }, (_, index) => index * 7919)
 
-it('puts a promotion second, and then at least three others between two of them', () => {
+it('puts a promotion second, and at least three other items between two promotions', () => {
   const all = sources({
     tips: several('tip', 4),
     discovery: several('discovery', 4),
@@ -44,7 +44,7 @@ it('puts a promotion second, and then at least three others between two of them'
   }
 })
 
-it('begins with what is urgent', () => {
+it('starts with an urgent item', () => {
   const all = sources({
     usage: [item('usage', 'low'), item('usage', 'full', { urgent: true })],
     tips: several('tip', 3),
@@ -54,7 +54,7 @@ it('begins with what is urgent', () => {
   }
 })
 
-it('grows by itself, and plans the future anew when another kind comes up', () => {
+it('adds items as the user moves on, and plans the next ones again when a new kind appears', () => {
   const tips = several('tip', 6)
   const first = planNewsStream(emptyStream(1), sources({ tips }), newsStreamTarget(0), 0).stream
   expect(planNewsStream(first, sources({ tips }), newsStreamTarget(2), 2).stream).toBe(first)
@@ -68,7 +68,7 @@ it('grows by itself, and plans the future anew when another kind comes up', () =
   expect(idsOf(renewed).slice(3, 6)).toContain('announcement:0')
 })
 
-it('drops what is gone, and copes with next to nothing', () => {
+it('drops items that no longer exist, and works with very few items', () => {
   const tips = several('tip', 3)
   const { stream } = planNewsStream(emptyStream(1), sources({ tips }), 5, 0)
   const fewer = planNewsStream(stream, sources({ tips: tips.slice(1) }), 5, 0)
