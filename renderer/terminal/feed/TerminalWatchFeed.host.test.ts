@@ -15,7 +15,7 @@ function silentTerminal(generation: number): Terminal {
   return { generation, output, size: { cols: 80, rows: 24 }, snapshot } as Terminal
 }
 
-it('tells the size of a program that prints nothing, also to who begins to watch it later', async () => {
+it('reports the size of a program that prints nothing, also to later watchers', async () => {
   const terminal = silentTerminal(1)
   const host = new TerminalWatches(() => terminal)
   const feed = new TerminalWatchFeed()
@@ -42,7 +42,7 @@ it('tells the size of a program that prints nothing, also to who begins to watch
 })
 
 it.each([1, 2] as const)(
-  "ends with the host's text over a link that drops, repeats and reorders: version %s",
+  "ends up with the host's text over an unreliable connection: version %s",
   (cursorSyncVersion) => {
     vi.useFakeTimers()
     let seed = 7

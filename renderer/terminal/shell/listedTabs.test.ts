@@ -3,7 +3,7 @@ import { createStore } from 'zustand/vanilla'
 import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { type ListedTab, listTabs, readOrphanedTabs } from './listedTabs.ts'
 
-it("doesn't take this window's own tabs for those of a closed one, however busy it is", async () => {
+it("doesn't treat this window's own tabs as those of a closed window", async () => {
   vi.stubGlobal('localStorage', createTestWebStorage())
   const tab = (id: string): ListedTab => ({ id, title: 'bakery', createdAt: '2026-01-01T00:00:00Z' })
   const closed = createStore<{ tabs: ListedTab[] }>(() => ({ tabs: [] }))

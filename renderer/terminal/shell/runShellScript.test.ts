@@ -5,7 +5,7 @@ import { runShellScriptWithCompletion } from './runShellScript.ts'
 
 afterEach(stopFakeHosts)
 
-it('is over when the host has forgotten the shell meanwhile, but not while the shell is yet to start', async () => {
+it('ends a script when the host has lost its running shell, but not before the shell has started', async () => {
   startFakeHost()
   const sender = vi.fn(() => true)
   const onCompleted = vi.fn()

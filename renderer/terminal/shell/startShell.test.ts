@@ -7,7 +7,7 @@ import { closeShells } from './startShell.ts'
 vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
 vi.mock('../../runtime/connections/onHostReached.ts', () => ({ onHostReached: vi.fn() }))
 
-it('closes a shell once its host is back, as nothing here leads to it any more', async () => {
+it('closes a shell once its host is back online', async () => {
   const stopWaiting = vi.fn()
   vi.mocked(onHostReached).mockReturnValue(stopWaiting)
   vi.mocked(callHost).mockRejectedValue(hostUnreachableError())

@@ -29,7 +29,7 @@ function open({ mayDecide = true } = {}) {
   return { pane, widget, fitter, sent, size: () => ({ cols: widget.cols, rows: widget.rows }) }
 }
 
-it('shows the size that another window gave to the terminal, whole, until this one is used', async () => {
+it('shows the terminal in the size that another window gave it, until this window is used', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const { pane, widget, fitter, sent, size } = open()
   await expect.poll(() => sent).toHaveLength(1)
@@ -52,7 +52,7 @@ it('shows the size that another window gave to the terminal, whole, until this o
   expect(sent).toEqual([own, own])
 })
 
-it('always follows for somebody who only watches', async () => {
+it('always shows the size that others chose if this window may only watch', async () => {
   const { fitter, sent, size } = open({ mayDecide: false })
   fitter.follow(BIG)
   await expect.poll(size).toEqual(BIG)

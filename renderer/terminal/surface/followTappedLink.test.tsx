@@ -9,7 +9,7 @@ it.each([
   ['phone', scrollByTouch],
   ['tablet', followTappedLinks],
 ])(
-  'follows a link that a finger taps on a %s, again and again, and none beside it',
+  'opens a link each time it is tapped on a %s, but not when the tap is beside it',
   async (_device, listen) => {
     const pane = document.createElement('div')
     document.body.append(pane)

@@ -30,7 +30,7 @@ it.each<[string, string, [Key, typed?: string][], string]>([
     [[{ key: 'Enter', code: 'Enter', keyCode: 13, shiftKey: true }]],
     '\x1b[13;28;13;1;16;1_',
   ],
-])('sends %s in a form that says what it is', async (_, request, keys, expected) => {
+])('sends the right characters for %s', async (_, request, keys, expected) => {
   const pane = document.createElement('div')
   document.body.append(pane)
   const widget = new Terminal({ vtExtensions: { kittyKeyboard: true, win32InputMode: true } })

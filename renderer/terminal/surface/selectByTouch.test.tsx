@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { scrollByTouch } from './scrollByTouch.ts'
 import { selectByTouch } from './selectByTouch.ts'
 
-it('selects the word below a resting finger and what it is drawn over, then opens the menu', async () => {
+it('selects the word under a long press, extends it by dragging, then opens the menu', async () => {
   const pane = document.createElement('div')
   document.body.append(pane)
   const widget = new Terminal({ cols: 20, rows: 5 })

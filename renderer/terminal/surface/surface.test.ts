@@ -42,7 +42,7 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
   return { session, watches, sent, write, snapshot, line, lines, host: watches[0]! }
 }
 
-it('draws live output behind the old, answers only its questions, and tells the exit last', async () => {
+it('draws new output after the snapshot, answers only new queries, and reports the exit last', async () => {
   const { session, host, sent, snapshot, line } = openSession()
   snapshot('old\x1b[6n')
   host.onOutput?.(' new\x1b[6n')
@@ -54,7 +54,7 @@ it('draws live output behind the old, answers only its questions, and tells the 
   await expect.poll(() => onExited.mock.results).toMatchObject([{ value: 'again' }])
 })
 
-it('says that the connection is gone until the host has answered over the next one, unless the program has ended', () => {
+it('shows that the connection is lost until the host answers again, unless the program has ended', () => {
   const { session, host, snapshot } = openSession()
   const isDisconnected = () => session.status.getState().isDisconnected
   snapshot('old')
@@ -67,7 +67,7 @@ it('says that the connection is gone until the host has answered over the next o
   expect(isDisconnected()).toBe(false)
 })
 
-it("says in the user's language what the host has added below the output", async () => {
+it('translates notes that the host adds below the output', async () => {
   await dynamicActivate('de')
   onTestFinished(() => dynamicActivate('en'))
   const { snapshot, lines } = openSession()
@@ -76,14 +76,14 @@ it("says in the user's language what the host has added below the output", async
   expect(lines().join('')).not.toContain('already')
 })
 
-it('draws a long history whole, wherever it is cut', async () => {
+it('draws a long history completely, wherever it is split', async () => {
   const { snapshot, line } = openSession()
   // The first piece ends in the middle of the emoji's surrogate pair.
   snapshot(`${'x\r'.repeat(4095)}x🌱${'!\b'.repeat(9000)}`)
   await expect.poll(line).toBe('x🌱!')
 })
 
-it('shows nothing of a process that was replaced while its output was drawn', async () => {
+it('shows no output of a process that was replaced while the output was being drawn', async () => {
   const { host, snapshot, line } = openSession()
   snapshot('old')
   host.onReset?.()
@@ -91,7 +91,7 @@ it('shows nothing of a process that was replaced while its output was drawn', as
   await expect.poll(line).toBe('new')
 })
 
-it('leaves what a lost program had shown above the next one', async () => {
+it('keeps the output of a lost program above that of the next one', async () => {
   const { session, host, snapshot, lines } = openSession()
   snapshot('$ make\r\n\x1b[31mso long that it wraps')
   await expect.poll(lines).toContain('s')
@@ -106,22 +106,25 @@ it('leaves what a lost program had shown above the next one', async () => {
 it.each([
   ['at work', false, 'This program has end'],
   ['that had ended by itself', true, undefined],
-])('says below the drawing of a program %s whether its host has lost it', async (_how, hasEnded, note) => {
-  const { session, host, snapshot, lines } = openSession()
-  snapshot('> Ask me\r\n? for help\x1b[1;3H')
-  await expect.poll(lines).toContain('? for help')
-  if (hasEnded) host.onExited?.(0)
-  session.listener = { onGone: () => session.noteLoss() }
-  // At first, the host reports an error that is retried, and then one that isn't.
-  for (const retryable of [true, false])
-    host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
-  await new Promise((resolve) => setTimeout(resolve, 50))
-  const shown = lines().filter(Boolean)
-  expect(shown.slice(0, 3)).toEqual(['> Ask me', '? for help', ...(note ? [note] : [])])
-  expect(shown.join().match(/This/g) ?? []).toHaveLength(note ? 1 : 0)
-})
+])(
+  'adds a note about a lost program only if it was still running: a program %s',
+  async (_how, hasEnded, note) => {
+    const { session, host, snapshot, lines } = openSession()
+    snapshot('> Ask me\r\n? for help\x1b[1;3H')
+    await expect.poll(lines).toContain('? for help')
+    if (hasEnded) host.onExited?.(0)
+    session.listener = { onGone: () => session.noteLoss() }
+    // At first, the host reports an error that is retried, and then one that isn't.
+    for (const retryable of [true, false])
+      host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
+    await new Promise((resolve) => setTimeout(resolve, 50))
+    const shown = lines().filter(Boolean)
+    expect(shown.slice(0, 3)).toEqual(['> Ask me', '? for help', ...(note ? [note] : [])])
+    expect(shown.join().match(/This/g) ?? []).toHaveLength(note ? 1 : 0)
+  },
+)
 
-it('watches anew after a flood', async () => {
+it('reloads the output after too much has arrived at once', async () => {
   const { session, host, watches, snapshot, line } = openSession()
   host.onOutput?.('x'.repeat(1_000_001))
   expect(watches).not.toContain(host)
@@ -133,13 +136,13 @@ it('watches anew after a flood', async () => {
 it.each([
   ['is away', hostUnreachableError(), true],
   ['has no such terminal', new Error('Not found'), false],
-])('waits for its host only while that %s', async (_name, failure, retryable) => {
+])('retries only if the host is offline: a host that %s', async (_name, failure, retryable) => {
   const { session, host } = openSession(() => Promise.reject(failure))
   host.onResync?.()
   await expect.poll(() => session.status.getState().error?.retryable).toBe(retryable)
 })
 
-it('sends what was typed before the shell was there, even when its pane has gone', async () => {
+it('sends input that was typed before the shell was ready, even if its pane is closed', async () => {
   const { session, watches, sent, snapshot } = openSession()
   const leave = registerTerminalInputQueue('t', session.input)
   for (const key of 'ls\r') session.type(key)
@@ -156,7 +159,7 @@ it('sends what was typed before the shell was there, even when its pane has gone
   await expect.poll(() => next.sent).toEqual(['x'])
 })
 
-it('refuses a text that is too long, and takes the next keys', async () => {
+it('rejects a text that is too long, but accepts the next keys', async () => {
   const { session, sent, snapshot } = openSession()
   snapshot('')
   const paste = 'x'.repeat(1_000_000)
@@ -164,7 +167,7 @@ it('refuses a text that is too long, and takes the next keys', async () => {
   await expect.poll(() => sent.join('') === `${paste}\x03`).toBe(true)
 })
 
-it('takes input again after keys alone got lost, once nobody types on', async () => {
+it('accepts input again after keys were lost, once the user stops typing', async () => {
   const { session, host, watches, sent, write, snapshot } = openSession()
   snapshot('$ ')
   vi.useFakeTimers()
@@ -183,7 +186,7 @@ it('takes input again after keys alone got lost, once nobody types on', async ()
   await expect.poll(() => sent).toEqual(['ls'])
 })
 
-it('takes input again when its program was restarted while the host was away', async () => {
+it('accepts input again if the program was restarted while the host was offline', async () => {
   const { session, host, sent, snapshot } = openSession()
   snapshot('old')
   host.onExited?.(0)
@@ -230,13 +233,13 @@ it.each([
   ['x.go:12:5: undefined: y', 'x.go:12:5', 12, 5],
   ['x.ts:12-20 and y', 'x.ts:12-20', 12],
   ['x.ts#L12', 'x.ts#L12', 12],
-])('finds the place in %j', (written, text, line, column?: number) => {
+])('finds the file, line and column in %j', (written, text, line, column?: number) => {
   const [found, ...others] = findFileReferences(written, { kind: 'posix', path: '/repo' })
   expect(others).toEqual([])
   expect(found).toMatchObject({ text, line, ...(column && { column }) })
 })
 
-it('knows where the shell was before and after the command that printed a row', async () => {
+it('knows the folder of the shell before and after the command that printed a row', async () => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const foldersAt = followShellFolder(widget)
   const prompt = (address: string) => `\x1b]7;${address}\x07$ `
