@@ -12,7 +12,7 @@ const crew = (name: string, ...roles: CrewRole[]): Crew => ({
   policy: 'crew-only',
 })
 
-it('tidies names, and refuses a crew that would lose a role', () => {
+it('trims names, and rejects a crew that has no name, no roles or two equal ones', () => {
   const tidied = validateCrewDraft(crew('  Bakers ', role('a', 'Baker')))
   expect(tidied?.name).toBe('Bakers')
   expect(validateCrewDraft(crew('  ', role('a', 'Baker')))).toBeUndefined()
@@ -20,6 +20,6 @@ it('tidies names, and refuses a crew that would lose a role', () => {
   expect(validateCrewDraft(crew('Bakers', role('a', 'Baker'), role('b', ' BAKER ')))).toBeUndefined()
 })
 
-it('leaves a copied name within the limit', () => {
+it('keeps a copied name within the length limit', () => {
   expect(copiedCrewName('a'.repeat(40))).toHaveLength(40)
 })

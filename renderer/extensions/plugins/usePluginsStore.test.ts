@@ -18,7 +18,7 @@ beforeEach(() => {
   resetPluginsStore()
 })
 
-it('scans again after an installation, also while a load is under way', async () => {
+it('scans again after an installation, even while another load is running', async () => {
   let answer = (_list: PluginList) => {}
   host.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
   const first = load()
@@ -30,7 +30,7 @@ it('scans again after an installation, also while a load is under way', async ()
   expect(names()).toEqual(['oven'])
 })
 
-it('drops an answer from before a reset, and asks again', async () => {
+it('ignores a result from before a reset, and loads again', async () => {
   host.mockResolvedValueOnce(found('old')).mockResolvedValueOnce(found('new'))
   const loading = load()
   resetPluginsStore()
@@ -38,7 +38,7 @@ it('drops an answer from before a reset, and asks again', async () => {
   expect(names()).toEqual(['new'])
 })
 
-it('keeps what it had when a host fails, and shows the user’s plugins until a project’s are there', async () => {
+it("keeps its plugins when a host fails, and shows the user's until the project's are loaded", async () => {
   host.mockResolvedValueOnce(found('oven')).mockRejectedValueOnce(new Error('away'))
   await load()
   const { revision } = usePluginsStore.getState()
@@ -47,7 +47,7 @@ it('keeps what it had when a host fails, and shows the user’s plugins until a 
   expect(usePluginsStore.getState()).toMatchObject({ revision, loadedScopes: { '/code/bakery': true } })
 })
 
-it('tells folders at the same place of two machines apart', async () => {
+it('distinguishes folders with the same path on two machines', async () => {
   host.mockResolvedValueOnce(found('here')).mockResolvedValueOnce(found('there'))
   const remote = { ...project, remoteServerId: 'server' }
   await load({ projectLocation: project })

@@ -20,12 +20,12 @@ it.each([
     'a folder and a key of several lines',
     { command: 'npx', cwd: '/work', env: { KEY: 'a\nb=c', Q: '"q"', E: '' } },
   ],
-])('gives back %s as it was', (_name, transport) => {
+])('converts %s to a form and back without changes', (_name, transport) => {
   const server = serverWith({ type: 'stdio', ...transport })
   expect(mcpServerFormToConfig(mcpServerToForm(server), server)).toEqual(server)
 })
 
-it('gives back headers as they were, and drops the folder with the program', () => {
+it('converts headers to a form and back, and drops the folder of a former program', () => {
   const server = serverWith({ type: 'http', url: 'https://a.example/mcp', headers: { 'X-Key': 'a:b' } })
   const before = serverWith({ type: 'stdio', command: 'npx', cwd: '/work' })
   expect(mcpServerFormToConfig(mcpServerToForm(server), before)).toEqual(server)
@@ -46,7 +46,7 @@ it.each<[string, Partial<McpServerForm>, object]>([
   ['half a millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
   ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
   ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
-])('checks %s', (_name, typed, errors) => {
+])('validates a form with %s', (_name, typed, errors) => {
   const form = { ...blankMcpServerForm(), ...typed }
   expect(validateMcpServerForm(form, new Set(['docs', 'old']), 'old').errors).toEqual(errors)
 })

@@ -6,12 +6,12 @@ it.each([
   ['a built-in name', { chrome: { command: 'npx' } }, /built-in/],
   ['no command', { notes: {} }, /needs a name, and a command/],
   ['a server without its name', { command: 'npx', args: [] }, /needs a name, and a command/],
-])('says what is wrong with JSON that has %s', (_case, document, error) => {
+])('explains the error in JSON that has %s', (_case, document, error) => {
   const read = readServerJson(JSON.stringify(document), 'id', new Set(), undefined)
   expect(read).toEqual({ error: expect.stringMatching(error) })
 })
 
-it('reads a server that was copied out of the middle of a file', () => {
+it('reads a server that was copied from the middle of a JSON file', () => {
   const read = readServerJson('  "notes": { "command": "npx" },\n', 'id', new Set(), undefined)
   expect(read).toMatchObject({ server: { name: 'notes', transport: { command: 'npx' } } })
 })

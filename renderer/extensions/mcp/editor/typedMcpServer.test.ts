@@ -12,7 +12,7 @@ const stored: McpServerConfig = {
   transport: { type: 'stdio', command: 'npx', args: [], env: { KEY: 'old secret' } },
 }
 
-it('keeps no secret of a half-written server, and knows a stored one again', () => {
+it('removes new secrets from a half-written server, and masks stored ones', () => {
   const program = {
     ...blankMcpServerForm(),
     command: 'npx',

@@ -24,7 +24,7 @@ const server = (name: string): McpServerConfig => ({
   transport: { type: 'http', url: 'https://notes.example', headers: {} },
 })
 
-it('keeps every change of a list, however fast they come', async () => {
+it('keeps all changes to the list of servers, even if they overlap', async () => {
   let servers = ['first', 'second', 'third'].map(server)
   const source = {
     servers,
@@ -40,7 +40,7 @@ it('keeps every change of a list, however fast they come', async () => {
 })
 
 it.each(['this machine', 'a paired host'])(
-  'keeps what was switched off and added elsewhere while the editor was open, on %s',
+  'keeps what was changed elsewhere while the editor was open, on %s',
   async (place) => {
     const edited = server('notes')
     const withHeaders = (headers: Record<string, string>) => ({ ...edited.transport, headers })
@@ -72,7 +72,7 @@ it.each(['this machine', 'a paired host'])(
   },
 )
 
-it('gives another command the secrets that the editor has shown', async () => {
+it('saves a new command together with the secrets that the editor has shown', async () => {
   const withCommand = (command: string, key: string): McpServerConfig => ({
     ...server('notes'),
     transport: { type: 'stdio', command, args: [], env: { API_KEY: key } },
@@ -88,7 +88,7 @@ it('gives another command the secrets that the editor has shown', async () => {
   expect(servers).toEqual([withCommand('bunx', 'abc')])
 })
 
-it('brings a deleted server back with its secrets, and asks first where it has none of them', async () => {
+it("restores a deleted server with its secrets, and asks before deleting if it can't", async () => {
   const withKey = (key: string): McpServerConfig => ({
     ...server('notes'),
     transport: { type: 'stdio', command: 'npx', args: [], env: { API_KEY: key } },
@@ -113,7 +113,7 @@ it('brings a deleted server back with its secrets, and asks first where it has n
   await vi.waitFor(() => expect(servers).toEqual([withKey('abc')]))
 })
 
-it('offers to take a deleted server out of the agents into which the user had put it', async () => {
+it('offers to remove a deleted server from the agents in which the user had installed it', async () => {
   const agents = ['Claude', 'Codex'].map((label) => ({
     kind: label.toLowerCase(),
     label,
@@ -147,7 +147,7 @@ it('offers to take a deleted server out of the agents into which the user had pu
   )
 })
 
-it('imports the servers of a file that are new, and names the others', async () => {
+it('imports the new servers of a file, and names those that exist already', async () => {
   const info = vi.spyOn(toast, 'info')
   const saved: McpServerConfig[] = []
   const upsert: McpRemoteActions['upsert'] = async (_project, added) => void saved.push(added)

@@ -17,12 +17,12 @@ const entry = (more: Partial<MemoryEntry>): MemoryEntry => ({
 })
 const edited = { summary: 'New', pinned: false, scope: 'global', projectId: null } as const
 
-it('keeps a longer text when only its summary is edited', () => {
+it('keeps the longer text of a memory when only its summary is edited', () => {
   expect(toSavedMemory(edited, entry({}))).toMatchObject({ summary: 'New', body: 'New' })
   expect(toSavedMemory(edited, entry({ body: 'Long' }))).toMatchObject({ summary: 'New', body: 'Long' })
 })
 
-it('offers a filter also for projects that this client doesn’t know', () => {
+it("offers a filter also for projects that this client doesn't know", () => {
   const entries = [
     entry({ scope: 'project', projectId: 'far' }),
     entry({ scope: 'project', projectId: null }),
@@ -31,7 +31,7 @@ it('offers a filter also for projects that this client doesn’t know', () => {
   expect(filters.map(({ id }) => id).slice(2)).toEqual(['project:near', 'project:far', 'no-project'])
 })
 
-it('names a paired host’s projects by that host’s ids, each once', () => {
+it("lists the projects of a paired host once, with that host's ids", () => {
   const projects = [
     { id: 'remote:desk:project:a', name: 'Shown name', remoteServerId: 'desk' },
     { id: 'b', name: 'Of this machine' },

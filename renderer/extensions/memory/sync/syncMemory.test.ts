@@ -51,7 +51,7 @@ function pair(held: typeof hosts): void {
   })
 }
 
-it('brings all hosts to the same, past those that keep theirs and those that fail', async () => {
+it('syncs the memory of all hosts, except for disabled and failing ones', async () => {
   own = 'a'
   pair({ first: 'b', off: 'off', second: 'c', broken: 'broken' })
   expect(await syncMemoryWithDetails()).toMatchObject({
@@ -64,13 +64,13 @@ it('brings all hosts to the same, past those that keep theirs and those that fai
   expect([own, hosts.first, hosts.second]).toEqual(['abc', 'abc', 'abc'])
 })
 
-it('tells a user when every host failed, and a background run nothing', async () => {
+it('reports an error to the user if every host fails, but not in a background run', async () => {
   pair({ broken: 'broken' })
   await expect(syncMemoryWithDetails()).rejects.toThrow('No answer')
   expect(await syncMemoryAcrossEnvironments()).toEqual({ syncedHosts: 0, changed: false })
 })
 
-it('asks nobody while memory is kept here', async () => {
+it('contacts no host while memory sync is off', async () => {
   pair({ first: 'b' })
   useSharedSettingsStore.setState(({ memory }) => ({ memory: { ...memory, syncEnabled: false } }))
   expect((await syncMemoryWithDetails()).onlineHosts).toBe(0)

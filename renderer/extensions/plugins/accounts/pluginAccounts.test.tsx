@@ -17,7 +17,7 @@ const plugin = PluginEntrySchema.parse({
 
 const Section = () => <PluginAccountsSection plugin={plugin} accounts={usePluginAccounts(plugin)} />
 
-it('no longer lists an account that another window has signed out, once it turns out to be gone', async () => {
+it('removes an account from the list when it turns out that another window has signed it out', async () => {
   const accountOf = (label: string) => ({
     id: label,
     pluginName: 'till',

@@ -18,8 +18,11 @@ it.each([
   ['another use of the same place', user, 'quorvane', scan, 'available'],
   ['another place that has one of this name', { id: 'wsl:a', scope: 'global' }, 'shared', scan, 'conflict'],
   ['a place without it', { id: 'project:a', scope: 'project' }, 'shared', scan, 'available'],
-] as const)('for %s', (_name, target, availability, destinationScan, state) => {
-  const source = { target: user, scan }
-  const [candidate] = listImportCandidates(source, { target, availability, scan: destinationScan })
-  expect(candidate?.state).toBe(state)
-})
+] as const)(
+  'finds out whether a skill can be imported into %s',
+  (_name, target, availability, destinationScan, state) => {
+    const source = { target: user, scan }
+    const [candidate] = listImportCandidates(source, { target, availability, scan: destinationScan })
+    expect(candidate?.state).toBe(state)
+  },
+)

@@ -23,7 +23,7 @@ const listed = (name: string, skill: Partial<SkillEntry>, pluginName?: string): 
   pluginName,
 })
 
-it('puts early providers first, then what all agents share, then the others by name', () => {
+it('sorts groups: early providers, then skills of all agents, then the others by name', () => {
   const groups = groupSkills(
     [
       listed('a', { providerId: 'oven', pluginId: 'oven', providerGroupOrder: 1 }, 'Oven'),
@@ -44,7 +44,7 @@ it('puts early providers first, then what all agents share, then the others by n
   ])
 })
 
-it('finds skills by the name of their plugin, and only those of the place', () => {
+it('finds skills by the name of their plugin, and only in the selected scope', () => {
   const skills = [listed('a', {}, 'Oven'), listed('b', { scope: 'project' }, 'Oven'), listed('c', {})]
   const found = filterSkills(skills, { scope: 'global', status: 'enabled', query: ' oven ' })
   expect(found.map(({ name }) => name)).toEqual(['a'])
