@@ -12,7 +12,7 @@ it.each([
   ['a page of the host, from a phone', 'lan.test', 'http://localhost:5173/a', 'browserCreateTab'],
   ['a page of the host, on the host', 'localhost', 'http://localhost:5173/a', 'openExternal'],
   ['a page of somebody else, from a phone', 'lan.test', 'https://a.dev/', 'openExternal'],
-])('opens where it can be reached: %s', (_what, hostname, url, expected) => {
+])('opens a link where the page can be reached: %s', (_what, hostname, url, expected) => {
   vi.stubGlobal('location', { hostname })
   vi.mocked(isBrowserHost).mockReturnValue(true)
   vi.mocked(callHost).mockResolvedValue(undefined)
@@ -20,7 +20,7 @@ it.each([
   expect(vi.mocked(callHost).mock.lastCall?.[0]).toBe(expected)
 })
 
-it('shows a page of the host on top of a review that fills the window', async () => {
+it('shows a page of the host on top of a full-screen review', async () => {
   vi.stubGlobal('location', { hostname: 'lan.test' })
   vi.mocked(isBrowserHost).mockReturnValue(true)
   vi.mocked(callHost).mockResolvedValue(undefined)

@@ -27,6 +27,6 @@ it.each<[string, Key[], (string | undefined)[]]>([
     [undefined, 'Backspace', 'e'],
   ],
   ['a sign behind AltGr', [{ key: 'AltGraph' }, { key: '@' }], ['AltGraph', '@']],
-])('leaves to the field what only the system can put together: %s', (_name, keys, result) => {
+])('leaves composed characters to the text field: %s', (_name, keys, result) => {
   expect(typed(keys)).toEqual(result)
 })

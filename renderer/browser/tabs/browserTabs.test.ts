@@ -27,7 +27,7 @@ beforeEach(() => {
   browser().setState(report('a b c', 'b'))
 })
 
-it('closes a tab at once, and not again for a host that is behind', () => {
+it('closes a tab at once, and ignores outdated reports that still list it', () => {
   const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
   expect(shown()).toBe('a [c]')
   edit.dispatch()
@@ -41,14 +41,14 @@ it('closes a tab at once, and not again for a host that is behind', () => {
   expect(shown()).toBe('a [b] c')
 })
 
-it('shows a tab again that the host did not close', () => {
+it("shows a tab again if the host didn't close it", () => {
   const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
   edit.dispatch()
   edit.settle(false)
   expect(shown()).toBe('a [b] c')
 })
 
-it('keeps to the tab that the user chose until the host has it', () => {
+it('keeps the tab that the user selected until the host has switched to it', () => {
   const token = browser().beginActivation('c')
   browser().setState(report('a b c', 'a'))
   expect(shown()).toBe('a b [c]')
@@ -58,14 +58,14 @@ it('keeps to the tab that the user chose until the host has it', () => {
   expect(shown()).toBe('[a] b c')
 })
 
-it('goes back to the tab before when the host does not change', () => {
+it("returns to the former tab if the host doesn't switch", () => {
   browser().beginActivation('a')
   const token = browser().beginActivation('c')
   browser().settleActivation(token, false)
   expect(shown()).toBe('a [b] c')
 })
 
-it('sends nothing to another browser than the one that the user meant', () => {
+it('sends no action to a browser other than the one it was meant for', () => {
   const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
   browser().resetOwner()
   browser().setState(report('a b', 'b'))
@@ -73,7 +73,7 @@ it('sends nothing to another browser than the one that the user meant', () => {
   expect(shown()).toBe('a [b]')
 })
 
-it('closes the panel with the last tab that the user closes', () => {
+it('closes the panel when the user closes the last tab', () => {
   browser().setState(report('a', 'a'))
   usePanelStore.getState().openBrowserPanel()
   beginBrowserTabEdit({ kind: 'close', tabId: 'a' }).dispatch()

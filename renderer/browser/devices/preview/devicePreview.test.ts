@@ -63,14 +63,14 @@ it.each<[string, ArrayBuffer[], boolean]>([
   ['65 unread messages', Array.from({ length: 65 }, () => record(5)), false],
   ['4 MiB unread', [record(2 * MIB), record(2 * MIB)], true],
   ['more than 4 MiB unread', [record(2 * MIB), record(2 * MIB), record(5)], false],
-])('a video stream with %s', async (_what, messages, isFine) => {
+])('accepts or rejects a video stream with %s', async (_what, messages, isFine) => {
   const { socket, body } = await openStream()
   for (const message of messages) socket.receive(message)
   expect(socket.isOpen).toBe(isFine)
   if (!isFine) await expect(body.read()).rejects.toMatchObject({ status: 503 })
 })
 
-it('lets the host send on as far as the video was read, and never ends it quietly', async () => {
+it('lets the host send more once the video was read, and reports the end of the stream as an error', async () => {
   const { socket, body } = await openStream()
   socket.receive(record(10))
   expect(socket.sent).toEqual([firstCredit])
@@ -106,20 +106,23 @@ it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; 
     'input of somebody who may only look',
     { allowsInput: false, after: [key, reset], sent: [framed(7, reset)] },
   ],
-])('relays %s', async (_what, { allowsInput, before = [], after = [], sent }) => {
-  const { socket, relayed, seen } = await openRelay(allowsInput)
-  for (const message of before) relayed.send(message)
-  socket.receive(geometry(7))
-  for (const message of after) relayed.send(message as string)
-  expect(socket.sent).toEqual([firstCredit, ...sent])
-  expect(seen).toEqual([])
-})
+])(
+  'sends the right messages to the device for %s',
+  async (_what, { allowsInput, before = [], after = [], sent }) => {
+    const { socket, relayed, seen } = await openRelay(allowsInput)
+    for (const message of before) relayed.send(message)
+    socket.receive(geometry(7))
+    for (const message of after) relayed.send(message as string)
+    expect(socket.sent).toEqual([firstCredit, ...sent])
+    expect(seen).toEqual([])
+  },
+)
 
 it.each<[string, unknown, boolean]>([
   ['32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
   ['more', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
   ['what is no JSON', 'tap', false],
-])('sends input of %s', async (_what, input, isSent) => {
+])('sends input only if it is JSON of at most 32 KiB: %s', async (_what, input, isSent) => {
   const { socket, relayed } = await openRelay()
   socket.receive(geometry(1))
   relayed.send(input as string)
@@ -132,7 +135,7 @@ it.each<[string, unknown, boolean]>([
   ['a short text that is no JSON', 'x'.repeat(20), false],
   ['a long one', 'x'.repeat(600), true],
   ['a size without a number', '{"type":"device-preview-geometry"}', false],
-])('hands on %s', async (_what, message, isHandedOn) => {
+])('passes on only valid messages from the device: %s', async (_what, message, isHandedOn) => {
   const { socket, seen } = await openRelay()
   socket.receive(message)
   expect(seen).toEqual(isHandedOn ? [message] : [])
@@ -141,7 +144,7 @@ it.each<[string, unknown, boolean]>([
   await vi.waitFor(() => expect(socket.sent).toEqual([firstCredit, ...(isHandedOn ? [credit(size)] : [])]))
 })
 
-it('closes a socket that comes after the preview has ended', async () => {
+it('closes a socket that opens after the preview has ended', async () => {
   const ending = new AbortController()
   const socket = new TestSocket()
   let arrive = (_socket: WebSocket) => {}
@@ -167,7 +170,7 @@ it.each<[string, Partial<DevicePreview>, string, string]>([
   ['a device named twice', {}, 'WS /helper/ws?device=d1&device=d1', 'invalid_device_preview_resource'],
   ['the socket of the other platform', {}, 'WS /ws', 'invalid_device_preview_channel'],
   ['input without the right', { access: 'view' }, 'WS /helper/ws?frame-meta=1', 'device_control_denied'],
-])('keeps the viewer from %s', async (_what, change, request, outcome) => {
+])('refuses a request with %s', async (_what, change, request, outcome) => {
   const preview: DevicePreview = {
     id: 'p1',
     sessionId: 's1',
