@@ -11,7 +11,7 @@ vi.mock('../threads/actions/catalog/catalogHostAdapter.ts', () => ({
 
 afterEach(() => vi.useRealTimers())
 
-it('lets a thread go that another device deletes while a change of this window is on its way', () => {
+it("removes a thread that another device has deleted once this window's own change is saved", () => {
   vi.useFakeTimers()
   useAppStore.setState({ threads: [{ id: 'a' } as Thread] })
   const answer = pinThread('a')

@@ -38,7 +38,7 @@ beforeEach(() => {
   useGitReviewActionStore.setState({ panels: {} })
 })
 
-it('pushes once for two presses, again after a failure, and not while git review commits', async () => {
+it('pushes once for two clicks, again after a failure, and not while a commit is running', async () => {
   const push = () => syncProjectOrWorktree('p1', '/w', 'push')
   host({ gitPush: new Error('Rejected') })
   await Promise.all([push(), push()])
@@ -53,7 +53,7 @@ it('pushes once for two presses, again after a failure, and not while git review
 it.each([
   ['is merged', { gitMergeToSource: { merged: true } }, true],
   ['is refused', { gitMergeToSource: { merged: false, error: 'Conflicts' } }, false],
-])('removes a worktree that %s: only when nothing is lost', async (_name, answers, isRemoved) => {
+])('removes a worktree only after a successful merge: its branch %s', async (_name, answers, isRemoved) => {
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')
   // The host refuses the merge with `keepsWorktree: false` if work would be lost with the worktree.
@@ -63,7 +63,7 @@ it.each([
   expect(danger).toHaveBeenCalledTimes(isRemoved ? 0 : 1)
 })
 
-it('asks before archived threads go with a merged worktree', async () => {
+it('asks before it deletes archived threads with a merged worktree', async () => {
   host({ gitMergeToSource: { merged: true } })
   const archived = testThread('t2', { worktreePath: '/w', archived: true })
   useAppStore.setState(({ threads }) => ({ threads: [...threads, archived] }))
@@ -74,7 +74,7 @@ it('asks before archived threads go with a merged worktree', async () => {
   await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all, expect.anything()))
 })
 
-it('asks before it sets local changes aside', async () => {
+it('asks before it stashes local changes', async () => {
   host({ gitPullFromSource: { merged: false, needsStash: true } })
   await pullWorktreeFromSource('p1', '/w')
   expect(useStashDialogStore.getState().dialog).toMatchObject({ worktreePath: '/w', sourceBranch: 'main' })

@@ -5,7 +5,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject, testThread } from '../../state/app/testStore.ts'
 import { moveThreadToNewWorktree } from './moveThreadToNewWorktree.ts'
 
-it('takes back why a thread could not be moved once it was', async () => {
+it('closes the error about moving a thread once a retry succeeds', async () => {
   useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('t1')] })
   const moveThreadToWorktree = vi
     .fn(async () => ({}))

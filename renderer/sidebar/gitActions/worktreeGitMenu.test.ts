@@ -19,17 +19,20 @@ it.each<[Facts, string[]]>([
     { ahead: 1, behind: 1, commitsAhead: 1, sourceAhead: 2 },
     ['Sync', 'Pull from source (2)', 'Merge into source', 'Merge, then delete worktree and threads'],
   ],
-])('offers for %j: %j', ({ commitsAhead = 0, sourceAhead = 0, prState, ...status }, labels) => {
-  const git = {
-    ghAvailable: { p: true },
-    worktreeStatuses: { '/w': { ...testStatus(), headSha: 'a', tracking: 'origin/fix', ...status } },
-    worktreeSourceInfo: { '/w': { sourceBranch: 'main', commitsAhead, sourceAhead } },
-    prData: {
-      '/w': prState
-        ? ({ number: 1234, state: prState, headSha: 'a', baseBranch: 'main' } as PrSummary)
-        : null,
-    },
-  }
-  const items = buildGitMenuItems(worktreeGitMenuState(git, 'p', '/w'))
-  expect(items.slice(2).map(({ label }) => label)).toEqual(labels)
-})
+])(
+  'offers the right git actions for %j: %j',
+  ({ commitsAhead = 0, sourceAhead = 0, prState, ...status }, labels) => {
+    const git = {
+      ghAvailable: { p: true },
+      worktreeStatuses: { '/w': { ...testStatus(), headSha: 'a', tracking: 'origin/fix', ...status } },
+      worktreeSourceInfo: { '/w': { sourceBranch: 'main', commitsAhead, sourceAhead } },
+      prData: {
+        '/w': prState
+          ? ({ number: 1234, state: prState, headSha: 'a', baseBranch: 'main' } as PrSummary)
+          : null,
+      },
+    }
+    const items = buildGitMenuItems(worktreeGitMenuState(git, 'p', '/w'))
+    expect(items.slice(2).map(({ label }) => label)).toEqual(labels)
+  },
+)

@@ -13,7 +13,7 @@ vi.mock('../../state/git/pullRequests/pollPullRequests.ts', { spy: true })
 const setHostStatus = (status: 'connecting' | 'online') =>
   remoteServers.setState({ runtime: { attic: { status } } } as unknown as RemoteServersState)
 
-it('looks once the host is there when a reloaded window knows the branch before', async () => {
+it('looks for a pull request once the host of a reloaded window is online', async () => {
   vi.mocked(fetchBranchPullRequest).mockImplementation(async () => {
     if (remoteServers.getState().runtime.attic?.status !== 'online') throw new Error('Not connected')
     return null

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { SidebarButton } from '../SidebarButton.tsx'
 import { moveThroughRows } from './moveThroughRows.ts'
 
-it('leads from row to row by arrows, past their buttons', async () => {
+it('moves from row to row with the arrow keys, and skips their buttons', async () => {
   const pressed: string[] = []
   await render(
     <div onKeyDown={moveThroughRows}>

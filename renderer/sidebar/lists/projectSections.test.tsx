@@ -6,7 +6,7 @@ import { threadGroupKey } from '../model/listEntries.ts'
 import { useSidebarUiStore } from '../useSidebarUiStore.ts'
 import { ProjectSections } from './ProjectSections.tsx'
 
-it('says where a folded row hides a thread that waits for the user', async () => {
+it('marks the collapsed row that hides a thread waiting for the user', async () => {
   const inGroup = { groupId: 'g', groupName: 'Prices' }
   const inWorktree = { worktreePath: '/w', worktreeBranch: 'cart' }
   const project = testProject('p1')

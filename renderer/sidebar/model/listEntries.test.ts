@@ -107,11 +107,11 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     },
     'd b a +1',
   ],
-])('%s', (_name, input, expected) => {
+])('sorts and groups threads: %s', (_name, input, expected) => {
   expect(rows(input)).toBe(expected)
 })
 
-it('names a worktree by its branch when its newest thread knows none', () => {
+it("names a worktree by its branch even if the newest thread doesn't know the branch", () => {
   const projectThreads = threads('ab', {
     a: { worktreePath: '/trees/fix', worktreeBranch: 'fix' },
     b: { worktreePath: '/trees/fix' },
@@ -125,6 +125,6 @@ it.each([
   [undefined, ['a', 'b'], ['c']],
   ['c', ['c'], null],
   ['c', ['a', 'b'], null],
-])('with the filter %s, a press on %j stores %j', (filter, members, expected) => {
+])('with the filter %s, toggling %j stores %j', (filter, members, expected) => {
   expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
 })

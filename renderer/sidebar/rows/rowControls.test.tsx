@@ -24,12 +24,12 @@ async function showFiles() {
   expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
 }
 
-it('leaves the keys to the message when it shows files: the next blank hid them again', async () => {
+it("returns the focus to the message after showing files, so that a space doesn't hide them", async () => {
   await showFiles()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it("puts a tablet's keyboard away when it shows files, of which that would cover half", async () => {
+it('closes the keyboard of a tablet when it shows files', async () => {
   const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
   const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
   refreshViewportAttributes()
