@@ -14,7 +14,7 @@ it.each([
   ['/srv/app', undefined, 'posix'],
   ['C:\\work', 'darwin', 'posix'],
   [UNC, 'linux', 'wsl'],
-])('takes %s of a machine with platform %s for %s', (path, platform, kind) => {
+])('treats the path %s on a machine with platform %s as %s', (path, platform, kind) => {
   expect(remoteProjectLocation('key', path, platform)).toMatchObject({ kind, remoteServerId: 'key' })
 })
 
@@ -22,10 +22,13 @@ it.each([
   ['/home/me/', 'posix', '/home', '/home/x'],
   ['/me', 'posix', '/', '/x'],
   ['C:\\me', 'windows', 'C:\\', 'C:\\x'],
-] as const)('finds the parent of %s, and a sibling', (path, kind, parent, sibling) => {
-  expect(parentFolderOf(path, kind)).toBe(parent)
-  expect(joinChildPath(parent, 'x', kind)).toBe(sibling)
-})
+] as const)(
+  'finds the parent folder of %s, and builds the path of a sibling',
+  (path, kind, parent, sibling) => {
+    expect(parentFolderOf(path, kind)).toBe(parent)
+    expect(joinChildPath(parent, 'x', kind)).toBe(sibling)
+  },
+)
 
 it.each([
   [' ', 'Enter a project name.'],
@@ -33,11 +36,11 @@ it.each([
   ['a\\b', 'A name can\'t contain / \\ : * ? " < > or |.'],
   ['x'.repeat(256), 'That name is too long.'],
   ['...', undefined],
-])('judges the name %j', (name, message) => {
+])('validates the project name %j', (name, message) => {
   expect(validateProjectName(name)).toBe(message)
 })
 
-it('wants a folder on the side of WSL that was chosen', () => {
+it('requires a folder inside or outside WSL, as chosen', () => {
   expect(validateParentFolder('C:\\', { kind: 'wsl', distro: 'Debian' })).toBe(
     'Choose a folder inside Debian (a \\\\wsl.localhost path).',
   )
@@ -50,7 +53,7 @@ it.each([
   [' git@forge.example:app.git ', 'app'],
   ['C:\\code\\app\\', 'app'],
   ['///', ''],
-])('proposes for %j the name %j', (source, name) => {
+])('for the clone source %j, suggests the name %j', (source, name) => {
   expect(projectNameFromCloneSource(source)).toBe(name)
 })
 
@@ -62,4 +65,4 @@ it.each([
   'file:a\\b.png',
   'file:a//b.png',
   'lucide:box:',
-])('refuses the icon %s', (text) => expect(parseProjectIconRef(text)).toBeUndefined())
+])('rejects the invalid icon %s', (text) => expect(parseProjectIconRef(text)).toBeUndefined())

@@ -10,7 +10,7 @@ const refuse = (code: string) => Promise.reject(Object.assign(new Error('Refused
 it.each([
   ['where it was asked to', '/code', '/code'],
   ['at home where that is gone', '/gone', ''],
-])('opens a dialog of its own where the system has none, %s', async (_name, wanted, start) => {
+])("opens the app's own folder dialog if the system has none, %s", async (_name, wanted, start) => {
   vi.mocked(callHost).mockImplementation((async (name: string, payload: { path: string }) => {
     if (name === 'pickFolder') return refuse('no_folder_dialog')
     return payload.path === '/gone' ? refuse('not_found') : {}
@@ -24,7 +24,7 @@ it.each([
   expect(openDialogs.count()).toBe(0)
 })
 
-it('tells of any other trouble', async () => {
+it('reports any other error', async () => {
   vi.mocked(callHost).mockImplementation(() => refuse('EPERM'))
   await expect(pickFolder()).rejects.toThrow('Refused.')
 })

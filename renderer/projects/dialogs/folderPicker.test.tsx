@@ -6,7 +6,7 @@ import { RemoteHostFolderPicker } from './MachineFolderPicker.tsx'
 
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost: vi.fn() }))
 
-it('chooses the folder that was opened last, though the host has yet to list it', async () => {
+it("selects the last opened folder even if the host hasn't listed it yet", async () => {
   const home = {
     path: '/home/robin',
     homePath: '/home/robin',
@@ -24,7 +24,7 @@ it('chooses the folder that was opened last, though the host has yet to list it'
   expect(onSelect).toHaveBeenCalledWith('/home/robin/code')
 })
 
-it('begins at the nearest folder that is still there', async () => {
+it('starts in the nearest folder that still exists', async () => {
   const code = { path: '/home/robin/code', homePath: '/home/robin', entries: [], truncated: false }
   vi.mocked(callHost).mockImplementation((async (_name: string, { path }: { path: string }) => {
     if (path === '/home/robin/code/') return code

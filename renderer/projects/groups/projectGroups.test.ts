@@ -35,7 +35,7 @@ it.each([
   expect(idsOf(build(ids))).toEqual(expected)
 })
 
-it('follows what the user merges and detaches, and shares settings only within one repository or by their wish', () => {
+it("follows the user's merges, and syncs settings only within one repository or a merged group", () => {
   const [byName] = build(['app', 'app@box'])
   expect(syncedProjectGroupMembers(byName!, 'app')).toHaveLength(1)
 
@@ -47,10 +47,10 @@ it('follows what the user merges and detaches, and shares settings only within o
   expect(idsOf(build(ids, detachProjectFromGroup(merged, 'app')))).toEqual(ids)
 })
 
-describe('in the window', () => {
+describe('with projects on two machines', () => {
   beforeEach(() => useAppStore.setState({ projects: ['here', 'there@box'].map(project), draftContents: {} }))
 
-  it('joins the SSH and the web address of a repository, and stays the same while only files change', () => {
+  it('groups the SSH and web address of a repository, and keeps the groups if only files change', () => {
     const setRemotes = (ahead: number) =>
       useGitStatusStore.setState({
         statuses: {
@@ -70,7 +70,7 @@ describe('in the window', () => {
     attachments,
   })
 
-  it('moves a draft before what the target holds, and leaves its files on their machine', () => {
+  it("moves a draft in front of the target's text, and leaves its files on their machine", () => {
     const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
     useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
@@ -96,7 +96,7 @@ describe('in the window', () => {
     ['along with its text', { 'there@box': draft('moved'), here: draft('held') }, 1],
     ['along before there is a text', {}, 1],
     ['no further than to a text that waits there', { here: draft('held') }, undefined],
-  ])('takes the candidates of an experiment %s', (_name, draftContents, count) => {
+  ])('moves the candidates of an experiment %s', (_name, draftContents, count) => {
     forgetDraftChoices('here')
     useAppStore.setState({ draftContents })
     const config = { model: 'oak' }
