@@ -72,7 +72,7 @@ beforeEach(() => {
   vi.spyOn(client.toast, 'warning')
 })
 
-it('takes back only the edit that the host refuses, and says why', async () => {
+it('reverts only the edit that the host refuses, and shows the reason', async () => {
   trouble.refused = 'set-starred'
   client.toggleThreadStarCommand(threadId)
   client.renameThreadCommand(threadId, 'New')
@@ -82,7 +82,7 @@ it('takes back only the edit that the host refuses, and says why', async () => {
   await expect.poll(onHost).toMatchObject({ starred: false, title: 'New' })
 })
 
-it('sends an edit until the host has it, and only once', async () => {
+it('repeats an edit until the host has it, and applies it only once', async () => {
   trouble.answerLost = 'rename'
   client.renameThreadCommand(threadId, 'Arrived')
   await expect.poll(onHost).toMatchObject({ title: 'Arrived' })
@@ -108,7 +108,7 @@ it('sends an edit until the host has it, and only once', async () => {
 })
 
 it.each(['never got there', 'was done, and its answer got lost'])(
-  'removes a project once its host is back when the command %s',
+  'removes a project even if the first command %s',
   async (loss) => {
     const { removeProjectCommand } = await import('../threads/actions/projects/removeProjectCommand.tsx')
     const { useAskedQuestion } = await import('../frame/controls/askToConfirm.ts')

@@ -15,7 +15,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('shows what the host has after every trouble, and sends each message once', async () => {
+it('shows the same threads as the host after each failure, and sends each message once', async () => {
   await workThroughTroubles(world)
 }, 600_000)
 
@@ -29,7 +29,7 @@ async function settle() {
   for (let known = -1; known !== proxy.requests.length; await wait(1000)) known = proxy.requests.length
 }
 
-it('catches up after sleep, when its socket lost events without knowing it', async () => {
+it('loads new threads after sleep, even if the socket missed their events', async () => {
   const { host, proxy, page, client, projectId } = world
   await settle()
   proxy.eventsToSkip = Infinity
@@ -40,7 +40,7 @@ it('catches up after sleep, when its socket lost events without knowing it', asy
   proxy.eventsToSkip = 0
 })
 
-it('lets go of a thread that was shown before the page was loaded, and that the host has lost', async () => {
+it('removes an open thread that the host no longer has', async () => {
   const { useAppStore } = await import('../state/app/store.ts')
   const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
   const { client, connectionKey } = world
@@ -54,7 +54,7 @@ it('lets go of a thread that was shown before the page was loaded, and that the 
   expect(client.rows()).not.toEqual([])
 })
 
-it("knows the host's settings again after both were away", async () => {
+it("reloads the host's settings after the connection was lost and the host restarted", async () => {
   const { host, proxy } = world
   const { readSharedSettings } = await import('../contracts/settings/sharedSettingsStore.ts')
   await settle()
@@ -66,7 +66,7 @@ it("knows the host's settings again after both were away", async () => {
   await expect.poll(() => readSharedSettings().prMergeMethod).toBe('rebase')
 })
 
-it('gives up its socket when told to, although a milder connect is under way', async () => {
+it('replaces the socket when a reconnect is forced, even if another connect is running', async () => {
   const { client, connectionKey } = world
   const { setRemoteServerStatus } = await import('./clients/serverStatus.ts')
   const { liveHostConnection } = await import('../runtime/connections/hostEventSocketRegistry.ts')
@@ -78,7 +78,7 @@ it('gives up its socket when told to, although a milder connect is under way', a
   expect(socket.readyState).not.toBe(WebSocket.OPEN)
 })
 
-it('shows all of a thread that is opened before its row is here', async () => {
+it('shows the whole history of a thread that is opened before the thread list includes it', async () => {
   const { host, client, projectId } = world
   await settle()
   const threadId = randomUUID()
@@ -91,7 +91,7 @@ it('shows all of a thread that is opened before its row is here', async () => {
   client.toggleThread(threadId)
 })
 
-it('shows all of a thread whose history got lost while the socket was still opening, and calls nothing failed', async () => {
+it('repeats a history request that failed while the socket was opening, without showing an error', async () => {
   const { host, proxy, client, projectId, connectionKey } = world
   const { useAppStore } = await import('../state/app/store.ts')
   const { remoteThreadId } = await import('../runtime/values/remoteIds.ts')
@@ -122,7 +122,7 @@ it('shows all of a thread whose history got lost while the socket was still open
   expect(statuses).not.toContain('failed')
 })
 
-it('has what only a history tells, and the newer name of a thread that was renamed on its way', async () => {
+it('keeps the new title of a thread that was renamed while its history was loading', async () => {
   const { host, proxy, client, projectId, connectionKey } = world
   const { useAppStore } = await import('../state/app/store.ts')
   const { getThread } = await import('../state/selectors/records.ts')
@@ -150,7 +150,7 @@ it('has what only a history tells, and the newer name of a thread that was renam
   client.toggleThread(threadId)
 })
 
-it('has the row of a new project as soon as its command is answered', async () => {
+it('shows a new project as soon as the host has answered the command', async () => {
   const { client, connectionKey, host } = world
   await settle()
   await client.servers().runProjectCommand(connectionKey, { kind: 'add-existing', path: host.dataDir })
@@ -158,7 +158,7 @@ it('has the row of a new project as soon as its command is answered', async () =
   expect(paths).toContainEqual({ kind: 'posix', path: realpathSync(host.dataDir) })
 })
 
-it('reads on in a long list when the connection broke between its pages', async () => {
+it('loads the rest of a long thread list after the connection broke between its pages', async () => {
   const { host, proxy, client, projectId } = world
   await settle()
   proxy.eventsToSkip = Infinity

@@ -20,8 +20,8 @@ beforeEach(() => {
   })
 })
 
-describe('for a row of a paired host', () => {
-  it('belongs to one connection, and tells when that is gone', () => {
+describe('the adapter of a paired host', () => {
+  it('belongs to one connection, and reports when that is replaced', () => {
     const adapter = pairedHostAdapter('desk', 't')
     const onReplaced = vi.fn()
     const stop = adapter.onReplaced(onReplaced)
@@ -39,7 +39,7 @@ describe('for a row of a paired host', () => {
     expect(isSameHostConnection(adapter, pairedHostAdapter('desk', 't'))).toBe(false)
   })
 
-  it("knows its host's own ids", () => {
+  it('translates ids to those of its host, and rejects ids of other hosts', () => {
     const { hostThreadId, hostProjectId, toHostSegments } = pairedHostAdapter('desk', 't')
     useAppStore.setState({
       projects: [testProject(remoteProjectId('pc', 'p'), { remoteServerId: 'pc', remoteId: 'p' })],
@@ -56,7 +56,7 @@ describe('for a row of a paired host', () => {
     ])
   })
 
-  it('takes a row of the host into the list', () => {
+  it('adds a thread of the host to the list, but only once', () => {
     const row = testThread('new', { projectId: 'p' })
     const thread = pairedHostAdapter('desk', 'new').adoptThreadRow(row)
     expect(thread).toMatchObject({
@@ -69,15 +69,15 @@ describe('for a row of a paired host', () => {
   })
 })
 
-describe("for a row of a desktop window's own back end", () => {
-  it('fails in words while there is no connection', async () => {
+describe('the adapter of a managed host', () => {
+  it('rejects calls while there is no connection', async () => {
     const adapter = managedHostAdapter('t')
     await expect(adapter.withClient(async () => 1)).rejects.toThrow()
     await expect(adapter.sendThreadCommand({ kind: 'archive', threadId: 't' })).rejects.toThrow()
     expect(adapter.isCurrent()).toBe(false)
   })
 
-  it('sends commands over its connection, and stands for that one alone', async () => {
+  it('sends commands over its connection, and becomes stale when that ends', async () => {
     const client = { endpoint: 'http://127.0.0.1:1', sendThreadCommand: vi.fn(async () => undefined) }
     const session = { seq: 1, endpoint: client.endpoint, client: client as never, authority: 'own' }
     publishManagedLoopbackHost(session)
@@ -93,7 +93,7 @@ describe("for a row of a desktop window's own back end", () => {
   })
 })
 
-it('is not there for rows that nobody else owns', () => {
+it('returns an adapter only for threads of another host', () => {
   expect(hostAdapterFor(testThread('a'))).toBeUndefined()
   expect(hostAdapterFor({ id: 'x', remoteServerId: 'desk', remoteId: 'a' })).toMatchObject({ hostId: 'a' })
 })

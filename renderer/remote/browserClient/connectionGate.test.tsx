@@ -34,7 +34,7 @@ beforeEach(() => {
   setHosts({})
 })
 
-it('asks for a host, and shows its content once there is one', async () => {
+it('asks the user to pair a host, and shows the page once a host is online', async () => {
   const onPair = vi.fn()
   await render(
     <BrowserRemoteConnectionGate onPair={onPair}>
@@ -50,7 +50,7 @@ it('asks for a host, and shows its content once there is one', async () => {
   await expect.element(note).toBeVisible()
 })
 
-it('does not ask for a link while the page pairs with one', async () => {
+it('hides the request for a pairing link while a link is being paired', async () => {
   await render(<BrowserRemoteConnectionGate fallback="Not paired">Paired</BrowserRemoteConnectionGate>)
   const prompt = page.getByText('Not paired')
   await expect.element(prompt).toBeVisible()
@@ -62,7 +62,7 @@ it('does not ask for a link while the page pairs with one', async () => {
   await expect.element(prompt).toBeVisible()
 })
 
-it('begins anew with another host, so that nothing of one is sent to the other', async () => {
+it('resets the page when the user switches to another host', async () => {
   setHosts({ desk: { status: 'online' }, laptop: { status: 'online' } })
   await render(
     <BrowserRemoteConnectionGate>

@@ -22,24 +22,24 @@ it.each([
   'setGlobalShortcutsSuspended',
   'openPluginsFolder',
   'closeSideChatPanel',
-] as const)('lacks %s, so that screens do without it', async (name) => {
+] as const)('does not offer %s in a browser', async (name) => {
   expect(readBridge()).not.toHaveProperty(name)
   await expect(callHost(name, ...([] as never))).rejects.toThrow('available in this window')
 })
 
-it('says what only a desktop can do', async () => {
+it('explains that SSH connections require the desktop app', async () => {
   await expect(callHost('sshConnect', {} as never)).rejects.toThrow('require the Quorvane desktop app')
 })
 
 it.each(['javascript:alert(1)', 'data:text/html,<script>', 'file:///etc/passwd', 'vscode://x', 'no address'])(
-  'does not open %s',
+  'does not open the address "%s"',
   async (address) => {
     await expect(callHost('openExternal', address as never)).rejects.toThrow("can't be opened")
     expect(open).not.toHaveBeenCalled()
   },
 )
 
-it('lets calls wait for a host, and tells what system it runs on', async () => {
+it('delays calls until a host is connected, and then reports the platform of that host', async () => {
   const profileDevices = vi.fn(async () => ['phone'])
   const devices = callHost('getProfileDevices')
   expect(readBridge()!.platform).toBe('darwin')
@@ -53,7 +53,7 @@ it('lets calls wait for a host, and tells what system it runs on', async () => {
   setRemoteBridgeClient(undefined)
 })
 
-it('sends what is typed to the host that runs the shell, whichever is bound by then', async () => {
+it('keeps a shell with the host that runs it when the page switches to another host', async () => {
   const bind = (connectionKey: string) => setRemoteBridgeClient({ client: {} as never, connectionKey })
   bind('desk')
   await shellOwners.start('shell:1', shellOwnerFor('paired', 'desk'), async () => undefined)

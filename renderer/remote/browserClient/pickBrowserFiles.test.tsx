@@ -24,7 +24,7 @@ it('waits for files that a phone hands over long after its dialog has closed', a
   expect(input()).toBeNull()
 })
 
-it('brings nothing when the user cancels', async () => {
+it('returns no files when the user cancels', async () => {
   const picked = pickBrowserFiles()
   input().dispatchEvent(new Event('cancel'))
   expect(await picked).toEqual([])

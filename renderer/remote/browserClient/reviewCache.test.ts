@@ -42,7 +42,7 @@ beforeEach(() => {
   setHost('online')
 })
 
-it('shows what was read before while the host is away', async () => {
+it('returns cached answers while the host is unreachable', async () => {
   await call()
   callRemoteProcedure.mockRejectedValue(hostUnreachableError())
   expect(await call()).toEqual(viewedFiles)
@@ -51,13 +51,13 @@ it('shows what was read before while the host is away', async () => {
   await expect(call('forgeGetPrReviewGuide')).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('hides no other failure behind old data', async () => {
+it('reports other failures instead of returning cached answers', async () => {
   await call()
   callRemoteProcedure.mockRejectedValue(new RemoteRequestError('No access.', 403, 'forbidden'))
   await expect(call()).rejects.toThrow('No access.')
 })
 
-it('never shows one host what another answered', async () => {
+it('never uses the answer of one host for another', async () => {
   callRemoteProcedure.mockImplementation(async () => {
     setHost('online', 'laptop')
     return viewedFiles
@@ -67,7 +67,7 @@ it('never shows one host what another answered', async () => {
   await expect(call('forgeGetPrViewedFiles', 'laptop')).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('stands in for calls that are routed to the bound host, which stays offline', async () => {
+it('also returns cached answers for routed calls, and shows the host as offline', async () => {
   const projectLocation = { kind: 'posix', path: '/code', remoteServerId: 'desk' }
   const read = () => {
     const decision = routeProcedureCall('forgeGetPrViewedFiles', { projectLocation }, remoteRouteHost)

@@ -37,27 +37,27 @@ it.each<[string, Choice, string | undefined]>([
   ['the one that the user chose', { online: ['c'], chosen: 'b' }, 'b'],
   ['none that it has no tokens for', { servers: [host('a', ''), host('b')], online: ['a'] }, 'b'],
   ['none', { servers: [] }, undefined],
-])('takes, without a past, %s', (_name, choice, expected) => expect(choose(choice)).toBe(expected))
+])('a new page chooses a host: %s', (_name, choice, expected) => expect(choose(choice)).toBe(expected))
 
-it('prefers the host that it was loaded from', () => {
+it('a page prefers the host that it was loaded from', () => {
   vi.stubGlobal('location', { origin: 'https://b' })
   expect(choose({ online: ['c'] })).toBe('b')
 })
 
-it('works with the newest host at its own address, not with the one that was there before', () => {
+it('a page uses the newest host at its own address, not a former one', () => {
   vi.stubGlobal('location', { origin: 'https://a' })
   Object.assign(boundServerChoice, { connectionKey: 'a' })
   const servers = [host('a'), { ...host('set up anew'), endpoint: 'https://a' }]
   expect(choose({ servers, online: ['set up anew'] })).toBe('set up anew')
 })
 
-it('comes back after a reload to the host that it worked with, if that one answers', () => {
+it('a reloaded page returns to its last host if that is online', () => {
   writeBindingRecord({ connectionKey: 'b', desktopId: 'b', endpoint: 'https://b' })
   expect(choose({ online: ['a', 'b'] })).toBe('b')
   expect(choose({ online: ['a'] })).toBe('a')
 })
 
-it('stays with the host on the screen when that goes offline', () => {
+it('a page keeps a host that goes offline, until the user chooses another', () => {
   Object.assign(boundServerChoice, { connectionKey: 'b', hasBeenOnline: true })
   expect(choose({ online: ['a'] })).toBe('b')
   expect(choose({ online: ['a'], chosen: 'c' })).toBe('c')

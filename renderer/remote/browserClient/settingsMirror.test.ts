@@ -45,7 +45,7 @@ it('shows the settings of the host, and sends it only what the user changes', as
   expect(updateSettings).toHaveBeenCalledExactlyOnceWith({ prMergeMethod: 'rebase' })
 })
 
-it('leaves out settings that a host of an earlier build lacks', async () => {
+it('does not send settings that an older host lacks', async () => {
   const { searchUseIgnoreFiles: _new, ...earlier } = hostSettings
   hostSettings = earlier as SharedSettings
   await read()
@@ -53,14 +53,14 @@ it('leaves out settings that a host of an earlier build lacks', async () => {
   expect(updateSettings).not.toHaveBeenCalled()
 })
 
-it('keeps a change that came before the host answered, and sends it then', async () => {
+it("keeps a change made before the host's settings arrive, and sends it then", async () => {
   change({ prMergeMethod: 'rebase' })
   await read()
   expect(shown()).toBe('rebase')
   expect(updateSettings).toHaveBeenCalledExactlyOnceWith({ prMergeMethod: 'rebase' })
 })
 
-it('sends no change to another host than the one it was made for', async () => {
+it('drops an unsent change when the page switches to another host', async () => {
   change({ prMergeMethod: 'rebase' })
   resetDesktopSettings({ isOtherHost: true })
   await read()
@@ -68,7 +68,7 @@ it('sends no change to another host than the one it was made for', async () => {
   expect(shown()).toBe('merge')
 })
 
-it('is not set back by an answer that crossed a change', async () => {
+it('does not revert a change when an older answer arrives late', async () => {
   await read()
   let answer!: () => void
   const late = new Promise<void>((resolve) => (answer = resolve))
@@ -81,7 +81,7 @@ it('is not set back by an answer that crossed a change', async () => {
   expect(shown()).toBe('rebase')
 })
 
-it('shows what the host has when it refuses a change, and says so', async () => {
+it("restores the host's value and shows an error when the host refuses a change", async () => {
   await read()
   updateSettings.mockRejectedValue(new Error('read-only'))
   change({ prMergeMethod: 'rebase' })
@@ -89,7 +89,7 @@ it('shows what the host has when it refuses a change, and says so', async () => 
   expect(shown()).toBe('merge')
 })
 
-it('goes on asking a host that is away, and leaves alone what others have changed there', async () => {
+it('recovers after failed requests, and keeps what other clients changed on the host', async () => {
   await read()
   vi.useFakeTimers()
   const { usage } = hostSettings
@@ -110,7 +110,7 @@ it('goes on asking a host that is away, and leaves alone what others have change
   expect(readSharedSettings().usage).toEqual(hostSettings.usage)
 })
 
-it("leaves another client's changes alone, and shows them with the answer", async () => {
+it("keeps another client's changes, and shows them with the next answer", async () => {
   await read()
   hostSettings = { ...hostSettings, titleGenModel: 'theirs' }
   change({ prMergeMethod: 'rebase' })
@@ -120,7 +120,7 @@ it("leaves another client's changes alone, and shows them with the answer", asyn
   expect(updateSettings).toHaveBeenLastCalledWith({ followUpBehavior: 'queue' })
 })
 
-it('sends what was changed meanwhile once the host has answered', async () => {
+it('sends changes made during a request once the host has answered', async () => {
   await read()
   updateSettings.mockRejectedValueOnce(new Error('busy'))
   change({ prMergeMethod: 'rebase' })
@@ -131,7 +131,7 @@ it('sends what was changed meanwhile once the host has answered', async () => {
   expect(readSharedSettings()).toMatchObject({ prMergeMethod: 'merge', followUpBehavior: 'queue' })
 })
 
-it('does not take back a change that was on its way when the host was bound anew', async () => {
+it('sends an unconfirmed change again after reconnecting to the same host', async () => {
   await read()
   updateSettings.mockReturnValueOnce(new Promise(() => undefined))
   change({ prMergeMethod: 'rebase' })
@@ -141,7 +141,7 @@ it('does not take back a change that was on its way when the host was bound anew
   expect(hostSettings.prMergeMethod).toBe('rebase')
 })
 
-it('says nothing about a host that was left meanwhile', async () => {
+it('shows no error for a failed change after the page switched to another host', async () => {
   await read()
   updateSettings.mockRejectedValue(new Error('gone'))
   change({ prMergeMethod: 'rebase' })
@@ -150,7 +150,7 @@ it('says nothing about a host that was left meanwhile', async () => {
   expect(danger).not.toHaveBeenCalled()
 })
 
-it("takes in what another tab changed of the page's own settings, and keeps those of hosts", async () => {
+it("adopts the page's settings from another tab, but not the settings of hosts", async () => {
   const copy = { themeMode: 'light', newsLineEnabled: false, prMergeMethod: 'squash' }
   vi.stubGlobal('localStorage', { getItem: () => JSON.stringify(copy) })
   const tab = new EventTarget()

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { loadCommands, refreshAgentSlashCommandCache } from './slashCommands.ts'
 
-it('fills a report with commands that were asked for just before it came', async () => {
+it('loads requested slash commands again when a new list of agents arrives', async () => {
   const agent = (kind: string) => ({ kind, installed: true, capabilities: {} }) as AgentStatus
   const report = { windows: [agent('claude'), agent('codex')], wsl: [] }
   void loadCommands('https://desk', 'claude', () => new Promise(() => undefined))

@@ -35,7 +35,7 @@ it.each([
   ['starts anew across a gap', 'a b', 7, 'd e', 9, 'd e <9'],
   ['takes a whole history as it is', 'a b c', 7, 'b c', null, 'b c <null'],
   ['takes an item where it stands now', 'a c b', 7, 'b c', 9, 'a b c <7'],
-])('%s', (_name, cached, cachedCursor, fresh, freshCursor, merged) =>
+])('merging a fresh snapshot %s', (_name, cached, cachedCursor, fresh, freshCursor, merged) =>
   expect(tell(mergeFreshSnapshot(snapshot(cached, cachedCursor), snapshot(fresh, freshCursor)))).toBe(merged),
 )
 
@@ -46,13 +46,13 @@ it.each([
   ['belongs elsewhere', 'c d', { beforePosition: 8 }, undefined],
   ['overlaps with another item', 'c d', { beforePosition: 9, boundaryItemId: 'b' }, undefined],
   ['goes in a circle', 'c d', { beforePosition: 9, nextCursor: 9 }, undefined],
-])('adds an older page, or not, that %s', (_name, cached, page, merged) =>
+])('adds an older page only if it continues the snapshot: the page %s', (_name, cached, page, merged) =>
   expect(tell(mergeOlderPage(snapshot(cached, 9), { items: itemsOf('a b'), nextCursor: 4, ...page }))).toBe(
     merged,
   ),
 )
 
-it('keeps the 20 newest threads, without what ended with their sessions', async () => {
+it('stores the 20 newest threads, without the options of their sessions', async () => {
   for (let index = 0; index <= 20; index++) {
     const stored = snapshot('a', null, `t${index}`)
     await browserThreadSnapshots.store({

@@ -12,7 +12,7 @@ beforeAll(async () => {
 })
 afterAll(() => world.close())
 
-it('takes a thread from its launch to its deletion', async () => {
+it('launches, renames and deletes a thread on the managed host', async () => {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { launchClientSubmission } = await import('../../threads/actions/launch/launchClientSubmission.ts')
   const { renameThreadCommand } = await import('../../threads/actions/catalog/threadCommands.ts')
@@ -47,7 +47,7 @@ it('takes a thread from its launch to its deletion', async () => {
   expect(await world.hostRows()).toEqual([])
 })
 
-it('runs what names a folder of this machine on its back end', async () => {
+it('runs git and shells for local folders on the managed host', async () => {
   const { callHost } = await import('../../runtime/bridge.ts')
   const projectLocation = { kind: 'posix', path: world.folder } as const
   expect(await callHost('getGitStatus', { projectLocation })).toMatchObject({ isRepo: false })
@@ -58,7 +58,7 @@ it('runs what names a folder of this machine on its back end', async () => {
   await callHost('closeThread', { threadId: 'shell:one' })
 })
 
-it('closes the panes of threads that its back end no longer has', async () => {
+it('closes panes whose thread or project the managed host no longer has', async () => {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { createDraftPaneId } = await import('../../state/drafts/draftPaneId.ts')
   const { shownPanes } = await import('../../state/view/viewPanes.ts')
@@ -79,7 +79,7 @@ it('closes the panes of threads that its back end no longer has', async () => {
   stop()
 })
 
-it('keeps a thread that its back end is yet to hear of, and that no pane shows', async () => {
+it('keeps a new thread that the managed host has not created yet, even if no pane shows it', async () => {
   const { useAppStore } = await import('../../state/app/store.ts')
   const { launchThread } = await import('../../threads/actions/launch/launchThread.ts')
   const { projectId, host, client, folder } = world
@@ -99,7 +99,7 @@ it('keeps a thread that its back end is yet to hear of, and that no pane shows',
   expect((await world.hostRows()).join()).toContain(thread.id)
 })
 
-it('says that the lists are not there, and reads them when the user tries again', async () => {
+it('reports that projects and threads failed to load, and loads them when the user retries', async () => {
   const { retryManagedRootCatalog } = await import('./managedRoot.ts')
   world.proxy.isDown = true
   world.proxy.cutSockets()

@@ -21,7 +21,7 @@ async function createElsewhere(): Promise<string> {
   return threadId
 }
 
-it('shows what its back end has after every trouble, and sends each message once', async () => {
+it('shows the same threads as the managed host after each failure, and sends each message once', async () => {
   const passing: string[] = []
   await workThroughTroubles(world, {
     async refuseCredentials() {
@@ -39,7 +39,7 @@ it('shows what its back end has after every trouble, and sends each message once
   })
 }, 600_000)
 
-it('ends with the rows and the order of a catalog that changes while its pages are read', async () => {
+it("shows the host's current list of threads after that changed while its pages were loading", async () => {
   const { proxy, client } = world
   const threadIds: string[] = []
   while (threadIds.length < 450) threadIds.push(await createElsewhere())
@@ -57,7 +57,7 @@ it('ends with the rows and the order of a catalog that changes while its pages a
   proxy.answerDelayMs = 0
 })
 
-it('notices by the next event that it has missed one', async () => {
+it('detects a missed event when the next one arrives', async () => {
   const { proxy, client, host } = world
   for (let known = -1; known !== proxy.requests.length; await new Promise((done) => setTimeout(done, 1500))) {
     known = proxy.requests.length

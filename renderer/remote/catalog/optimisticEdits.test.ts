@@ -52,7 +52,7 @@ function receive(fields: Partial<Thread> = {}) {
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const refusal = new RemoteRequestError('no', 409, 'refused', { requestMayHaveCommitted: false })
 
-it('lays a change over the rows of its host until the host has caught up', async () => {
+it("shows an edit over the host's lists until the host has confirmed it", async () => {
   const { write, writes } = host()
   const renamed = edit({ title: 'new', updatedAt: 'here' }, write)
   expect(receive().title).toBe('new')
@@ -64,7 +64,7 @@ it('lays a change over the rows of its host until the host has caught up', async
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
 })
 
-it('follows another device that changed the same right afterwards', async () => {
+it('adopts what another device changed in the same field right after the edit', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { write, writes } = host()
@@ -78,7 +78,7 @@ it('follows another device that changed the same right afterwards', async () => 
   expect(useAppStore.getState().pendingByThreadId).toEqual({})
 })
 
-it('takes back what the host refuses, and nothing else', async () => {
+it('reverts only the edit that the host refuses', async () => {
   const { write, writes } = host()
   const starred = edit({ starred: true }, write)
   const renamed = edit({ title: 'new' }, write)
@@ -110,7 +110,7 @@ describe('when the answer was lost', () => {
     cause: new RemoteRequestError('timeout', 0, 'timeout', { requestMayHaveCommitted: true }),
   })
 
-  it.each(['new', 'old'])('shows the change until the host says "%s"', async (truth) => {
+  it.each(['new', 'old'])('shows the edit until the host lists the title "%s"', async (truth) => {
     const { write, writes } = host()
     const renamed = edit({ title: 'new' }, write)
     writes[0]!.fail(lost)
@@ -120,7 +120,7 @@ describe('when the answer was lost', () => {
   })
 })
 
-it('sends only the last of several changes that wait, and all of those end as it does', async () => {
+it('sends only the last of several waiting edits, which decides the outcome of all', async () => {
   const { write, writes } = host()
   const sent: string[] = []
   const rename = (title: string) =>
@@ -140,7 +140,7 @@ it('sends only the last of several changes that wait, and all of those end as it
   expect([sent, shown.title]).toEqual([['a', 'abcd'], 'a'])
 })
 
-it('lets a row decide that came while the change was on its way', async () => {
+it('keeps an edit until the host confirms it, even if older lists differ', async () => {
   const { write, writes } = host()
   const renamed = edit({ title: 'new' }, write)
   receive({ title: 'elsewhere' })
@@ -152,7 +152,7 @@ it('lets a row decide that came while the change was on its way', async () => {
   expect(useAppStore.getState().pendingByThreadId).toEqual({})
 })
 
-it('takes over what another window made of the row before it ever came as it is here', async () => {
+it("adopts the host's value if the host has not confirmed an edit within a minute", async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   await edit({ title: 'new' }, async () => undefined)
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('new')

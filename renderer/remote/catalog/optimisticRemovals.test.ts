@@ -23,7 +23,7 @@ const fail = async () => {
 }
 const archived = () => state().threads.map((thread) => thread.archived)
 
-it('archives threads with one command', async () => {
+it('sends a single command when the same threads are archived twice', async () => {
   const write = vi.fn(async () => undefined)
   await Promise.all([
     archiveThreadsOptimistically(['b', 'a'], write),
@@ -33,7 +33,7 @@ it('archives threads with one command', async () => {
   expect(archived()).toEqual([true, true])
 })
 
-it('brings threads back when they could not be archived', async () => {
+it('restores threads and their panes when archiving fails', async () => {
   const view = { kind: 'thread' as const, panes: ['a', 'b'] }
   useAppStore.setState({ view })
   const failing = archiveThreadsOptimistically(['a', 'b'], fail)
@@ -55,7 +55,7 @@ it('removes a project at once, and does not let an older list bring it back', as
   expect(absorbPendingProjectRows([shop!, site!])).toHaveLength(2)
 })
 
-it('puts a project back where it was when its host refuses', async () => {
+it('restores a project in its former place when the host refuses to remove it', async () => {
   const { view } = state()
   await expect(removeProjectOptimistically(site!, fail)).rejects.toBe(failure)
   expect(state().projects.map(({ id }) => id)).toEqual(['shop', 'site', 'blog'])

@@ -31,7 +31,7 @@ async function pair() {
   return { endpoint, credential, accessToken, client: policy.client(endpoint, accessToken) }
 }
 
-it('works with the host that the extension names, and with no other', async () => {
+it('connects only to the host that the browser extension names', async () => {
   const { endpoint, credential, accessToken, client } = await pair()
   expect((await client.snapshot()).projects).toHaveLength(1)
   expect(policy.isAuthorized(endpoint, accessToken)).toBe(true)
@@ -63,7 +63,7 @@ it.each([
   ['a host elsewhere', { endpoint: 'http://192.168.1.9:4780/' }],
   ['a path', { endpoint: 'http://127.0.0.1:4780/other' }],
   ['a user', { endpoint: 'http://me@127.0.0.1:4780/' }],
-])('lets nothing through for %s', async (_name, patch) => {
+])('blocks all requests if the extension is missing or its answer is invalid: %s', async (_name, patch) => {
   connection = patch && { ...connection, ...patch }
   await expect(pair()).rejects.toMatchObject(refused)
   expect(await policy.isCurrent()).toBe(false)

@@ -75,14 +75,14 @@ const setAccessToken = (accessToken: string) =>
   }))
 const readRows = () => withClient('desk', (client) => client.snapshot())
 
-it('keeps one client until it would need another token', () => {
+it('reuses the client of a host until its token changes', () => {
   const client = requireClient('desk')
   expect(requireClient('desk')).toBe(client)
   setAccessToken('newer')
   expect(requireClient('desk')).not.toBe(client)
 })
 
-it('renews a token that the host no longer takes, and stores the new one', async () => {
+it('renews an access token that the host no longer accepts, and stores the new one', async () => {
   setAccessToken('expired')
   await readRows()
   const [server] = desk().servers
@@ -105,19 +105,19 @@ describe('after a reload', () => {
     expect(refreshTokenForSubject(subject)).toBeDefined()
   })
 
-  it('has both tokens as soon as the hosts are read', () => rehydrateRemoteServers())
+  it('has both tokens as soon as the stored hosts are loaded', () => rehydrateRemoteServers())
 
-  it('finds them at the first call otherwise', async () => {
+  it('loads missing tokens with the first call', async () => {
     await Promise.all([readRows(), readRows()])
   })
 
-  it('finds them although the browser took too long at first', async () => {
+  it("loads the tokens even if the browser's storage times out at first", async () => {
     vi.spyOn(vault, 'transact').mockRejectedValueOnce(new DOMException('Too slow', 'TimeoutError'))
     await readRows()
   })
 })
 
-it('asks to pair again when the host refuses the refresh token, too', async () => {
+it('asks the user to pair again when the host also refuses the refresh token', async () => {
   setAccessToken('expired')
   rememberConnectionRefreshToken('desk', 'revoked')
   const known = await readVaultTokens(subject)
@@ -136,7 +136,7 @@ it('asks to pair again when the host refuses the refresh token, too', async () =
 it.each([
   ['has another id', { desktopId: 'another machine' }],
   ['has the same id and another key', { hostKey: 'another key' }],
-])('keeps the pairing while a host answers at its address that %s', async (_what, known) => {
+])('keeps a pairing while another host responds at its address, which %s', async (_what, known) => {
   const { desktopId } = await new RemoteHostClient(host.current.address).environment()
   remoteServers.setState(({ servers }) => ({
     servers: servers.map((server) => ({ ...server, desktopId, ...known })),
@@ -186,7 +186,7 @@ it('shows whether the host can be reached', async () => {
   expect(scheduleServerRefresh).toHaveBeenCalledOnce()
 })
 
-it('asks again about a host whose events still come when it took too long to answer', async () => {
+it('refreshes a host after a timeout if its events still arrive', async () => {
   const late = new RemoteRequestError('Remote request timed out.', 0, 'timeout')
   const wait = () => withClient('desk', () => Promise.reject(late))
   await expect(wait()).rejects.toMatchObject({ cause: late })

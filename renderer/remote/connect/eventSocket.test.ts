@@ -107,13 +107,13 @@ afterEach(() => {
   vi.restoreAllMocks()
 })
 
-it('opens one socket however many ask for it', async () => {
+it('opens a single socket when asked to connect several times', async () => {
   await Promise.all([connect(), connect()])
   await connect()
   expect(sockets).toHaveLength(1)
 })
 
-it('reads a host again whose agents could not be read', async () => {
+it('refreshes a host after reconnecting if its agents are still unknown', async () => {
   await connect()
   lastSocket().open()
   expect(scheduleServerRefresh).not.toHaveBeenCalled()
@@ -124,7 +124,7 @@ it('reads a host again whose agents could not be read', async () => {
   expect(scheduleServerRefresh).toHaveBeenCalledOnce()
 })
 
-it('hangs up on a host that is removed, and leaves it alone', async () => {
+it('closes the socket of a removed host, and does not reconnect', async () => {
   await connect()
   lastSocket().open()
   await removeServer('desk')
@@ -136,7 +136,7 @@ it.each([
   ['comes back soon after a loss', 1006, '', 1000],
   ['comes back soon after its session has expired', 1008, SESSION_EXPIRED_REASON, 1000],
   ['leaves a host alone for a while that refuses it', 1008, 'Too many clients', 60_000],
-])('%s', async (_name, code, reason, after) => {
+])('reconnecting: the client %s', async (_name, code, reason, after) => {
   await connect()
   lastSocket().open()
   lastSocket().close(code, reason)
@@ -149,7 +149,7 @@ it.each([
   expect(status()).toBe('online')
 })
 
-it('shows a host as offline whose socket never opened, tries on at growing intervals, and says what blocks it', async () => {
+it("retries at growing intervals, then explains that the host's WebSocket does not open", async () => {
   await connect()
   const times: number[] = []
   for (let attempt = 0; attempt < 7; attempt++) {
@@ -168,7 +168,7 @@ it('shows a host as offline whose socket never opened, tries on at growing inter
   expect(status()).toBe('online')
 })
 
-it('shows a host as there after a slow answer, also when its tunnel once answered in its place', async () => {
+it('shows a host as online again after a slow answer, even if its tunnel had reported it missing', async () => {
   latchUnreachable('desk')
   await connect()
   lastSocket().open()
@@ -177,7 +177,7 @@ it('shows a host as there after a slow answer, also when its tunnel once answere
   expect(status()).toBe('online')
 })
 
-it('stops when the host speaks another protocol', async () => {
+it('stops reconnecting when the host requires another protocol version', async () => {
   websocketTicket.mockRejectedValue(
     new RemoteRequestError('Update this client.', 426, 'protocol_version_mismatch'),
   )
@@ -193,7 +193,7 @@ it('stops when the host speaks another protocol', async () => {
   })
 })
 
-it('tries on after a refusal as long as the session can be renewed, which for an environment is its own', async () => {
+it('reconnects to an environment that refused the token if its own session can be renewed', async () => {
   const parent = { kind: 'connection', connectionId: 'parent' } as const
   const transport = { kind: 'environment', environmentId: 'box', parent } as const
   remoteServers.setState({ servers: [{ ...desk, transport }] })
@@ -208,7 +208,7 @@ it('tries on after a refusal as long as the session can be renewed, which for an
   expect(status()).toBe('online')
 })
 
-it('goes on after the last event that came in order', async () => {
+it('resumes after the last event that arrived in order, or reloads if events are lost', async () => {
   setConnectionResumePoint('desk', 4, 'one')
   await connect()
   lastSocket().open()
@@ -232,28 +232,31 @@ it.each([
   { minutes: 2, since: 'waited', told: 1 },
   { minutes: 2, since: 'was seen elsewhere', told: 0 },
   { minutes: 20, since: 'waited', told: 0 },
-])('tells $told of an agent that ended in $minutes minutes without a network and $since', async (example) => {
-  const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
-  setConnectionResumePoint('desk', 4, 'one')
-  await connect()
-  lastSocket().open()
-  lastSocket().tell({ type: 'ready', seq: 4, epoch: 'one' })
-  websocketTicket.mockRejectedValue(hostUnreachableError())
-  lastSocket().close()
-  await vi.advanceTimersByTimeAsync(example.minutes * 60_000)
-  websocketTicket.mockResolvedValue('ticket')
-  await vi.advanceTimersByTimeAsync(20_000)
-  lastSocket().open()
-  const notice = { type: 'remote-user-notification', threadId: 't', projectId: 'p', title: 'Bake' }
-  const ended = event(5, { ...notice, outcome: 'finished', isTerminal: false })
-  lastSocket().tell({ type: 'ready', seq: 5, epoch: 'one' }, ended)
-  const status = example.since === 'waited' ? 'finished' : 'idle'
-  useAppStore.setState({ threads: [testThread(remoteThreadId('desk', 't'), { status })] })
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(notify).toHaveBeenCalledTimes(example.told)
-})
+])(
+  'after $minutes minutes offline, a finished thread that $since causes $told notifications',
+  async (example) => {
+    const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
+    setConnectionResumePoint('desk', 4, 'one')
+    await connect()
+    lastSocket().open()
+    lastSocket().tell({ type: 'ready', seq: 4, epoch: 'one' })
+    websocketTicket.mockRejectedValue(hostUnreachableError())
+    lastSocket().close()
+    await vi.advanceTimersByTimeAsync(example.minutes * 60_000)
+    websocketTicket.mockResolvedValue('ticket')
+    await vi.advanceTimersByTimeAsync(20_000)
+    lastSocket().open()
+    const notice = { type: 'remote-user-notification', threadId: 't', projectId: 'p', title: 'Bake' }
+    const ended = event(5, { ...notice, outcome: 'finished', isTerminal: false })
+    lastSocket().tell({ type: 'ready', seq: 5, epoch: 'one' }, ended)
+    const status = example.since === 'waited' ? 'finished' : 'idle'
+    useAppStore.setState({ threads: [testThread(remoteThreadId('desk', 't'), { status })] })
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(notify).toHaveBeenCalledTimes(example.told)
+  },
+)
 
-it('notices a host that restarted after events were lost, though its rows were read before', async () => {
+it('detects that a host restarted, even if the client has already loaded its new lists', async () => {
   setConnectionResumePoint('desk', 4, 'one')
   noteThreadStateSequence('desk', 'open', 300)
   await connect()
@@ -273,7 +276,7 @@ it('notices a host that restarted after events were lost, though its rows were r
   expect(threadStateSequence('desk', 'open')).toBeUndefined()
 })
 
-it('goes past an event that it fails to take in, and reads everything anew', async () => {
+it('skips an event that it fails to process, and refreshes the host', async () => {
   const noteReset = vi.fn(() => {
     throw new Error('broken')
   })
@@ -288,7 +291,7 @@ it('goes past an event that it fails to take in, and reads everything anew', asy
   expect(scheduleServerRefresh).toHaveBeenCalled()
 })
 
-it('counts from anew when the host no longer says which numbering it has', async () => {
+it('restarts the event numbering when the host no longer sends an epoch', async () => {
   setConnectionResumePoint('desk', 40, 'one')
   await connect()
   lastSocket().open()
@@ -297,7 +300,7 @@ it('counts from anew when the host no longer says which numbering it has', async
   expect(scheduleServerRefresh).toHaveBeenCalled()
 })
 
-it('takes in an event once, however often it comes, and tells of shells that are not its own', async () => {
+it('reports the exit of each shell once, even if the event is repeated', async () => {
   const exits: string[] = []
   onTestFinished(onRemoteTerminalExited((shellId) => exits.push(shellId)))
   const exit = (seq: number) => event(seq, { type: 'thread-exited', threadId: `shell:${seq}` })
@@ -312,7 +315,7 @@ it.each([
   [2, 2],
   [undefined, 1],
 ] as const)(
-  'follows terminals of a host that offers version %s, until sending fails',
+  'watches terminals of a host that offers sync version %s, and tolerates a failing socket',
   async (offered, used) => {
     await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
     lastSocket().open()

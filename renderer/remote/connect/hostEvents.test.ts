@@ -125,7 +125,7 @@ it.each([
     warn,
     [expect.stringContaining('submodules'), { description: '/w:\nlib', timeout: 0 }],
   ],
-])('tells of %s under the ids that this window has for them', (_what, event, told, payload) => {
+])('handles an event about %s, with the ids that this window uses', (_what, event, told, payload) => {
   tell(event)
   expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
 })
@@ -133,7 +133,7 @@ it.each([
 it.each([
   ['threads in projects that are hidden here', ['shop'], 0],
   ['what happened before this window was open', [], Infinity],
-])('notifies nobody of %s', (_what, hidden, readySeq) => {
+])('shows no notification for %s', (_what, hidden, readySeq) => {
   remoteServers.setState({ excludedProjectIds: { desk: hidden } })
   tell({ type: 'remote-user-notification', ...notice }, readySeq)
   remoteServers.setState({ excludedProjectIds: {} })
@@ -143,13 +143,13 @@ it.each([
 it.each([
   ['takes a row that changed just now as it came', 0, 0],
   ['reads the list after a change that was missed, which may be older than the row here', Infinity, 1],
-])('%s', (_what, readySeq, reads) => {
+])('receiving a changed thread: the client %s', (_what, readySeq, reads) => {
   vi.mocked(applyChangedThreadRows).mockReturnValueOnce(true)
   tell({ type: 'remote-threads-changed', rows: [thread] }, readySeq)
   expect(scheduleServerRefresh).toHaveBeenCalledTimes(reads)
 })
 
-it('takes from a host only what a history that was read meanwhile lacks', () => {
+it('ignores events that an already loaded history includes', () => {
   const enqueue = vi.spyOn(getRuntimeEventPipeline(), 'enqueueRuntimeBatches')
   const complete = (itemId: string) => {
     const event = { type: 'item.completed', threadId: 't1', itemId }
@@ -165,7 +165,7 @@ it('takes from a host only what a history that was read meanwhile lacks', () => 
 it.each([
   [{ type: 'thread-state', threadId: 't1', status: 'working', attention: 'none' }, 'working'],
   [{ type: 'thread-exited', threadId: 't1', exitCode: 1 }, 'inactive'],
-])('takes %j to the thread of its host, and to no other', (event, status) => {
+])('applies %j only to the thread of the host that sent it', (event, status) => {
   tell({ canResumeWithConfig: false, ...event })
   expect(['desk', 'laptop'].map((host) => shownThread(host)?.status)).toEqual([status, 'idle'])
 })
@@ -177,7 +177,7 @@ it.each([
     (gitState: object) =>
       applyBoundedSnapshot('desk', { snapshotSeq: 1, workspaces: [], gitState } as never, 0),
   ],
-])("keeps a host's git state with its own project, from %s", (_source, take) => {
+])('assigns git status to the project of the host that sent it, from %s', (_source, take) => {
   const status = testStatus({ branch: 'fix' })
   take({ revision: 1, projects: { shop: { ref: { projectId: 'shop' }, status } } })
   expect(useGitStatusStore.getState().statuses).toEqual({ [ofDesk]: status })

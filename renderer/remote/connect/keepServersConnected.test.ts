@@ -25,16 +25,19 @@ afterEach(() => {
 it.each([
   { connecting: false, limitMs: 30_000 },
   { connecting: true, limitMs: 90_000 },
-])('gives up on a host after $limitMs ms (under way: $connecting)', async ({ connecting, limitMs }) => {
-  entry.connecting = connecting
-  await vi.advanceTimersByTimeAsync(limitMs)
-  expect(status()).toBe('connecting')
-  await vi.advanceTimersByTimeAsync(5000)
-  expect(status()).toBe('offline')
-  expect(entry.nudge).toHaveBeenCalledOnce()
-})
+])(
+  'shows a host as offline after connecting for $limitMs ms (request running: $connecting)',
+  async ({ connecting, limitMs }) => {
+    entry.connecting = connecting
+    await vi.advanceTimersByTimeAsync(limitMs)
+    expect(status()).toBe('connecting')
+    await vi.advanceTimersByTimeAsync(5000)
+    expect(status()).toBe('offline')
+    expect(entry.nudge).toHaveBeenCalledOnce()
+  },
+)
 
-it('leaves a host alone that restarts for an update', async () => {
+it('keeps waiting for a host that restarts for an update', async () => {
   entry.connecting = false
   remoteServers.setState({ hostUpdateRestarts: { desk: {} as never } })
   await vi.advanceTimersByTimeAsync(120_000)
@@ -42,19 +45,22 @@ it('leaves a host alone that restarts for an update', async () => {
   expect(status()).toBe('connecting')
 })
 
-it.each(['offline', 'error'] as const)('lets a host that is %s go on with its own tries', async (lost) => {
-  const desk = { desktopId: 'desk', endpoint: 'https://desk' } as RemoteServer
-  remoteServers.setState({
-    servers: [desk],
-    runtime: { desk: { status: lost, projects: [], threads: [] } },
-  })
-  entry.connecting = true
-  await verifyConnections()
-  expect(entry.nudge).toHaveBeenCalledOnce()
-  remoteServers.setState({ servers: [] })
-})
+it.each(['offline', 'error'] as const)(
+  'brings forward the scheduled reconnect of a host with the status "%s"',
+  async (lost) => {
+    const desk = { desktopId: 'desk', endpoint: 'https://desk' } as RemoteServer
+    remoteServers.setState({
+      servers: [desk],
+      runtime: { desk: { status: lost, projects: [], threads: [] } },
+    })
+    entry.connecting = true
+    await verifyConnections()
+    expect(entry.nudge).toHaveBeenCalledOnce()
+    remoteServers.setState({ servers: [] })
+  },
+)
 
-it("has an environment connected by its parent when the user asks for it, and says why that can't", async () => {
+it('asks the parent host to connect an environment, and shows why that failed', async () => {
   const parent = { kind: 'connection', connectionId: 'parent' } as const
   const connectEnvironment = vi.fn(async () => ({ lastError: { message: 'Load your key.' } }))
   const { clientFactory } = remoteServers.getState()
@@ -72,7 +78,7 @@ it("has an environment connected by its parent when the user asks for it, and sa
   remoteServers.setState({ clientFactory, servers: [] })
 })
 
-it('tells whether the user has asked for a machine over SSH, which may want a touch of their key', async () => {
+it('marks SSH connections as automatic unless the user asked for them', async () => {
   const sshConnect = vi.fn().mockRejectedValue(new Error('Load your key.'))
   vi.stubGlobal('quorvane', { sshConnect })
   hostEventSocketRegistry.forget('desk')

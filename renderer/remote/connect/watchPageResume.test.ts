@@ -33,15 +33,18 @@ function openPage() {
 it.each([
   { hiddenMs: 59_999, forceTransportReconnect: false },
   { hiddenMs: 60_000, forceTransportReconnect: true },
-])('trusts its connections after $hiddenMs ms: $forceTransportReconnect', async (example) => {
-  const page = openPage()
-  page.hideFor(example.hiddenMs)
-  await Promise.resolve()
-  const { forceTransportReconnect } = example
-  expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
-})
+])(
+  'forces new connections after the page was hidden for $hiddenMs ms: $forceTransportReconnect',
+  async (example) => {
+    const page = openPage()
+    page.hideFor(example.hiddenMs)
+    await Promise.resolve()
+    const { forceTransportReconnect } = example
+    expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
+  },
+)
 
-it('trusts no connection after its machine has slept with the page in sight', async () => {
+it('forces new connections after the computer slept while the page was visible', async () => {
   vi.useFakeTimers()
   const page = openPage()
   page.sleepFor(20_000)
@@ -61,7 +64,7 @@ it('trusts no connection after its machine has slept with the page in sight', as
   vi.useRealTimers()
 })
 
-it('takes several signs of one return as one', async () => {
+it('reconnects once when the browser reports a resumed page in several ways', async () => {
   const page = openPage()
   page.hideFor(10)
   page.restore(true)
@@ -70,7 +73,7 @@ it('takes several signs of one return as one', async () => {
   expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect: true })
 })
 
-it('leaves a page alone that is new, hidden or given up', async () => {
+it('does not reconnect a page that is new, hidden or no longer watched', async () => {
   const page = openPage()
   page.restore(false)
   page.show('hidden')

@@ -73,7 +73,7 @@ beforeEach(() => {
 const connect = (accessToken = child.client.accessToken) =>
   new EnvironmentSessionClient(endpoint, accessToken, parent as unknown as ParentAuthority)
 
-it("reaches the environment's own host, with requests and with sockets that end with the pairing", async () => {
+it("connects to an environment's host, and closes the socket when the parent session is revoked", async () => {
   const client = connect()
   const address = client.websocketUrl(await client.websocketTicket())
   const socket = new WebSocket(address)
@@ -90,7 +90,7 @@ it("reaches the environment's own host, with requests and with sockets that end 
   )
 })
 
-it("renews the parent's token, and keeps the environment's", async () => {
+it("renews only the parent's token when the parent host refuses it", async () => {
   tokens.valid = 'second'
   const client = connect()
   const onUnauthorized = vi.fn()
@@ -104,7 +104,7 @@ it("renews the parent's token, and keeps the environment's", async () => {
   expect(onUnauthorized).not.toHaveBeenCalled()
 })
 
-it('lets nobody through without a token of the parent', async () => {
+it('rejects requests and sockets without a valid token of the parent host', async () => {
   const authorization = `Bearer ${child.client.accessToken}`
   const answer = await fetch(`${endpoint}/api/environments`, { headers: { authorization } })
   expect([answer.status, answer.headers.get('x-quorvane-environment-auth-authority')]).toEqual([
@@ -120,7 +120,7 @@ it('lets nobody through without a token of the parent', async () => {
   expect(parent.ensureLive).not.toHaveBeenCalled()
 })
 
-it('pairs with a machine that was set up anew, in place of its former host', async () => {
+it('replaces the former host of an environment that was set up again', async () => {
   const address = new URL(endpoint).origin
   const { hash } = new URL(child.pairingLink())
   const pairingCredential = new URLSearchParams(hash.slice(1)).get('token')
@@ -146,12 +146,12 @@ it('pairs with a machine that was set up anew, in place of its former host', asy
   expect(refreshTokenForSubject(subject)).toBeTruthy()
 })
 
-it('takes a machine that its parent cannot reach for a host that may come back', async () => {
+it('reports a connection error when the parent host cannot reach the environment', async () => {
   port = undefined
   await expect(connect().listEnvironments()).rejects.toSatisfy(isHostConnectionError)
 })
 
-it('reaches it also for a client that comes to the parent through a proxy', async () => {
+it('connects to an environment for a client behind a proxy', async () => {
   const headers = {
     authorization: `Bearer ${child.client.accessToken}`,
     [HEADERS.parentAuthorization]: `Bearer ${tokens.held}`,
@@ -160,7 +160,7 @@ it('reaches it also for a client that comes to the parent through a proxy', asyn
   expect((await fetch(`${endpoint}/api/environments`, { headers })).status).toBe(200)
 })
 
-it('reaches nothing where a policy limits the page to one host', async () => {
+it('connects to no environment if a policy limits the page to one host', async () => {
   fillRuntimePorts({ transportPolicy: {} as RemoteTransportPolicy })
   try {
     await expect(connect().listEnvironments()).rejects.toMatchObject({ status: 0, code: 'network' })

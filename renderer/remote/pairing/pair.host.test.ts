@@ -50,7 +50,7 @@ afterEach(() => {
   delete globalThis.quorvane
 })
 
-it('takes in a host with its rows, and stores it without its tokens', async () => {
+it('pairs with a host, loads its projects, and writes no tokens to localStorage', async () => {
   const server = await pairServer(invitation())
   expect(state().servers).toEqual([server])
   expect(state().runtime[server.desktopId]!.projects).toMatchObject([{ name: 'Home' }])
@@ -60,7 +60,7 @@ it('takes in a host with its rows, and stores it without its tokens', async () =
   expect(stored).not.toContain(refreshTokenForSubject(connectionSubject(server.desktopId)))
 })
 
-it('shows a host with many threads after the first page of them, and then reads the others', async () => {
+it('shows a new host after loading the first page of its threads, then loads the others', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-threads-'))
   fillCatalog(dataDir, { projects: 2, threads: 250 })
   const full = await startTestHost({ dataDir })
@@ -78,7 +78,7 @@ it('shows a host with many threads after the first page of them, and then reads 
   }
 })
 
-it('works where the page has no cryptography: tokens then stay in memory', async () => {
+it('keeps tokens in memory on pages without the Web Crypto API', async () => {
   vi.stubGlobal('crypto', {
     randomUUID: () => crypto.getRandomValues(new Uint8Array(16)).join(''),
     getRandomValues: crypto.getRandomValues.bind(crypto),
@@ -88,7 +88,7 @@ it('works where the page has no cryptography: tokens then stay in memory', async
   expect(storage.getItem(REMOTE_SERVERS_STORE)).not.toContain(accessToken)
 })
 
-it('works where the browser forbids storage, until the page is reloaded', async () => {
+it('pairs with a host even if the browser blocks storage', async () => {
   const get = () => {
     throw new DOMException('The request was denied.', 'SecurityError')
   }
@@ -98,7 +98,7 @@ it('works where the browser forbids storage, until the page is reloaded', async 
   expect(refreshTokenForSubject(connectionSubject(server.desktopId))).toBeTruthy()
 })
 
-it('does not use up a link over a short failure', async () => {
+it('completes a pairing despite a short network failure', async () => {
   let failures = 1
   remoteServers.setState({
     clientFactory: (endpoint, accessToken) => {
@@ -115,7 +115,7 @@ it('does not use up a link over a short failure', async () => {
   expect(state().servers).toHaveLength(1)
 })
 
-it('goes on with a link whose pairing a reload cut short', async () => {
+it('completes a pairing that a reload interrupted, with the same link', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   const { clientFactory } = state()
   const snapshot = vi.fn(() => new Promise(() => undefined))
@@ -132,7 +132,7 @@ it('goes on with a link whose pairing a reload cut short', async () => {
   expect(sessionStorage).toHaveLength(0)
 })
 
-it('gets a pairing whose answer was lost by the same link, which lets nobody else in', async () => {
+it('can repeat a pairing whose answer was lost with the same link, but only on the same device', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   const { clientFactory } = state()
   remoteServers.setState({
@@ -157,7 +157,7 @@ it('gets a pairing whose answer was lost by the same link, which lets nobody els
   expect(state().servers).toHaveLength(1)
 })
 
-it('tells hosts of one name apart, and keeps what the user calls them', async () => {
+it('numbers hosts with the same name, and keeps names that the user chose', async () => {
   const { label } = await pairServer(invitation())
   const twin = { ...state().servers[0]!, connectionId: 'twin', desktopId: 'twin' }
   remoteServers.setState({ servers: [twin] })
@@ -167,7 +167,7 @@ it('tells hosts of one name apart, and keeps what the user calls them', async ()
   expect(await pairServer(invitation())).toMatchObject({ label: 'Attic' })
 })
 
-it('finds a host whose address was typed without its scheme, and says what a browser may have refused', async () => {
+it('uses https if the host requires it, and suggests accepting its certificate if that fails', async () => {
   // Over http, other machines only get this page from the host. It makes browsers switch to https.
   const page = async () => new Response('<!doctype html>', { status: 400 })
   remoteServers.setState({
@@ -186,13 +186,13 @@ it('finds a host whose address was typed without its scheme, and says what a bro
   )
 })
 
-it('refuses a link that was used before', async () => {
+it('refuses a pairing link that was used before', async () => {
   const link = invitation()
   await pairServer(link)
   await expect(pairServer(link)).rejects.toMatchObject({ status: 401 })
 })
 
-it("doesn't take in the window's own back end a second time", async () => {
+it('refuses to pair a desktop window with its own managed host', async () => {
   const { desktopId } = await pairServer(invitation())
   remoteServers.setState({ servers: [], runtime: {} })
   const client = new RemoteHostClient(host.address)
@@ -201,14 +201,14 @@ it("doesn't take in the window's own back end a second time", async () => {
   expect(state().servers).toEqual([])
 })
 
-it('closes a tunnel that leads to no pairing', async () => {
+it('closes the SSH tunnel when pairing over it fails', async () => {
   const connection = { id: 'ssh-1', host: 'server' } as never
   sshConnect.mockResolvedValue({ endpoint: host.address })
   await expect(pairSshServer(connection)).rejects.toThrow('no credential')
   expect(sshDisconnect).toHaveBeenCalledExactlyOnceWith({ connectionId: 'ssh-1' })
 })
 
-it('forgets the host that a machine had before it was set up anew', async () => {
+it('replaces the former host of an SSH machine that was set up again', async () => {
   const connection = { id: 'new', label: 'server', target: 'server' }
   const { hash } = new URL(host.pairingLink())
   const pairingCredential = new URLSearchParams(hash.slice(1)).get('token')
@@ -228,7 +228,7 @@ it('forgets the host that a machine had before it was set up anew', async () => 
   expect(sshDisconnect).not.toHaveBeenCalledWith({ connectionId: 'new' })
 })
 
-it('keeps machines with the same id beside each other, and knows each of them again', async () => {
+it('keeps hosts with the same id apart, and recognises each at a new address', async () => {
   const folders = [1, 2].map(() => mkdtempSync(join(tmpdir(), 'quorvane-copies-')))
   const first = await startTestHost({ dataDir: folders[0]! })
   await first.restart(() => cpSync(folders[0]!, folders[1]!, { recursive: true }))
@@ -273,7 +273,7 @@ it('keeps machines with the same id beside each other, and knows each of them ag
   }
 })
 
-it('pairs a window with the server that it belongs to', async () => {
+it('pairs a standalone window with its own server', async () => {
   await expect(ensureStandaloneOwner({ endpoint: host.address })).rejects.toThrow('Invalid standalone')
   const server = await ensureStandaloneOwner({
     profileNamespace: 'default',

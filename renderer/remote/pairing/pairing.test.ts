@@ -32,13 +32,13 @@ describe('a pairing link', () => {
     '  http://desk.local:4100/#to\nken=a-b_c. ',
     '<http://desk.local:4100/#token=a-b_c>',
     'Open this on your phone: http://desk.local:4100/#token=a-b_c',
-  ])('is taken as it was copied: %s', (text) => {
+  ])('is accepted as it was copied: %s', (text) => {
     expect(parsePairingLink(text)).toMatchObject({ token: 'a-b_c', url: { host: 'desk.local:4100' } })
     expect(splitPairingToken(text)).toEqual({ credential: 'a-b_c' })
   })
 
   it.each(['https://page/#tab=1', 'https://page/?token=a', 'javascript:alert(1)#token=a', 'token=a', ''])(
-    'is not %s',
+    'is not recognised in "%s"',
     (text) => expect(parsePairingLink(text)).toBeUndefined(),
   )
 })
@@ -49,7 +49,9 @@ it.each([
   ['desk.local:4100', 'http://desk.local:4100'],
   ['[::1]:4100', 'http://[::1]:4100'],
   ['quorvane.example.com', 'https://quorvane.example.com'],
-])('takes %s for %s', (typed, endpoint) => expect(normalizePairingEndpoint(typed)).toBe(endpoint))
+])('normalises the host address %s to %s', (typed, endpoint) =>
+  expect(normalizePairingEndpoint(typed)).toBe(endpoint),
+)
 
 it.each(['', 'a b', 'ftp://desk', 'javascript:alert(1)'])('refuses "%s" as an address', (typed) =>
   expect(() => normalizePairingEndpoint(typed)).toThrow(),
@@ -64,7 +66,7 @@ it.each([
   ['localhost', false],
 ])('counts %s as this machine: %s', (url, isLoopback) => expect(isLoopbackPairingUrl(url)).toBe(isLoopback))
 
-describe('a candidate for pairing', () => {
+describe('a pairing link that the app has found', () => {
   const seen = (context: Partial<PairingIntentContext>, external = true, endpoint = 'http://localhost:1') =>
     pairingIntentTransition(
       'idle',
@@ -86,9 +88,9 @@ describe('a candidate for pairing', () => {
     ['paired just now', seen({ tracker: succeeded }), 'ignore'],
     ['consumed before', seen({ consumedFingerprints: new Set([fingerprint]) }), 'ignore'],
     ['without an address', seen({}, true, ''), 'ignore'],
-  ])('%s', (_name, { effect }, expected) => expect(effect).toBe(expected))
+  ])('is paired, stored or ignored: %s', (_name, { effect }, expected) => expect(effect).toBe(expected))
 
-  it('waits for the one that is being paired', () => {
+  it('waits while another link is being paired', () => {
     const begin = (state: PairingIntentState) => beginPairingIntent(state, 'http://desk', 'secret')
     expect(begin('idle')).toEqual({ state: 'pairInFlight', began: true })
     expect(begin('pairInFlight')).toEqual({ state: 'pairInFlight', began: false })

@@ -23,7 +23,7 @@ beforeEach(() => {
   })
 })
 
-it('wakes nobody for a page without news', () => {
+it('does not notify subscribers when the host sends unchanged threads', () => {
   const page = Array.from({ length: 100 }, (_, index) => testThread(`t${index}`))
   commitManagedThreadRows(page, none)
   const listener = vi.fn()
@@ -33,7 +33,7 @@ it('wakes nobody for a page without news', () => {
   expect(listener).not.toHaveBeenCalled()
 })
 
-it('takes over what is new, and leaves alone what is newer here or belongs to another host', async () => {
+it("applies the host's rows, but keeps local edits, newer rows and threads of other hosts", async () => {
   let finish = () => {}
   const renamed = commitOptimisticCatalogEdit({
     kind: 'thread',
@@ -56,14 +56,14 @@ it('takes over what is new, and leaves alone what is newer here or belongs to an
   await renamed
 })
 
-it('takes threads off the screen that were archived elsewhere', () => {
+it('closes the panes of threads that were archived elsewhere', () => {
   useAppStore.setState({ view: { kind: 'thread', panes: ['a', 'b'] } })
   commitManagedThreadRows([testThread('a', { archived: true })], none)
   expect(state().view).toEqual({ kind: 'thread', panes: ['b'] })
   expect(state().threads[0]).toMatchObject({ archivedAt: expect.any(String) })
 })
 
-it("keeps a project's own tools where the host leaves them out, and follows it where it tells them", () => {
+it("changes a project's MCP servers only if the host's row includes them", () => {
   const mcpServers = [{ id: 's', name: 'Search' }]
   useAppStore.setState({ projects: [testProject('p', { mcpServers })] })
   commitManagedProjectRows([testProject('p', { name: 'New' })])
@@ -72,7 +72,7 @@ it("keeps a project's own tools where the host leaves them out, and follows it w
   expect(state().projects).toEqual([testProject('p', { name: 'New', mcpServers: [] })])
 })
 
-it('does not set back the clock of a turn that this window saw begin', () => {
+it('keeps the earliest known start time of the current turn', () => {
   const at = (seconds: number) => new Date(seconds * 1000).toISOString()
   const working = (fields = {}) => testThread('a', { status: 'working', ...fields })
   const local = working({ activeTurnStartedAt: at(5) })
@@ -84,23 +84,23 @@ it('does not set back the clock of a turn that this window saw begin', () => {
   expect(merge({ status: 'needs_reply', activeTurnStartedAt: at(8) }).activeTurnStartedAt).toBe(at(5))
 })
 
-describe("a host's own order", () => {
+describe("the manual order of a host's rows", () => {
   const rows = ['a', 'x', 'b', 'c'].map((id) => ({ id }))
   const order = (ids: string[]) =>
     applyManualOrder(rows, ({ id }) => id !== 'x', ids)
       .map(({ id }) => id)
       .join('')
 
-  it('moves its rows among their own places', () => {
+  it('leaves rows of other hosts in their places', () => {
     expect(order(['c', 'a'])).toBe('cxab')
     expect(order(['c', 'a', 'c'])).toBe('cxab')
   })
-  it.each([[[]], [['a', 'b', 'c']], [['unknown']]])('changes nothing for %j', (ids) => {
+  it.each([[[]], [['a', 'b', 'c']], [['unknown']]])('changes nothing if the order is %j', (ids) => {
     expect(applyManualOrder(rows, ({ id }) => id !== 'x', ids)).toBe(rows)
   })
 })
 
-it('gives what a removed project leaves to the other project in its folder', () => {
+it('moves threads and drafts of a removed project to another project with the same folder', () => {
   const text = (content: string) => ({ segments: [{ kind: 'text' as const, content }], attachments: [] })
   const location = { kind: 'posix', path: '/code/shop' } as const
   const projects = [
@@ -131,7 +131,7 @@ it('gives what a removed project leaves to the other project in its folder', () 
   expect(useExperimentsStore.getState().experiments.e?.projectId).toBe('kept')
 })
 
-it('closes what shows a project that was removed elsewhere, and the thread that is open in it', () => {
+it('closes the review and the threads of a project that was removed elsewhere', () => {
   useAppStore.setState({
     projects: [testProject('shop'), testProject('site')],
     threads: [testThread('a', { projectId: 'shop' }), testThread('b', { projectId: 'site' })],

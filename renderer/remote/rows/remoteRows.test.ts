@@ -41,7 +41,7 @@ beforeEach(() => {
   useSharedSettingsStore.setState({ workspaces: [] })
 })
 
-it('keeps two hosts apart whose projects lie in the same folder', () => {
+it('keeps projects of two hosts apart that have the same path', () => {
   refresh([shop], [oldThread('a')])
   refresh([shop], [oldThread('a')], {}, 'laptop')
   const { projects, threads } = useAppStore.getState()
@@ -52,7 +52,7 @@ it('keeps two hosts apart whose projects lie in the same folder', () => {
   expect(new Set(threads.map(({ projectId }) => projectId)).size).toBe(2)
 })
 
-it('wakes nobody when the host says the same again', () => {
+it('does not notify subscribers when the host sends the same lists again', () => {
   refresh([shop, site], [oldThread('a'), oldThread('b')])
   refresh([site], [], {}, 'laptop')
   const listener = vi.fn()
@@ -67,7 +67,7 @@ it('wakes nobody when the host says the same again', () => {
 describe('a list that lacks a thread', () => {
   const now = () => new Date().toISOString()
 
-  it('removes it, unless the host may not know it yet', () => {
+  it('removes the thread, unless the host may not have it yet', () => {
     refresh(
       [shop],
       ['gone', 'pinned', 'launching', 'creating'].map((id) => oldThread(id)),
@@ -96,7 +96,7 @@ describe('a list that lacks a thread', () => {
     expect(shownThreads()).toEqual([th('creating')])
   })
 
-  it('does not bring back one that was deleted here, until the host sends it again', () => {
+  it('does not restore a thread that was deleted here until the host sends it again', () => {
     refresh([shop], [oldThread('a')])
     useAppStore.getState().deleteThread(th('a'))
     refresh([shop], [oldThread('a')], { servedThreadIds: new Set(['b']) })
@@ -113,7 +113,7 @@ it('closes the pane of a thread that was archived elsewhere', () => {
   expect(useAppStore.getState().view).toEqual({ kind: 'thread', panes: [th('b')] })
 })
 
-it('goes back to what the host says, although it said so before, but only when it says so again', () => {
+it('replaces a local thread status only when the host sends the thread again', () => {
   const rows = [oldThread('a')]
   refresh([shop], rows)
   useAppStore
@@ -125,7 +125,7 @@ it('goes back to what the host says, although it said so before, but only when i
   expect(useAppStore.getState().threads[0]).toMatchObject({ status: 'idle', canResumeWithConfig: false })
 })
 
-it('hides what the user does not want to see of a host, and brings it back', () => {
+it("hides a host's project when the user excludes it, and can show it again", () => {
   refresh([shop, site], [oldThread('a'), oldThread('b', { projectId: 'site' })])
   const news = { status: 'working', attention: 'working', canResumeWithConfig: true } as const
   useAppStore.getState().updateThreadRuntime(th('b'), news)
@@ -137,7 +137,7 @@ it('hides what the user does not want to see of a host, and brings it back', () 
   expect(useAppStore.getState().threads).toMatchObject([{ id: th('a') }, { id: th('b'), ...news }])
 })
 
-it('holds back a removed project while an older list still has it', () => {
+it('keeps a removed project hidden while older lists still include it', () => {
   refresh([shop, site], [])
   beginProjectRemoval(project('shop')!)
   useAppStore.getState().deleteProject(p('shop'))
@@ -157,7 +157,7 @@ describe('the workspace of a project', () => {
     setActiveWorkspaceId('w1')
   })
 
-  it('is that of a project of the same name, the one on its host, or the active one', () => {
+  it('comes from a project with the same name or from the host, or is the active one', () => {
     useAppStore.setState({ projects: [testProject('local', { name: 'shop', workspaceId: 'w2' })] })
     refresh([shop, { ...site, workspaceId: 'w2' }, testProject('new'), testProject(HOME_PROJECT_ID)], [])
     expect(['shop', 'site', 'new', HOME_PROJECT_ID].map((id) => project(id)?.workspaceId)).toEqual([
@@ -168,7 +168,7 @@ describe('the workspace of a project', () => {
     ])
   })
 
-  it('is none where the project of the same name is in none, also after news of its host', () => {
+  it('is empty if the project with the same name is in no workspace', () => {
     useAppStore.setState({ projects: [testProject('local', { name: 'shop' })] })
     refresh([shop], [])
     expect(project('shop')).toBeDefined()

@@ -56,7 +56,7 @@ async function readBrowser(): Promise<string> {
   return found.join('\n')
 }
 
-it('leaves nothing of a removed host behind, and the other as it was', async () => {
+it('deletes all data of a removed host, and keeps the other host', async () => {
   const { threadId } = await driveThread(hosts[0].client, 'Hello')
   const [gone, kept] = [await pair(hosts[0]), await pair(hosts[1])]
   const key = gone.desktopId
@@ -91,7 +91,7 @@ it('leaves nothing of a removed host behind, and the other as it was', async () 
   await removeServer(kept.desktopId)
 })
 
-it('forgets a host that was set up anew, and keeps what was written for one that is removed', async () => {
+it('replaces a host that was set up again, and keeps drafts for a removed host', async () => {
   const { desktopId } = await pair(hosts[0])
   const written = { [`remote:${desktopId}:thread:a`]: { segments: [{ type: 'text', text: 'Half a' }] } }
   useAppStore.setState({ threadDraftContents: written as never })
@@ -122,7 +122,7 @@ async function pairWithEnvironment(host: TestHost): Promise<string> {
   return key
 }
 
-it('keeps a host on which environments depend until they may go too', async () => {
+it('removes a host that has environments only if they may be removed as well', async () => {
   const key = await pairWithEnvironment(hosts[0])
   await expect(removeServer(key)).rejects.toMatchObject({ dependentKeys: ['child'] })
   expect(state().servers).toHaveLength(2)
@@ -130,7 +130,7 @@ it('keeps a host on which environments depend until they may go too', async () =
   expect(state().servers).toEqual([])
 })
 
-it('lets go of a host that another window removed with its environments', async () => {
+it('removes a host and its environments when another window has removed them', async () => {
   const key = await pairWithEnvironment(hosts[0])
   const shownHosts = () => useAppStore.getState().projects.map(({ remoteServerId }) => remoteServerId)
   expect(shownHosts()).toContain(key)
@@ -142,7 +142,7 @@ it('lets go of a host that another window removed with its environments', async 
   expect(state().servers).toEqual([])
 })
 
-it('waits for a host that restarts into its update', async () => {
+it('waits for a host that restarts to install an update', async () => {
   let version = '0.0.0-test'
   let update: HostUpdateState = { status: { type: 'downloaded', version: '2' } }
   let installs = 0

@@ -52,14 +52,14 @@ beforeEach(() => {
 })
 afterEach(() => void vi.unstubAllGlobals())
 
-it('keeps tokens out of the document, and gives them back after a reload', async () => {
+it('stores tokens outside the document, and restores them after a reload', async () => {
   const tab = await openWindow()
   await tab.change({ servers: [server('desk')] })
   expect(localStorage.getItem(NAME)).not.toContain('desk-token')
   expect((await openWindow()).state.servers).toEqual([server('desk')])
 })
 
-it('writes nothing before it has read', async () => {
+it('overwrites no stored data before it has read the document', async () => {
   put({ servers: [server('desk')], projectNameOverrides: { desk: { a: 'Shop' } } })
   const tab = await openWindow(false)
   await tab.change({ excludedProjectIds: { desk: ['b'] } })
@@ -67,7 +67,7 @@ it('writes nothing before it has read', async () => {
   expect(stored().state.excludedProjectIds).toBeUndefined()
 })
 
-it('keeps a token in the document until the vault can take it, and adds none', async () => {
+it('keeps old tokens in the document until the vault is available, and adds no new ones', async () => {
   vi.stubGlobal('indexedDB', undefined)
   put({ servers: [server('old', { accessToken: 'pending' })] })
   const tab = await openWindow()
@@ -78,7 +78,7 @@ it('keeps a token in the document until the vault can take it, and adds none', a
   expect(stored().state.servers[0].accessToken).toBe('')
 })
 
-it('writes what found no room as soon as there is some', async () => {
+it('writes a change that exceeded the storage quota once there is space again', async () => {
   let isFull = false
   const storage = createTestWebStorage(new Map(), () => {
     if (isFull) throw new DOMException('full', 'QuotaExceededError')
@@ -98,7 +98,7 @@ it('writes what found no room as soon as there is some', async () => {
 })
 
 describe('two windows', () => {
-  it('keep what the other one changed', async () => {
+  it("keep each other's changes", async () => {
     const first = await openWindow()
     await first.change({ servers: [server('desk')] })
     const second = await openWindow()
@@ -139,7 +139,7 @@ describe('two windows', () => {
   })
 })
 
-it('reads what is sound of a damaged document', async () => {
+it('loads the valid parts of a damaged document', async () => {
   const workspace = { id: 'w', name: 'Work' }
   put({
     servers: [{ label: 'no id' }, server('desk', { platform: 'beos' as never })],
@@ -151,7 +151,7 @@ it('reads what is sound of a damaged document', async () => {
   expect(state).toMatchObject({ hostWorkspaces: { desk: [workspace] }, excludedProjectIds: {} })
 })
 
-it('takes over pairings of the former product once, and leaves no empty database behind', async () => {
+it('imports pairings of the former product, and leaves no empty database behind', async () => {
   await openWindow()
   expect(await indexedDB.databases()).not.toContainEqual(
     expect.objectContaining({ name: 'embervale-remote-pairings' }),

@@ -10,7 +10,7 @@ vi.mock('../clients/withClient.ts', () => ({
   withClient: (_host: string, work: (found: typeof client) => unknown) => work(client),
 }))
 
-it("brings what a browser's host had changed itself to the page's own settings", async () => {
+it("shows what a browser's host has changed in its own settings", async () => {
   const installedPlugins = {
     oven: { version: '1', enabled: true, disabledSkillIds: [], disabledMcpServers: [] },
   }

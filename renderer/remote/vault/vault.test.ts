@@ -62,7 +62,7 @@ async function storedToken(tab: Tab) {
   return stored
 }
 
-it('gives two tabs that start together one key', async () => {
+it('uses a single encryption key when two tabs start at the same time', async () => {
   const [a, b] = [await openWindow(), await openWindow()]
   await Promise.all([
     commit(a, null, 'from a'),
@@ -72,7 +72,7 @@ it('gives two tabs that start together one key', async () => {
   expect(await a.readVaultTokens(connectionSubject('pc'))).toMatchObject({ refreshToken: 'from b' })
 })
 
-it('keeps tokens only in readable form for who has the key', async () => {
+it("encrypts stored tokens with a key that can't be exported", async () => {
   const tab = await openWindow()
   await commit(tab, null, 'secret')
   const database = await new Promise<IDBDatabase>((resolve) => {
@@ -90,7 +90,7 @@ it('keeps tokens only in readable form for who has the key', async () => {
   }
 })
 
-it('writes only over what the writer has read', async () => {
+it('refuses to replace a token that the writer has not read', async () => {
   const tab = await openWindow()
   expect(await commit(tab, null, 'first')).toBe('committed')
   expect(await commit(tab, null, 'late')).toBe('conflict')
@@ -128,7 +128,7 @@ describe('two tabs that refresh the same token', () => {
     })
   }
 
-  it('both stay signed in, and the vault holds the newest', async () => {
+  it('both stay signed in, and the vault stores the newest tokens', async () => {
     const host = strictHost()
     const [a, b] = [await openWindow(), await openWindow()]
     await commit(a, null, 'r0')
@@ -147,7 +147,7 @@ describe('two tabs that refresh the same token', () => {
   })
 })
 
-it('keeps the refresh token when the host names no new one', async () => {
+it('keeps the refresh token when the host sends no new one', async () => {
   const tab = await openWindow()
   await commit(tab, null, 'r0')
   const owner = session('r0')
@@ -163,7 +163,7 @@ it('writes nothing for a session that has ended', async () => {
   expect((await storedToken(tab)).refreshToken).toBe('new pairing')
 })
 
-it('leaves tokens to memory on pages without cryptography', async () => {
+it('keeps tokens in memory on pages without the Web Crypto API', async () => {
   vi.stubGlobal('crypto', {})
   const tab = await openWindow()
   const owner = session('r0')
@@ -174,7 +174,7 @@ it('leaves tokens to memory on pages without cryptography', async () => {
   expect(await tab.readVaultTokens(subject)).toEqual({ status: 'unavailable' })
 })
 
-it('opens the database again after another tab had it closed', async () => {
+it('reopens the database after another tab has upgraded it', async () => {
   const tab = await openWindow()
   await commit(tab, null, 'kept')
   await new Promise<void>((resolve) => {
