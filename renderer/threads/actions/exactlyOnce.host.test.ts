@@ -33,7 +33,7 @@ async function takeSeat() {
   }
 }
 
-it('brings every message to the agent once, whatever answers get lost', async () => {
+it("delivers every message to the agent exactly once, even if the host's answers get lost", async () => {
   const { useAppStore, sendPromptToThread, launch } = await takeSeat()
   const { closeThreadSession } = await import('./sessions/closeThreadSession.ts')
   const { retainThreadHistory } = await import('../history/retainThreadHistory.ts')

@@ -40,7 +40,7 @@ describe('a queue of runtime events', () => {
     expect(queue.getDiagnostics()).toMatchObject({ queuedEvents: 0, queuedBytes: 0 })
   })
 
-  it('hands out one batch even when the time is up, and goes on until it is', () => {
+  it('returns at least one batch, and more until the time budget is used up', () => {
     for (const id of ['a', 'b', 'c']) queue.enqueue(id, words(id, 1))
     expect(queue.drainBudgeted(any, 0).batches).toHaveLength(1)
     const applied: string[] = []
@@ -63,7 +63,7 @@ describe('a queue of runtime events', () => {
     expect(queue.drain(any)).toHaveLength(1)
   })
 
-  it('drops and blocks a thread that takes more than its share', () => {
+  it('blocks a thread that exceeds its memory limit, and drops its events', () => {
     const [event] = words('a', 1)
     const probe = new RuntimeEventQueue()
     probe.enqueue('a', [event!])
@@ -76,7 +76,7 @@ describe('a queue of runtime events', () => {
     expect(queue.peakQueuedBytes).toBe(2 * probe.queuedBytes)
   })
 
-  it('tells up to which host message a batch goes, and when it ends inside one', () => {
+  it('reports the last host message in a batch, and whether the batch ends in the middle of it', () => {
     queue.enqueue('a', words('a', 400), { sequence: 7, space: 'loopback' })
     queue.enqueue('a', words('a', 200), { sequence: 8, space: 'loopback', transcriptComplete: false })
     const [first] = queue.drainBudgeted(any, 4, () => 0).batches
@@ -90,7 +90,7 @@ describe('a queue of runtime events', () => {
     expect(drainMarksOf(rest!)).toMatchObject({ sequences: { loopback: 8 }, isSplit: false })
   })
 
-  it('forgets what a history read covers, by the numbers of one stream only', () => {
+  it('discards events that a loaded history includes, separately for each event stream', () => {
     queue.enqueue('a', words('a', 1), { sequence: 5, space: 'ipc' })
     queue.enqueue('a', words('a', 1), { sequence: 5, space: 'loopback' })
     queue.enqueue('a', words('a', 1, 'new'), { sequence: 6, space: 'loopback' })

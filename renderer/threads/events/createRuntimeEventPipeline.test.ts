@@ -29,7 +29,7 @@ describe('events of threads', () => {
     expect(shownItems()).toHaveLength(1)
   })
 
-  it('let a question to the user go ahead of a thousand others', async () => {
+  it('show a question to the user before a thousand other events', async () => {
     openTestWindow(host)
     host.emit(started('a1'), ...words(1000))
     host.emit(
@@ -47,7 +47,7 @@ describe('events of threads', () => {
     )
   })
 
-  it('come before a report of the thread that was sent after them', () => {
+  it('are applied before a thread status that the host sent after them', () => {
     openTestWindow(host)
     host.emit(started('a1'), ...words(1000), completed('a1'))
     host.report('idle')
@@ -55,7 +55,7 @@ describe('events of threads', () => {
     expect(status()).toBe('idle')
   })
 
-  it('do not wake a thread whose rest was reported while they had to wait', async () => {
+  it('do not change an idle thread to working if they were delayed', async () => {
     openTestWindow(host)
     host.reset()
     await settle(host.answerDelayMs * 0.75)
@@ -67,7 +67,7 @@ describe('events of threads', () => {
     expect(status()).toBe('idle')
   })
 
-  it('drop what they cannot understand, and nothing else', async () => {
+  it('are applied even if others in the same message are invalid', async () => {
     openTestWindow(host)
     intakeSupervisorEvent({
       type: 'thread-runtime-events',

@@ -32,11 +32,11 @@ describe('a message of a paired host', () => {
     ],
     ['something unknown', { type: 'agent-detected' }, null],
     ['no message', 'hello', null],
-  ])('with %s is reduced to what we follow', (_what, message, expected) => {
+  ])('with %s is reduced to the threads that this window follows', (_what, message, expected) => {
     expect(filterRuntimeEventsForThreads(message, new Set(['t1']))).toEqual(expected)
   })
 
-  it('goes to whoever asked for it', () => {
+  it('is passed to the registered handlers', () => {
     const onForgeActivity = vi.fn()
     const onThreadExited = vi.fn()
     const notice = { type: 'remote-forge-activity', projectId: 'p1', action: 'push' }
@@ -48,7 +48,7 @@ describe('a message of a paired host', () => {
   })
 })
 
-it('takes a host’s short word on its folders, and keeps the files as last read', () => {
+it("applies a host's git summaries, but keeps the known list of changed files", () => {
   const file = { path: 'a.ts', status: 'M', staged: false, insertions: 2, deletions: 1 }
   const held: GitStatusEntry = {
     detail: 'full',

@@ -28,7 +28,7 @@ function expectInStep() {
 /** More events than the queue holds. */
 const flood = () => host.emit(...Array.from({ length: 50_001 }, () => said('a1', '.')))
 
-describe('a thread whose agent goes on writing', () => {
+describe('a thread whose agent is writing', () => {
   beforeEach(async () => {
     host.emit(started('a1'), word('before'))
     const { ready } = retainThreadHistory('t1')
@@ -64,7 +64,7 @@ describe('a thread whose agent goes on writing', () => {
         host.emit({ type: 'runtime.truncated', itemId: 'a1', removedCompletedTurnAnchors: [] })
       },
     ],
-  ])('loses and doubles nothing when %s', async (_why, disturb) => {
+  ])('neither loses nor duplicates text when %s', async (_why, disturb) => {
     for (const tellsChanges of [false, true]) {
       host.tellsChanges = tellsChanges
       host.emit(word('just before'))
@@ -79,7 +79,7 @@ describe('a thread whose agent goes on writing', () => {
     }
   })
 
-  it('stays whole when it floods the window again and again', async () => {
+  it('stays complete after it has repeatedly overflowed the queue', async () => {
     for (let round = 0; round < 3; round++) {
       flood()
       await settle(host.answerDelayMs / 3)
@@ -88,7 +88,7 @@ describe('a thread whose agent goes on writing', () => {
     expectInStep()
   })
 
-  it('is read anew when only a part of a message was shown before', async () => {
+  it('is reloaded correctly if only a part of a host message had been applied', async () => {
     host.tellsChanges = true
     // A clock that moves on each time it is read, and so uses up the time budget. The first pass therefore
     // ends in the middle of the message.
@@ -103,7 +103,7 @@ describe('a thread whose agent goes on writing', () => {
     expectInStep()
   })
 
-  it('is read once more when its host began it anew after answering', async () => {
+  it('is reloaded again if its host resets it just after answering', async () => {
     getRuntimeEventPipeline().recoverRuntimeHistory('t1')
     await settle(host.answerDelayMs * 0.75)
     host.emit(word('dropped by the reset'))
@@ -112,7 +112,7 @@ describe('a thread whose agent goes on writing', () => {
     expectInStep()
   })
 
-  it('is given up after four more tries, and taken up when the user asks', async () => {
+  it('shows a failure after four retries, and can be reloaded then', async () => {
     const working = host.ports()
     fillThreadPorts({ loadThreadHistoryFromHost: async () => ({ kind: 'stale' }) })
     getRuntimeEventPipeline().recoverRuntimeHistory('t1')
@@ -129,7 +129,7 @@ describe('a thread whose agent goes on writing', () => {
     expectInStep()
   })
 
-  it('is read anew at once when the connection came back during a read that then fails', async () => {
+  it('is reloaded at once if the connection returns during a request that then fails', async () => {
     const working = host.ports()
     fillThreadPorts({
       loadThreadHistoryFromHost: () =>
@@ -189,9 +189,9 @@ describe('a thread whose agent goes on writing', () => {
   })
 })
 
-describe('any order of events and mishaps', () => {
+describe('random events and failures', () => {
   it.each(Array.from({ length: 20 }, (_, seed) => seed + 1))(
-    'ends as the host has it (seed %i)',
+    'result in the same history as on the host (seed %i)',
     async (seed) => {
       const random = seededRandom(seed)
       const pick = <T>(choices: readonly T[]) => choices[Math.floor(random() * choices.length)]!

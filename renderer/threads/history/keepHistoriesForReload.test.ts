@@ -9,7 +9,7 @@ import { retainThreadHistory } from './retainThreadHistory.ts'
 
 afterEach(closeTestWindow)
 
-it('keeps what came live with each turn and when the page is hidden, but no message that may never arrive', async () => {
+it('saves the history with each turn and when the page is hidden, without unconfirmed messages', async () => {
   const host = new TestThreadHost('remote:k:thread:h1', { remoteServerId: 'k', remoteId: 'h1' })
   host.record(started('a1'), said('a1', 'read '))
   openTestWindow(host)

@@ -61,7 +61,7 @@ const shown = () =>
 const hydration = () => useAppStore.getState().runtimeHydrationStatus.t1
 
 describe('the newest history', () => {
-  it('is read once, whoever asks', async () => {
+  it('is loaded only once for simultaneous requests', async () => {
     items = historyOf('a1 a2')
     const both = Promise.all([ensureThreadHistoryHydrated('t1'), ensureThreadHistoryHydrated('t1')])
     expect(hydration()).toBe('pending')
@@ -71,7 +71,7 @@ describe('the newest history', () => {
     expect(hydration()).toBeUndefined()
   })
 
-  it('shows what could be read, and says that something failed', async () => {
+  it('shows the parts that could be loaded, and is marked as failed', async () => {
     host.dbGetThreadCompletedTurns.mockRejectedValueOnce(new Error('broken'))
     expect(await open('a1 a2')).toBe(false)
     expect(shown()).toBe('a1 a2')
@@ -85,7 +85,7 @@ describe('the newest history', () => {
 })
 
 describe('older history', () => {
-  it('comes page by page until there is none', async () => {
+  it('is loaded page by page until there is no more', async () => {
     await open('a1 a2 a3 a4 a5 a6 a7')
     expect(shown()).toBe('a5 a6 a7')
     expect(await pageBack()).toBe(true)
@@ -95,20 +95,20 @@ describe('older history', () => {
     expect(shown()).toBe('a1 a2 a3 a4 a5 a6 a7')
   })
 
-  it('goes on over pages without anything to see', async () => {
+  it('skips pages without visible items', async () => {
     await open('a1 a2 a3 plan:p1 goal:g1 plan:p2 a4 a5 a6')
     expect(await pageBack()).toBe(true)
     expect(shown()).toBe('a1 a2 a3 p1 g1 p2 a4 a5 a6')
   })
 
-  it('brings the current goal to its place, which is shown before', async () => {
+  it('moves the current goal, which is always shown, to its proper place', async () => {
     await open('a1 goal:g a2 a3 a4 a5')
     expect(shown()).toBe('g a3 a4 a5')
     await pageBack()
     expect(shown()).toBe('a1 g a2 a3 a4 a5')
   })
 
-  it('finds the joint again after the host rewrote its history', async () => {
+  it('continues at the right item after the host has rewritten the history', async () => {
     await open('a1 a2 a3 a4 a5 a6 a7 a8')
     items = historyOf('new1 a1 a2 a3 a4 a5 a6 a7 a8 a9')
     invalidateRuntimeHistoryState('t1')
@@ -120,7 +120,7 @@ describe('older history', () => {
     expect(shown()).toBe('a4 a5 a6 a7 a8')
   })
 
-  it('tells what became of messages whose answer was lost', async () => {
+  it('shows whether unconfirmed messages have arrived', async () => {
     await open('a1 a2 a3 user_message:u1 a4 a5 a6 a7')
     const send = (id: string, clientInputAfter: string) =>
       useAppStore.getState().applyRuntimeEvent('t1', {
@@ -141,7 +141,7 @@ describe('older history', () => {
     expect(deliveries()).toEqual(['arrived', 'failed'])
   })
 
-  it('is left alone when the thread is cleared meanwhile', async () => {
+  it('is discarded if the thread is cleared while it loads', async () => {
     await open('a1 a2 a3 a4 a5')
     readPage.mockImplementationOnce(async () => {
       useAppStore.getState().clearThreadRuntimeEvents('t1')
@@ -151,7 +151,7 @@ describe('older history', () => {
     expect(shown()).toBe('')
   })
 
-  it.each([5, -1, 1.5])('ends when the host answers the cursor %d', async (nextCursor) => {
+  it.each([5, -1, 1.5])('ends when the host returns the invalid cursor %d', async (nextCursor) => {
     await open('a1 a2 a3 a4 a5 a6 a7 a8')
     readPage.mockResolvedValueOnce({ items: [], nextCursor })
     expect(await pageBack()).toBe(false)
@@ -164,14 +164,14 @@ describe('an item far back', () => {
   it.each([
     ['a1', true],
     ['nowhere', false],
-  ])('%s is paged back to: %s', async (itemId, isFound) => {
+  ])('%s is found by loading older pages: %s', async (itemId, isFound) => {
     await open('a1 a2 a3 a4 a5 a6 a7 a8')
     const found = loadRuntimeItemThroughHistory('t1', itemId, () => true)
     await settle(50)
     expect(await found).toBe(isFound)
   })
 
-  it('is read with its neighbours where the host knows its place', async () => {
+  it('is loaded with its neighbours if the host knows its position', async () => {
     const [item, neighbour] = historyOf('a1 a2') as [HostRuntimeItem, HostRuntimeItem]
     const read = (position: number | undefined, window: HostRuntimeItem[] | undefined) =>
       readFocusedHistoryWindow('t1', 'a1', () => true, new AbortController().signal, {

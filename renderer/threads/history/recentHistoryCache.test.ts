@@ -39,7 +39,7 @@ it('keeps the histories of each host apart', async () => {
   expect(await read('t2')).toBeUndefined()
 })
 
-it('asks the database only for what may be there', async () => {
+it('queries the database only for threads that may be stored', async () => {
   await write('t1', historyOf('mine'))
   const transactions = vi.spyOn(await cache.openRecentHistoryCache(), 'transaction')
   await vi.waitFor(async () => {
@@ -50,7 +50,7 @@ it('asks the database only for what may be there', async () => {
   expect(await read('t1')).toEqual(historyOf('mine'))
 })
 
-it('goes on after the browser has ended its connection', async () => {
+it('opens the database again after the browser has closed it', async () => {
   const database = await cache.openRecentHistoryCache()
   database.close()
   database.onclose?.(new Event('close'))
@@ -71,7 +71,7 @@ it('drops the oldest histories, and those that grew too long', async () => {
   vi.restoreAllMocks()
 })
 
-it('takes a record that was tampered with for none', async () => {
+it('ignores a record that was tampered with', async () => {
   await write('t1', historyOf('good'))
   const database = await cache.openRecentHistoryCache()
   const histories = database.transaction('histories', 'readwrite').objectStore('histories')
@@ -83,7 +83,7 @@ it('takes a record that was tampered with for none', async () => {
   expect(await read('t1')).toBeUndefined()
 })
 
-it('opens again after another window was in the way', async () => {
+it('can open the database after another window had blocked it', async () => {
   vi.stubGlobal('indexedDB', {
     open: () => {
       const request: { onblocked?: () => void } = {}

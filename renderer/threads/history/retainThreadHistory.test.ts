@@ -29,7 +29,7 @@ async function show() {
   return lease
 }
 
-it('brings a thread up to date that nobody watched for a while', async () => {
+it('updates a thread that is shown again after a while', async () => {
   const first = await show()
   first.release()
   await settle(1000)
@@ -37,7 +37,7 @@ it('brings a thread up to date that nobody watched for a while', async () => {
   await show()
 })
 
-it('keeps what is shown in memory, and reads again what had to leave', async () => {
+it('keeps visible histories in memory, and reloads those that were removed', async () => {
   const lease = await show()
   const others = Array.from({ length: 12 }, (_, index) => `other${index}`)
   useAppStore.setState({
@@ -56,7 +56,7 @@ it('keeps what is shown in memory, and reads again what had to leave', async () 
   await show()
 })
 
-it('shows what the browser kept until the host answers', async () => {
+it('shows the history that the browser has stored until the host answers', async () => {
   const remote = new TestThreadHost('remote:k:thread:h1', { remoteServerId: 'k', remoteId: 'h1' })
   remote.record(started('a1'), said('a1', 'before the reload '))
   const kept = remote.snapshot()

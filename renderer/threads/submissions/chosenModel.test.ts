@@ -40,7 +40,7 @@ async function openWindow(config: ThreadConfig) {
 beforeEach(() => stored.clear())
 afterEach(() => void vi.resetModules())
 
-it('keeps the model that was chosen for the next message over a reload, until that is sent', async () => {
+it('keeps the model chosen for the next message after a reload, until that message is sent', async () => {
   const before = await openWindow(swift)
   before.choose(wise)
   const after = await openWindow(swift)
@@ -58,13 +58,16 @@ it.each([
   ['came with another crew', [{ ...wise, crew }], swift, swift],
   ['gave way to a crew', [wise, { model: 'old', crew }], swift, swift],
   ['is older than what another device has sent', [wise], { model: 'old' }, { model: 'old' }],
-])('shows what holds where a choice %s', async (_what, choices: ThreadConfig[], told, shown) => {
-  const before = await openWindow(swift)
-  for (const choice of choices) before.choose(choice)
-  expect((await openWindow(told)).shown()).toEqual(shown)
-})
+])(
+  'shows the right model after a reload if a choice %s',
+  async (_what, choices: ThreadConfig[], told, shown) => {
+    const before = await openWindow(swift)
+    for (const choice of choices) before.choose(choice)
+    expect((await openWindow(told)).shown()).toEqual(shown)
+  },
+)
 
-it('keeps a choice that follows what another device has sent in place of the one before', async () => {
+it('keeps a choice that was made after another device had sent a different model', async () => {
   const first = await openWindow(swift)
   first.choose(wise)
   const second = await openWindow({ model: 'old' })
@@ -72,14 +75,14 @@ it('keeps a choice that follows what another device has sent in place of the one
   expect((await openWindow({ model: 'old' })).shown()).toEqual(swift)
 })
 
-it('forgets a choice once the thread has gone on with another model', async () => {
+it('forgets a choice once a message has been sent with another model', async () => {
   const first = await openWindow(swift)
   first.choose(wise)
   await (await openWindow({ model: 'old' })).send()
   expect((await openWindow(swift)).shown()).toEqual(swift)
 })
 
-it('shows what another window has sent in place of what was chosen here before', async () => {
+it('replaces an older choice with the model that another window has chosen or sent', async () => {
   const main = await openWindow(swift)
   main.choose(wise)
   const own = await openWindow(swift)
@@ -93,7 +96,7 @@ it('shows what another window has sent in place of what was chosen here before',
   expect(main.shown()).toEqual({ model: 'new' })
 })
 
-it('keeps what was chosen here after another window has chosen, too', async () => {
+it('keeps a choice that is newer than one in another window', async () => {
   const main = await openWindow(swift)
   main.choose(wise)
   const own = await openWindow(swift)
@@ -102,7 +105,7 @@ it('keeps what was chosen here after another window has chosen, too', async () =
   expect((await openWindow(swift)).shown()).toEqual({ model: 'old' })
 })
 
-it('lets the model be changed back once a message from the queue has brought the other one to the host', async () => {
+it('can change the model back after a queued message has used the chosen one', async () => {
   const window = await openWindow(swift)
   window.choose(wise)
   window.hear(wise)
@@ -114,7 +117,7 @@ it('lets the model be changed back once a message from the queue has brought the
   expect((await openWindow(wise)).shown()).toEqual(swift)
 })
 
-it('keeps the model that was chosen again while an agent at work is yet to take the one that was sent', async () => {
+it('keeps a newly chosen model while the host still reports the one that was sent before', async () => {
   const window = await openWindow(wise)
   window.hear(wise)
   window.choose(swift)
@@ -126,7 +129,7 @@ it('keeps the model that was chosen again while an agent at work is yet to take 
   expect(window.shown()).toEqual(wise)
 })
 
-it('lets a model be chosen where nothing can be stored', async () => {
+it("can change the model even if the browser's storage is full", async () => {
   const full = vi.spyOn(storage, 'setItem').mockImplementation(() => {
     throw new DOMException('Full', 'QuotaExceededError')
   })

@@ -16,7 +16,7 @@ async function readSubmissions() {
   return { reading }
 }
 
-it('hears what the database answered while the page was frozen', async () => {
+it('receives an answer that the database gave while the page was frozen', async () => {
   const { reading } = await readSubmissions()
   // When a frozen page continues, the browser runs each overdue timer once before it delivers the database's
   // answer.
@@ -24,7 +24,7 @@ it('hears what the database answered while the page was frozen', async () => {
   expect(await reading).toEqual([])
 })
 
-it('gives up a database that is silent while the page runs', async () => {
+it('times out if the database does not answer while the page is running', async () => {
   const { reading } = await readSubmissions()
   vi.advanceTimersByTime(10_000)
   await expect(reading).rejects.toThrow('timed out')

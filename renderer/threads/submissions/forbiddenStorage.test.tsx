@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 
-it('sends a message where the browser forbids all storage', async () => {
+it('sends a message even if the browser blocks all storage', async () => {
   const forbid = () => {
     throw new DOMException('The request was denied.', 'SecurityError')
   }

@@ -48,7 +48,7 @@ async function waiting(projectId: string): Promise<string[]> {
 it.each([
   ['while it was open', false],
   ['after it was archived', true],
-])('keeps what was written in a thread that was deleted elsewhere %s', async (_, archived) => {
+])('keeps unsent text of a thread that was deleted elsewhere %s', async (_, archived) => {
   showChat({ archived })
   const content = draftOf('Refused')
   const record = await createClientSubmission({
@@ -72,7 +72,7 @@ it.each([
   expect(JSON.stringify(useAppStore.getState().draftContents.p1)).toContain('Half-written')
 })
 
-it('keeps half an answer, and what was changed in a queued message', async () => {
+it('keeps an unfinished answer and an edited queued message of a deleted thread', async () => {
   showChat()
   const { result } = await renderHook(() => ({
     answer: useRequestDraft(
@@ -91,7 +91,7 @@ it('keeps half an answer, and what was changed in a queued message', async () =>
   expect(readRequestDraft('t1', EDIT_DRAFT)).toBeUndefined()
 })
 
-it("keeps what was written in a thread's own window, once that has closed", async () => {
+it('keeps unsent text of a deleted thread that has its own window, once that is closed', async () => {
   showChat()
   const name = 'quorvane-composer-draft-v2:["thread","t1"]'
   const draft = (text: string) =>
@@ -106,7 +106,7 @@ it("keeps what was written in a thread's own window, once that has closed", asyn
   await expect.poll(() => localStorage.getItem(name)).toBeNull()
 })
 
-it('keeps what was written in a project that is gone, and in its threads, for another one', async () => {
+it('offers unsent text of a removed project and its threads in another project', async () => {
   showChat()
   useAppStore.setState({ projects: [testProject('p1'), testProject('p2')] })
   useAppStore.getState().saveDraftContent('p1', draftOf('New'))

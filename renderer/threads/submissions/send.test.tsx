@@ -65,7 +65,7 @@ it('sends one revision of a draft once, and again only after a failure', async (
   expect(send).not.toHaveBeenCalled()
 })
 
-it('takes over from a window that ended before it had sent anything, but not afterwards', async () => {
+it('sends a message again if its window closed before sending it, but not afterwards', async () => {
   const same = request()
   const abandoned = await createClientSubmission(same)
   endAttempt(abandoned.id)
@@ -79,7 +79,7 @@ it('takes over from a window that ended before it had sent anything, but not aft
   await expect(createClientSubmission(same)).rejects.toThrow("isn't known")
 })
 
-it('clears the draft that was sent, but not what was typed since', async () => {
+it('clears a draft that was sent, but not if the user has changed it since', async () => {
   const [untouched, edited] = [request(), request()]
   const sends = [await createClientSubmission(untouched), await createClientSubmission(edited)]
   drafts().save('thread', edited.ownerId, draftOf('Bake more'))
@@ -128,7 +128,7 @@ it.each([
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
-it('has a first message on record as on its way at once, and takes that back when it never left', async () => {
+it('records at once that a first message is being sent, and reverts that if it never was', async () => {
   const { ownerId, content } = request()
   useAppStore.getState().saveDraftContent(ownerId, content)
   let refuse = (_error: Error) => {}
@@ -150,7 +150,7 @@ it('has a first message on record as on its way at once, and takes that back whe
   expect(useAppStore.getState().draftContents[ownerId]).toEqual(content)
 })
 
-it('keeps one copy of a first message whose page was closed before it had left', async () => {
+it('keeps a single copy of a first message if the page was closed before sending it', async () => {
   const more = { intent: 'launch', configuration: { prompt: 'Bake' }, leavesAtOnce: true } as const
   const sent = request(undefined, { kind: 'project', ...more })
   useAppStore.getState().saveDraftContent(sent.ownerId, sent.content)
@@ -164,25 +164,28 @@ it.each([
   ['Bake and eat', 'and eat', undefined],
   ['Bake ', undefined, undefined],
   ['Boil and eat', undefined, 'Boil and eat'],
-])('takes along to the new thread what was added meanwhile: %s', async (written, inThread, left) => {
-  const sent = request(undefined, { kind: 'project', intent: 'launch' })
-  const { ownerId, content } = sent
-  const { saveDraftContent, createThread } = useAppStore.getState()
-  saveDraftContent(ownerId, content)
-  const submission = await createClientSubmission(sent)
-  const taken = movableDraft(ownerId, content)
-  saveDraftContent(ownerId, draftOf(written))
-  const config = { model: 'quick' }
-  const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
-  taken.moveTo(submission)
-  await retireClientSubmission(submission)
-  const { draftContents, threadDraftContents } = useAppStore.getState()
-  expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
-  expect(draftContents[ownerId]).toEqual(left && draftOf(left))
-  expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
-})
+])(
+  'moves only text that was appended during a launch to the new thread: %s',
+  async (written, inThread, left) => {
+    const sent = request(undefined, { kind: 'project', intent: 'launch' })
+    const { ownerId, content } = sent
+    const { saveDraftContent, createThread } = useAppStore.getState()
+    saveDraftContent(ownerId, content)
+    const submission = await createClientSubmission(sent)
+    const taken = movableDraft(ownerId, content)
+    saveDraftContent(ownerId, draftOf(written))
+    const config = { model: 'quick' }
+    const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
+    taken.moveTo(submission)
+    await retireClientSubmission(submission)
+    const { draftContents, threadDraftContents } = useAppStore.getState()
+    expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
+    expect(draftContents[ownerId]).toEqual(left && draftOf(left))
+    expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
+  },
+)
 
-it('brings a text back with the worktree that it was meant for, unless another one was chosen since', async () => {
+it('restores an unsent message with its worktree, unless the user has chosen another one since', async () => {
   const configuration = { existingWorktreePath: '/wt/login', worktreeBranch: 'login' }
   const sent = request(undefined, { kind: 'project', intent: 'launch', configuration })
   const record = (await readClientSubmission((await createClientSubmission(sent)).id))!
@@ -198,14 +201,14 @@ it.each([
   ['accepted', undefined],
   ['failed', "couldn't be sent"],
   ['uncertain', "isn't known"],
-] as const)('tells who waits that a send is %s', async (state, message) => {
+] as const)('reports to a waiting caller that a message is %s', async (state, message) => {
   const { id } = await createClientSubmission(request())
   const outcome = waitForClientSubmission(id).catch((error: Error) => error.message)
   await settleClientSubmission(id, state)
   expect(await outcome).toEqual(message && expect.stringContaining(message))
 })
 
-it('keeps a file for as long as a send, a composer or another window may need it', async () => {
+it('keeps a file as long as a message, a composer or another window may need it', async () => {
   const { path, saved } = stageClientDraftAsset(new Blob(['rye']), 'a loaf.txt')
   await saved
   const reclaim = () => reclaimClientDraftAssetBatch([path], () => new Set())
@@ -228,7 +231,7 @@ it('keeps a file for as long as a send, a composer or another window may need it
   await expect(readClientDraftAsset(path)).rejects.toThrow('transaction failed')
 })
 
-it('throws away at start-up the sends whose text is safe, and keeps the others', async () => {
+it('at start-up, deletes records of messages whose text is safe, and keeps the others', async () => {
   async function leftBehind(state: ClientSubmissionState, more?: Partial<SubmissionRequest>, typed?: string) {
     const sent = request(undefined, more)
     const { id } = await createClientSubmission(sent)
@@ -256,7 +259,7 @@ it('throws away at start-up the sends whose text is safe, and keeps the others',
   expect(threadDraftContents[accepted.ownerId]).toBeUndefined()
 })
 
-it('lets the window start when drafts can not be settled, and says so', async () => {
+it("starts the window and reports an error if drafts can't be recovered", async () => {
   const onSaveFailed = vi.fn()
   window.addEventListener(DRAFT_SAVE_FAILED_EVENT, onSaveFailed, { once: true })
   vi.spyOn(drafts(), 'recoverJournals').mockRejectedValueOnce(new Error('The disk is full.'))

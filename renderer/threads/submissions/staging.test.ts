@@ -9,7 +9,7 @@ import { resolveDraftAttachmentsForTarget, watchTarget } from './staging.ts'
 
 const MEGABYTE = 1024 * 1024
 
-it('leaves a file that is too large for a copy where it is, if the agent can read it there', async () => {
+it('attaches a file that is too large to copy by its path, if the agent can read it there', async () => {
   const database: Partial<ClientDraftDatabase> = { readAsset: readClientDraftAsset }
   fillStatePorts({ clientDrafts: database as ClientDraftDatabase })
   const { path } = stageClientDraftAsset(new Blob([new Uint8Array(21 * MEGABYTE)]), 'run.log')
@@ -24,7 +24,7 @@ it('leaves a file that is too large for a copy where it is, if the agent can rea
   fillStatePorts({ clientDrafts: null })
 })
 
-it('goes on with a message whose host was out of reach meanwhile, but not to one that was paired since', () => {
+it('continues a message after its host was offline, but not after the host was removed', () => {
   const thread = { id: 'there', remoteServerId: 'paired', remoteId: 't1' } as Thread
   setConnectionLive('paired', true)
   const isTargetCurrent = watchTarget(thread)

@@ -27,7 +27,7 @@ it.each([
   expect(buildThreadTranscript(conversation, budget)).toBe(expected)
 })
 
-it('cuts long messages only where they would not all fit', () => {
+it('truncates long messages only if the transcript would be too long otherwise', () => {
   const list = said(
     'assistant_message',
     Array.from({ length: 250 }, (_, index) => `- ${index} ${'x'.repeat(80)}`).join('\n'),
@@ -39,7 +39,7 @@ it('cuts long messages only where they would not all fit', () => {
   expect(many.length).toBeLessThan(400_000)
 })
 
-it('tells all that a message held', () => {
+it('includes the images, comments, skills and files of a message', () => {
   const content = [
     { kind: 'image', path: '/tmp/a.png', source: 'attachment' },
     { kind: 'diff_comment', path: 'a.ts', lineNumber: 5, side: 'new', staged: false, body: 'Round it' },
@@ -53,7 +53,7 @@ it('tells all that a message held', () => {
   )
 })
 
-it('tells the plan that was proposed, and what the user answered to questions', () => {
+it("includes proposed plans and the user's answers to questions", () => {
   const questions = [{ question: 'Which oven?', selected: [{ label: 'The old one' }], customAnswer: 'Today' }]
   const args = { plan: '1. Bake', planFilePath: '/plans/bake.md' }
   const items = [
@@ -72,7 +72,7 @@ it('tells the plan that was proposed, and what the user answered to questions', 
   )
 })
 
-it('gives a side chat a share of the context, whatever its size is called', () => {
+it("limits a side chat's transcript to a part of the model's context", () => {
   expect(['200k', '1M', 'default', undefined].map(sideChatSnapshotBudget)).toEqual([
     280_000, 1_400_000, 400_000, 400_000,
   ])

@@ -62,13 +62,13 @@ beforeEach(() => {
   vi.mocked(sendPromptToThread).mockClear()
 })
 
-it('carries the package in pieces, and lets go of it at the source', async () => {
+it('transfers a thread in pieces, then deletes the package on the source host', async () => {
   await expect(move()).resolves.toMatchObject({ targetLabel: 'Oven', branch: 'main', continueFailed: false })
   const steps = ['destination plan', 'source export', 'source read', 'source read', 'destination commit']
   expect(hosts.asked).toEqual([...steps, 'source release'])
 })
 
-it('sends a commit again whose outcome is open, and takes nothing back then', async () => {
+it("repeats a commit with an unknown outcome, and doesn't abort the transfer if that fails", async () => {
   let tries = 0
   hosts.answers.commit = () => {
     tries += 1
@@ -86,13 +86,13 @@ it.each<[string, Record<string, () => unknown>, string]>([
     { export: () => ({ byteLength: 5, sha256: 'x', summary: { git: { basisCount: 0 } } }) },
     'shares no history',
   ],
-])('takes everything back after %s', async (_case, answers, message) => {
+])('aborts the transfer, and deletes the package after %s', async (_case, answers, message) => {
   hosts.answers = answers
   await expect(move()).rejects.toThrow(message)
   expect(hosts.asked.slice(-2)).toEqual(['destination abort', 'source release'])
 })
 
-it('stops an agent at work, which goes on at the other side', async () => {
+it('stops a working agent, and lets it continue on the other host', async () => {
   const blockers = ['busy', undefined]
   hosts.answers.describe = () => ({ source: { blocker: blockers.shift() } })
   const { thread } = await move({ stopFirst: true })
@@ -100,7 +100,7 @@ it('stops an agent at work, which goes on at the other side', async () => {
   expect(sendPromptToThread).toHaveBeenCalledWith(thread.id, 'Continue where you left off.')
 })
 
-it('leaves in the moved thread what its agent was to go on with, when that is refused', async () => {
+it('keeps the next prompt as a draft in the moved thread if sending it fails', async () => {
   vi.mocked(sendPromptToThread).mockResolvedValueOnce({ kind: 'refused', error: new Error('No room.') })
   const { thread, continueFailed } = await move({ continuePrompt: 'Bake on' })
   expect(continueFailed).toBe(true)
@@ -109,14 +109,14 @@ it('leaves in the moved thread what its agent was to go on with, when that is re
   useAppStore.getState().clearThreadDraftContent(thread.id)
 })
 
-it('takes along what was not sent yet', async () => {
+it("moves the thread's draft as well", async () => {
   const content = { segments: [{ kind: 'text' as const, content: 'And then' }], attachments: [] }
   useAppStore.getState().saveThreadDraftContent('t', content)
   const { thread } = await move({ withoutNavigation: false })
   expect(useAppStore.getState().threadDraftContents).toEqual({ [thread.id]: content })
 })
 
-it('leaves a thread that somebody has gone on with while it was packed, answer and all', async () => {
+it('leaves the draft in the old thread if that has new messages since it was exported', async () => {
   const content = { segments: [{ kind: 'text' as const, content: 'And then' }], attachments: [] }
   useAppStore.getState().saveThreadDraftContent('t', content)
   hosts.answers.export = () => ({ byteLength: 5, sha256: 'x', summary: { newestItemId: 'packed' } })
@@ -126,7 +126,7 @@ it('leaves a thread that somebody has gone on with while it was packed, answer a
   useAppStore.getState().clearThreadDraftContent('t')
 })
 
-it('moves a thread once at a time', async () => {
+it('refuses to move a thread that is already being moved', async () => {
   const first = move()
   await expect(move()).rejects.toThrow('already being moved')
   await first

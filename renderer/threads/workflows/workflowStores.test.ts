@@ -24,12 +24,12 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-describe('a run that somebody watches', () => {
+describe('a workflow run that is being watched', () => {
   const { subscribe } = useWorkflowRunStore.getState()
   const entry = (id: string) => useWorkflowRunStore.getState().byItemId[id]
   const chatOf = (id: string) => entry(id)?.run?.unphasedAgents[0]?.chat
 
-  it('is read once for all, with chats while anybody reads them', async () => {
+  it('is loaded once for all subscribers, with chats only while one needs them', async () => {
     const leave = subscribe('i1', '/m.json', location)
     expect(entry('i1')).toMatchObject({ loading: true, run: null })
     await vi.advanceTimersByTimeAsync(0)
@@ -49,7 +49,7 @@ describe('a run that somebody watches', () => {
     expect(entry('i1')).toMatchObject({ loading: false, run: { runId: 'r' } })
   })
 
-  it('is left alone once it has ended, and tried again after a failure', async () => {
+  it('is requested again after a failure, but not after it has ended', async () => {
     host.mockRejectedValueOnce(new Error('No such host'))
     const leave = subscribe('i2', '/m.json', location)
     await vi.advanceTimersByTimeAsync(0)
@@ -61,7 +61,7 @@ describe('a run that somebody watches', () => {
     leave()
   })
 
-  it('ignores the answer for a manifest that nobody watches any more', async () => {
+  it('ignores the answer for a manifest that is no longer watched', async () => {
     let answer: (result: { run: WorkflowRun }) => void = () => undefined
     host.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
     const leaveOld = subscribe('i3', '/old.json', location)
@@ -75,7 +75,7 @@ describe('a run that somebody watches', () => {
   })
 })
 
-describe('a workflow of a thread', () => {
+describe('the workflow of a thread', () => {
   const { register } = useThreadLiveWorkflowStore.getState()
   const isLive = () => useThreadLiveWorkflowStore.getState().liveThreadIds.has('t')
   const workflow = { threadId: 't', itemId: 'i', manifestPath: '/m.json', location }
@@ -86,7 +86,7 @@ describe('a workflow of a thread', () => {
     ['that never began', async () => ({ run: null }), 9 * 60, true],
     ['that never began, after a while', async () => ({ run: null }), 11 * 60, false],
     ['whose host is away', () => Promise.reject(new Error('offline')), 60, true],
-  ])('%s', async (_name, answer, seconds, live) => {
+  ])('counts as running only while it may still go on: one %s', async (_name, answer, seconds, live) => {
     host.mockImplementation(answer)
     register(workflow)
     await vi.advanceTimersByTimeAsync(seconds * 1000)
@@ -96,7 +96,7 @@ describe('a workflow of a thread', () => {
   })
 })
 
-it('drops the oldest entries beyond its budget, and those that never fit', () => {
+it('a cache drops the oldest entries beyond its budget, and those that never fit', () => {
   const lru = new ByteBudgetLru<string>({ maxEntries: 2, maxBytes: 1000 })
   expect(lru.retain('big', 's', 'x'.repeat(1000))).toEqual(['big'])
   expect([

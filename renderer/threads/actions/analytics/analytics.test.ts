@@ -13,7 +13,7 @@ it.each([
   ['', [text('Read'), file], 'mixed', '1_50'],
   ['', [file, mcp], 'mixed', '0'],
   ['', undefined, 'empty', '0'],
-])('tells of the prompt %j with %j only that it is "%s"', (prompt, segments, kind, bucket) => {
+])('reports the prompt %j with %j only as "%s"', (prompt, segments, kind, bucket) => {
   const properties = { prompt_kind: kind, prompt_length_bucket: bucket }
   expect(promptAnalyticsProperties(prompt, segments)).toEqual(properties)
 })
@@ -24,12 +24,12 @@ it.each([
   ['gpt-5-acme-internal', 'other'],
   ['acme/gpt-5', 'other'],
   [' Auto ', 'default'],
-])('tells of the model %s only "%s"', (model, told) => {
+])('reports the model %s as "%s"', (model, told) => {
   expect(analyticsModelId(model)).toBe(told)
   expect(analyticsModelId(told)).toBe(told === 'default' ? 'default' : told)
 })
 
-it('knows a permission by the names that agents give it', () => {
+it('recognises full access by the names that different agents use for it', () => {
   expect(['YOLO', 'Full access', 'my own'].map(analyticsPermissionMode)).toEqual([
     'full_access',
     'full_access',

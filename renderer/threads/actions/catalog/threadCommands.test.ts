@@ -54,7 +54,7 @@ afterEach(() => {
   useShellTabStore.setState(useShellTabStore.getInitialState())
 })
 
-describe('a change of a thread', () => {
+describe('changing a thread', () => {
   const cases: [
     name: string,
     before: Partial<Thread>,
@@ -86,7 +86,7 @@ describe('a change of a thread', () => {
     ['archived', archiveThreadCommand],
     ['archived', () => archiveThreadsCommand([threadOf('t1')!])],
     ['done', toggleThreadDoneCommand],
-  ] as const)('is %s only with leave while its agent works', async (field, act) => {
+  ] as const)('asks before a thread with a working agent is %s', async (field, act) => {
     showChat({ status: 'working' })
     for (const isAllowed of [false, true]) {
       act('t1')
@@ -97,7 +97,7 @@ describe('a change of a thread', () => {
     }
   })
 
-  it('is done with others after a single question', async () => {
+  it('asks only once before several threads with working agents are marked as done', async () => {
     showChat({ status: 'working' })
     const others = [testThread('t2', { status: 'working' }), testThread('t3')]
     useAppStore.setState(({ threads }) => ({ threads: [...threads, ...others] }))
@@ -107,7 +107,7 @@ describe('a change of a thread', () => {
     expect(useAppStore.getState().threads.map(({ done }) => done)).toEqual([true, true, true])
   })
 
-  it('is unloaded only with leave while its agent works', async () => {
+  it('asks before a thread with a working agent is unloaded', async () => {
     showChat({ status: 'working' })
     const host = startFakeHost({ closeThread: () => undefined })
     for (const isAllowed of [false, true]) {
@@ -122,7 +122,7 @@ describe('a change of a thread', () => {
     ['with the last thread there that is open', { done: true }, null, 0],
     ['not while another is open', {}, null, 1],
     ['not while a program runs there', { done: true }, 'node', 1],
-  ])('ends the terminals of its worktree %s', async (_when, other, program, tabsLeft) => {
+  ])("ends the terminals of a closed thread's worktree %s", async (_when, other, program, tabsLeft) => {
     showChat({ worktreePath: '/w' })
     startFakeHost({ readTerminalProgram: () => program, closeThread: () => undefined })
     const { threads } = useAppStore.getState()
@@ -136,14 +136,14 @@ describe('a change of a thread', () => {
   it.each([
     ['after a rest', {}],
     ['after a revert, which ends the session', { sessionRef: undefined, canResumeWithConfig: true }],
-  ])('asks for no leave while its agent only starts again %s', (_when, before) => {
+  ])('archives a thread without asking while its agent only restarts %s', (_when, before) => {
     showChat({ status: 'launching', attention: 'none', ...before })
     archiveThreadCommand('t1')
     expect(threadOf('t1')?.archived).toBe(true)
   })
 
   it.each(cases)(
-    '%s: shows at once, and stays when its host agrees',
+    '%s: is shown at once, and kept when the host accepts it',
     async (_name, before, act, after, command) => {
       showChat(before)
       const { commands } = startOwningHost()
@@ -155,7 +155,7 @@ describe('a change of a thread', () => {
     },
   )
 
-  it.each(cases)('%s: is undone when its host refuses', async (_name, before, act) => {
+  it.each(cases)('%s: is reverted when the host refuses it', async (_name, before, act) => {
     showChat(before)
     const thread = threadOf('t1')
     const shown = view()
@@ -166,7 +166,7 @@ describe('a change of a thread', () => {
     expect(view()).toBe(shown)
   })
 
-  it('refused after the user went elsewhere, leaves them there', async () => {
+  it('stays on the page that the user has opened since when the host refuses', async () => {
     startOwningHost({}, { sendThreadCommand: async () => refused() })
     archiveThreadCommand('t1')
     useAppStore.getState().openSchedules()
@@ -178,16 +178,19 @@ describe('a change of a thread', () => {
   it.each([
     ['at once', 0, 1],
     ['when somebody may have gone on elsewhere', 60_000, 0],
-  ])('done ends the agent that its host tells of %s: %i ms later', async (_when, lateMs, ended) => {
-    const host = startFakeHost({ closeThread: () => undefined })
-    const now = Date.now()
-    const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
-    startOwningHost({}, { sendThreadCommand: async () => clock.mockReturnValue(now + lateMs) })
-    toggleThreadDoneCommand('t1')
-    await settled()
-    clock.mockRestore()
-    expect(host.called('closeThread')).toHaveLength(ended)
-  })
+  ])(
+    'ends the agent of a done thread only if the host confirms soon: %s, %i ms later',
+    async (_when, lateMs, ended) => {
+      const host = startFakeHost({ closeThread: () => undefined })
+      const now = Date.now()
+      const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+      startOwningHost({}, { sendThreadCommand: async () => clock.mockReturnValue(now + lateMs) })
+      toggleThreadDoneCommand('t1')
+      await settled()
+      clock.mockRestore()
+      expect(host.called('closeThread')).toHaveLength(ended)
+    },
+  )
 
   it.each([false, true])(
     'closes the window of an archived thread, but not when restored: %s',
@@ -203,14 +206,14 @@ describe('a change of a thread', () => {
     },
   )
 
-  it('that came from the host is not sent back to it', () => {
+  it('does not send a change back to the host that it came from', () => {
     const { commands } = startOwningHost()
     runAsHostOriginated(() => renameThreadCommand('t1', 'From the host'))
     expect(threadOf('t1')?.title).toBe('From the host')
     expect(commands).toHaveLength(0)
   })
 
-  it('leaves the candidates of an experiment alone', () => {
+  it('does not archive, delete or mark as done the candidates of an experiment', () => {
     useExperimentsStore.setState({
       experiments: { e1: { id: 'e1', candidates: [{ threadId: 't1' }] } as never },
     })
@@ -231,7 +234,7 @@ it('a refused change of a project is undone', async () => {
 
 const posix = (path: string) => ({ kind: 'posix' as const, path })
 
-describe('threads that go', () => {
+describe('removing threads', () => {
   const ids = ['a', 'b', 'c']
   const shown = () => useAppStore.getState().threads
   const threads = () => ids.map((id) => testThread(id, { worktreePath: id === 'c' ? '/wt/2' : '/wt/1' }))
@@ -240,7 +243,7 @@ describe('threads that go', () => {
   it.each<[string, { threads?: Thread[]; projects?: ReturnType<typeof testProject>[] }]>([
     ['a thread that works in a part of it', { threads: [testThread('b', { worktreePath: '/wt/1/app' })] }],
     ['a project that lies in it', { projects: [{ ...testProject('p2'), location: posix('/wt/1/app') }] }],
-  ])('leave the worktree to %s', async (_who, { threads: others = [], projects: inside = [] }) => {
+  ])('keeps the worktree for %s', async (_who, { threads: others = [], projects: inside = [] }) => {
     const { commands } = startOwningHost()
     useAppStore.setState({
       threads: [testThread('a', { worktreePath: '/wt/1' }), ...others],
@@ -251,7 +254,7 @@ describe('threads that go', () => {
     expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
   })
 
-  it('take their side chats along, which must keep no worktree', async () => {
+  it('also removes their side chats, which do not keep the worktree', async () => {
     const { commands } = startOwningHost()
     const sideChat = testThread('side', { worktreePath: '/wt/2', parentThreadId: 'c', status: 'working' })
     useAppStore.setState({ threads: [...threads(), sideChat] })
@@ -264,7 +267,7 @@ describe('threads that go', () => {
     ])
   })
 
-  it('go with one command where their host understands it', async () => {
+  it('sends a single command for several threads if the host supports that', async () => {
     const { commands } = startOwningHost()
     deleteThreadsCommand(threads())
     await settled()
@@ -280,14 +283,14 @@ describe('threads that go', () => {
     expect(useAppStore.getState().threads).toHaveLength(0)
   })
 
-  it('go one by one where it does not', async () => {
+  it('removes threads one by one if the host has no command for several', async () => {
     const { commands } = startOwningHost({}, { supportsBulkThreadRemoval: () => false })
     deleteThreadsCommand(threads())
     await settled()
     expect(commands).toMatchObject(ids.map((id) => ({ kind: 'delete', threadId: `host-${id}` })))
   })
 
-  it('take the worktrees along that nobody else works in', async () => {
+  it('also removes worktrees that no other thread uses', async () => {
     const host = startFakeHost({
       closeThread: () => undefined,
       gitRemoveWorktree: () => undefined,
@@ -299,7 +302,7 @@ describe('threads that go', () => {
     expect(host.called('gitRemoveWorktree')).toMatchObject([{ path: '/wt/2' }])
   })
 
-  it("go one by one where the host keeps one that is an experiment's", async () => {
+  it('archives the other threads if the host keeps one that belongs to an experiment', async () => {
     const sent: unknown[] = []
     startOwningHost(
       {},
@@ -317,7 +320,7 @@ describe('threads that go', () => {
     expect(sent).toHaveLength(2)
   })
 
-  it('go without the one whose agent has begun to work, also when that has shown since', async () => {
+  it('never removes a thread whose agent has started to work in the meantime', async () => {
     const sent: object[] = []
     startOwningHost(
       {},
@@ -340,7 +343,7 @@ describe('threads that go', () => {
   it.each([
     ['archived', archiveThreadsCommand],
     ['deleted', deleteThreadsCommand],
-  ])('%s, stop only the agents of which the user knew', async (_how, remove) => {
+  ])('stops only agents that the user saw working when threads are %s', async (_how, remove) => {
     const { commands } = startOwningHost()
     const asSeen = threads().map((thread) =>
       thread.id === 'b' ? { ...thread, status: 'working' as const } : thread,
@@ -356,7 +359,7 @@ describe('threads that go', () => {
     expect(commands.find(({ threadId }) => threadId === 'host-b')).not.toHaveProperty('unlessAtWork')
   })
 
-  it('go without the worktree that another project uses, and the user learns why it stays', async () => {
+  it('keeps a worktree that another project uses, and tells the user why', async () => {
     const danger = vi.spyOn(toast, 'danger')
     const reason = 'The project "b" lies in this worktree.'
     const sent: string[] = []
@@ -389,7 +392,7 @@ describe('threads that go', () => {
         },
       },
     ],
-  ])('%s, tell what was seen at the press, not what has arrived since', async (_how, remove, fields) => {
+  ])('tells the host what the user had seen when deleting threads %s', async (_how, remove, fields) => {
     const sent: ThreadCommand[] = []
     const { sendThreadCommand = async () => undefined, ...others } = fields as Partial<HostConnectionAdapter>
     startOwningHost(
@@ -405,7 +408,7 @@ describe('threads that go', () => {
     for (const command of sent) expect(command).toMatchObject({ asSeen: { epoch: 'run', seq: 5 } })
   })
 
-  it('before their host has heard of them, need no command', async () => {
+  it('sends no command for a thread that the host has not created yet', async () => {
     const { commands } = startOwningHost()
     useAppStore.getState().createThread({
       threadId: 'new',

@@ -48,7 +48,7 @@ const outcomeOf = (work: Promise<InputOutcome | boolean | void>) =>
 beforeEach(() => showChat())
 afterEach(stopFakeHosts)
 
-it('tells the host at once what the agent may do, and nothing else of the configuration', async () => {
+it('sends changed permissions to the host at once, but no other configuration', async () => {
   const environment = () => Promise.resolve({ capabilities: { threadPermissions: { versions: [1] } } })
   const { commands } = startOwningHost({ environment }, { sessionKey: 'with permissions' })
   const config = { ...threadOf('t1')!.config, approvalPolicy: 'bypass' }
@@ -70,7 +70,7 @@ it.each([
   ['forbids something', {}, { approvalPolicy: 'ask' }, 1],
   ['approves a plan', { mode: 'plan' as const }, { mode: 'agent' as const, approvalPolicy: 'ask' }, 0],
 ])(
-  'with an older host, a user who %s hears what the running turn does',
+  'on an older host, warns only about restrictions that the running turn ignores: the user %s',
   async (_does, now, chosen, count) => {
     const danger = vi.spyOn(toast, 'danger').mockReturnValue('')
     const environment = vi.fn(async () => ({ capabilities: {} }))
@@ -84,7 +84,7 @@ it.each([
   },
 )
 
-it('sends permissions with a message only where the user has chosen them here', async () => {
+it('sends permissions with a message only if the user has chosen them in this window', async () => {
   const host = startFakeHost({ sendThreadInput: accept })
   showChat({ status: 'idle' })
   await sendPromptToThread('t1', 'One')
@@ -95,7 +95,7 @@ it('sends permissions with a message only where the user has chosen them here', 
   expect(sent[1]).toMatchObject({ config: { approvalPolicy: 'ask' } })
 })
 
-it('lets a choice that reaches the host late give way to what was forbidden elsewhere since', async () => {
+it('drops a late choice of permissions if they were restricted elsewhere in the meantime', async () => {
   vi.useFakeTimers()
   const elsewhere = { ...threadOf('t1')!, config: { model: 'm1', approvalPolicy: 'ask' } }
   const commands: object[] = []
@@ -134,7 +134,7 @@ describe('a message to an agent', () => {
     ['taken by an agent that had to be started', sessionEnded, accept, 'accepted', 'accepted', 'working'],
     ['refused by an agent that had to be started', sessionEnded, refused, 'Refused.', 'failed', 'error'],
     ['lost while the agent starts', sessionEnded, lostAnswer, 'Connection lost.', 'uncertain', 'inactive'],
-  ])('that is %s', async (_name, send, start, outcome, delivery, status) => {
+  ])('shows its delivery state when it is %s', async (_name, send, start, outcome, delivery, status) => {
     const host = startFakeHost({ sendThreadInput: send, startThread: start })
     const sent = sendPromptToThread('t1', 'Go on')
     expect(deliveries()).toEqual(['pending'])
@@ -165,7 +165,7 @@ describe('a message to an agent', () => {
         sessionRef: { providerSessionId: 's1', discoveredAt: '' },
       },
     ],
-  ])('brings all that belongs to it when the agent %s', async (_how, send, procedure, start) => {
+  ])('includes its files, context and answers when the agent %s', async (_how, send, procedure, start) => {
     const config = { model: 'm2', effort: 'high' }
     showChat({ config })
     useAppStore
@@ -200,7 +200,7 @@ describe('a message to an agent', () => {
     ])
   })
 
-  it('asks the host for the thread again only when the agent was busy before', async () => {
+  it('reloads the thread from the host only if the agent was already working', async () => {
     const host = startFakeHost({ sendThreadInput: accept })
     await sendPromptToThread('t1', 'First')
     expect(host.called('getThreadSnapshots')).toHaveLength(0)
@@ -208,7 +208,7 @@ describe('a message to an agent', () => {
     expect(host.called('getThreadSnapshots')).toHaveLength(1)
   })
 
-  it('leaves in the order made, however long checkpoints and answers take', async () => {
+  it('is sent in order, however long checkpoints and answers take', async () => {
     const waits = [30, 20, 10, 0]
     const arrived: string[] = []
     const arrive = async ({ prompt }: { prompt: string }) => {
@@ -225,7 +225,7 @@ describe('a message to an agent', () => {
     expect(arrived).toEqual(['one', 'two', 'three', 'four'])
   })
 
-  it('leaves the thread at rest when two quick ones are refused', async () => {
+  it('leaves the thread idle when two messages in quick succession are refused', async () => {
     startFakeHost({ sendThreadInput: refused })
     const sends = ['One', 'Two'].map((prompt) => outcomeOf(sendPromptToThread('t1', prompt)))
     expect(await Promise.all(sends)).toEqual(['Refused.', 'Refused.'])
@@ -233,7 +233,7 @@ describe('a message to an agent', () => {
     expect(threadOf('t1')).toMatchObject({ status: 'idle', attention: 'none' })
   })
 
-  it('takes over the message that was shown while its attachments were on their way', async () => {
+  it('replaces the preview that was shown while its attachments were uploading', async () => {
     const host = startFakeHost({ sendThreadInput: accept })
     const local = [{ kind: 'attachment' as const, path: 'here/a.txt' }]
     const first = insertSendUserMessage(threadOf('t1')!, 'Read this', local)
@@ -255,7 +255,7 @@ describe('a message to an agent', () => {
     expect(threadOf('t1')?.status).toBe('working')
   })
 
-  it('counts the time of the turn from when its files are there', async () => {
+  it("starts the turn's timer only after its files have been uploaded", async () => {
     vi.useFakeTimers()
     startFakeHost({ sendThreadInput: accept })
     const shown = insertSendUserMessage(threadOf('t1')!, 'Look at this')
@@ -265,7 +265,7 @@ describe('a message to an agent', () => {
     vi.useRealTimers()
   })
 
-  it('brings back what the thread showed when it is never sent', () => {
+  it("restores the thread's former state if it is never sent", () => {
     showChat({ interruptedTurn: { reason: 'restart' } })
     const input = insertSendUserMessage(threadOf('t1')!, 'Never mind')
     expect(threadOf('t1')).not.toHaveProperty('interruptedTurn')
@@ -287,7 +287,7 @@ describe('a message to an agent', () => {
     expect(await outcomeOf(sent)).toBe('accepted')
   })
 
-  it('does not wait for one at all when the phone is put away', async () => {
+  it('does not wait for a checkpoint when the page is hidden', async () => {
     vi.useFakeTimers()
     const page = Object.assign(new EventTarget(), { visibilityState: 'visible' })
     vi.stubGlobal('document', page)
@@ -305,7 +305,7 @@ describe('a message to an agent', () => {
     expect(await outcomeOf(sent)).toBe('accepted')
   })
 
-  it('is typed into a terminal without a trace in the timeline', async () => {
+  it('does not appear in the timeline when it is typed into a terminal', async () => {
     showChat({ presentationMode: 'terminal' })
     startFakeHost({ sendThreadInput: refused })
     expect(await outcomeOf(sendPromptToThread('t1', 'ls'))).toBe('Refused.')
@@ -318,7 +318,7 @@ describe('a message to an agent', () => {
  * While an agent works, steering it, queuing a message, answering and interrupting change nothing on screen
  * by themselves, because the host reports the result.
  */
-describe('at an agent that works', () => {
+describe('while an agent works', () => {
   const steer = () => setThreadPendingSteer(threadOf('t1')!, 'Left, please')
   const queue = () => queueThreadFollowUp(threadOf('t1')!, 'Then test it')
   const interrupt = () => interruptThread('t1')
@@ -335,23 +335,26 @@ describe('at an agent that works', () => {
     ['a queued message', 'queueThreadFollowUp', queue, 'Refused.'],
     ['an answer', 'resolveThreadServerRequest', answer, 'Refused.'],
     ['an interrupt, which tells of its failure itself,', 'interruptThread', interrupt, 'accepted'],
-  ])('%s changes nothing here, whether the host takes it or not', async (_name, procedure, act, failure) => {
-    showChat({ status: 'needs_approval', attention: 'needs_approval' })
-    useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
-    const host = startFakeHost({ [procedure]: accept })
-    expect(await outcomeOf(act())).toBe('accepted')
-    expect(host.called(procedure)).toMatchObject([{ threadId: 't1' }])
-    startFakeHost({ [procedure]: refused })
-    expect(await outcomeOf(act())).toBe(failure)
-    expect(itemsOf('t1')).toHaveLength(0)
-    expect(threadOf('t1')?.status).toBe('needs_approval')
-    expect(useAppStore.getState().runtimeRequestsByThread.t1).toEqual([request])
-  })
+  ])(
+    '%s does not change the thread in this window, whether the host accepts it or not',
+    async (_name, procedure, act, failure) => {
+      showChat({ status: 'needs_approval', attention: 'needs_approval' })
+      useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+      const host = startFakeHost({ [procedure]: accept })
+      expect(await outcomeOf(act())).toBe('accepted')
+      expect(host.called(procedure)).toMatchObject([{ threadId: 't1' }])
+      startFakeHost({ [procedure]: refused })
+      expect(await outcomeOf(act())).toBe(failure)
+      expect(itemsOf('t1')).toHaveLength(0)
+      expect(threadOf('t1')?.status).toBe('needs_approval')
+      expect(useAppStore.getState().runtimeRequestsByThread.t1).toEqual([request])
+    },
+  )
 
   it.each([
     ['steer', setThreadPendingSteer, 'setPendingSteer'],
     ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
-  ])('a %s brings all that belongs to it', async (_what, send, procedure) => {
+  ])('a %s includes its files, context and configuration', async (_what, send, procedure) => {
     const host = startFakeHost({ [procedure]: accept })
     const segments = [{ kind: 'file' as const, path: 'src/[id].tsx' }]
     const clientContext = { browserFocus: { activeTab: { tabId: 1 } } }
@@ -373,16 +376,19 @@ describe('at an agent that works', () => {
   it.each([
     ['steer', setThreadPendingSteer, 'setPendingSteer'],
     ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
-  ])('a %s allows nothing that was forbidden since it was written', async (_what, send, procedure) => {
-    const host = startFakeHost({ [procedure]: accept })
-    const config = { model: 'm1', approvalPolicy: 'bypass' }
-    const written = { ...threadOf('t1')!, config }
-    showChat({ config: { model: 'm2', approvalPolicy: 'ask' } })
-    await send(written, 'Look here')
-    expect(host.called(procedure)).toMatchObject([{ config: { model: 'm1', approvalPolicy: 'ask' } }])
-  })
+  ])(
+    'a %s respects permissions that were restricted after it was written',
+    async (_what, send, procedure) => {
+      const host = startFakeHost({ [procedure]: accept })
+      const config = { model: 'm1', approvalPolicy: 'bypass' }
+      const written = { ...threadOf('t1')!, config }
+      showChat({ config: { model: 'm2', approvalPolicy: 'ask' } })
+      await send(written, 'Look here')
+      expect(host.called(procedure)).toMatchObject([{ config: { model: 'm1', approvalPolicy: 'ask' } }])
+    },
+  )
 
-  it('an interrupt also stops what was sent just before it', async () => {
+  it('an interrupt also stops a message that was sent just before it', async () => {
     showChat({ status: 'working' })
     let take = () => {}
     const host = startFakeHost({
@@ -399,7 +405,7 @@ describe('at an agent that works', () => {
     expect(calls.lastIndexOf('interruptThread')).toBeGreaterThan(calls.indexOf('interruptThread'))
   })
 
-  it('an interrupt whose answer was lost is settled by reading the thread again', async () => {
+  it('reloads the thread when the answer to an interrupt is lost', async () => {
     showChat({ status: 'working' })
     const host = startFakeHost({ interruptThread: lostAnswer })
     await interruptThread('t1')

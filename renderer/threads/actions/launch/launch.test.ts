@@ -54,7 +54,7 @@ describe('a new thread', () => {
     ['is refused', refused, 'Refused.', 'failed', 'error', ['user_message', 'error']],
     ['finds no host', hostGone, 'Host gone.', 'failed', 'error', ['user_message', 'error']],
     ['may have started', lostAnswer, 'Connection lost.', 'uncertain', 'working', ['user_message']],
-  ])('%s', async (_name, start, outcome, draft, status, items) => {
+  ])('shows its message and status when it %s', async (_name, start, outcome, draft, status, items) => {
     const snapshot = { status: 'working', attention: 'working', canResumeWithConfig: true }
     const host = startFakeHost({
       startThread: start,
@@ -76,7 +76,7 @@ describe('a new thread', () => {
     expect(useAppStore.getState().projects[0]?.lastDraftConfig?.mode).toBe('agent')
   })
 
-  it("leaves what was chosen for chats to the next one, when started in the agent's own interface", async () => {
+  it("keeps the configuration for the next chat when it starts in the agent's terminal interface", async () => {
     startFakeHost({ startThread: accept })
     const chosen = { agentKind: 'codex', model: 'm2', approvalPolicy: 'on-request' }
     const launch = { ...submission, config: { model: 'default' }, presentationMode: 'terminal' as const }
@@ -92,7 +92,7 @@ describe('a new thread', () => {
     }
   })
 
-  it('is started before its host gets what the user writes on', async () => {
+  it('starts before its host receives further messages', async () => {
     const host = startFakeHost({ startThread: accept, setPendingSteer: accept })
     const launched = launchProjectSubmission(project, submission)
     await Promise.all([launched, setThreadPendingSteer(threadOf('new')!, 'And the logout page')])
@@ -100,7 +100,7 @@ describe('a new thread', () => {
     expect(order).toEqual(['startThread', 'setPendingSteer'])
   })
 
-  it('joins no group that the user has gone to meanwhile', async () => {
+  it('does not join a group that the user has opened in the meantime', async () => {
     startFakeHost({ startThread: accept })
     const view = { kind: 'thread' as const, panes: ['other'], activeGroupId: 'ovens' }
     useAppStore.setState({ view })
@@ -109,7 +109,7 @@ describe('a new thread', () => {
     expect(useAppStore.getState().view).toBe(view)
   })
 
-  it('tells of one failure once for each message', () => {
+  it('shows the same launch error only once', () => {
     showChat()
     reportThreadLaunchError('t1', new Error('No such agent.'))
     reportThreadLaunchError('t1', new Error('No such agent.'))
@@ -117,10 +117,10 @@ describe('a new thread', () => {
   })
 })
 
-describe('a thread with a worktree of its own', () => {
+describe('a thread with a new worktree', () => {
   const worktree = () => ({ path: '/wt/login' })
 
-  it('shows before its worktree is there, and starts in it', async () => {
+  it('appears before its worktree exists, and then starts in it', async () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const launched = launchProjectSubmission(project, inWorktree)
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({ new: true })
@@ -141,22 +141,25 @@ describe('a thread with a worktree of its own', () => {
       false,
     ],
     ['keeps the worktree that holds the only copy of the changes', {}, false, false],
-  ])('deleted while its worktree is made, %s', async (_name, options, removesWorktree, deletesBranch) => {
-    const host = startFakeHost({
-      gitAddWorktree: () => {
-        useAppStore.getState().deleteThread('new')
-        return worktree()
-      },
-      gitRemoveWorktree: () => undefined,
-      gitDeleteBranch: () => undefined,
-    })
-    expect(await launchProjectSubmission(project, { ...inWorktree, ...options })).toBe('cancelled')
-    expect(host.called('startThread')).toHaveLength(0)
-    expect(host.called('gitRemoveWorktree')).toHaveLength(removesWorktree ? 1 : 0)
-    expect(host.called('gitDeleteBranch')).toHaveLength(deletesBranch ? 1 : 0)
-  })
+  ])(
+    'if deleted while its worktree is being created, %s',
+    async (_name, options, removesWorktree, deletesBranch) => {
+      const host = startFakeHost({
+        gitAddWorktree: () => {
+          useAppStore.getState().deleteThread('new')
+          return worktree()
+        },
+        gitRemoveWorktree: () => undefined,
+        gitDeleteBranch: () => undefined,
+      })
+      expect(await launchProjectSubmission(project, { ...inWorktree, ...options })).toBe('cancelled')
+      expect(host.called('startThread')).toHaveLength(0)
+      expect(host.called('gitRemoveWorktree')).toHaveLength(removesWorktree ? 1 : 0)
+      expect(host.called('gitDeleteBranch')).toHaveLength(deletesBranch ? 1 : 0)
+    },
+  )
 
-  it('archived while its worktree is made, waits there', async () => {
+  it('does not start if it is archived while its worktree is being created', async () => {
     const host = startFakeHost({
       gitAddWorktree: () => {
         useAppStore.getState().archiveThread('new')
@@ -168,14 +171,14 @@ describe('a thread with a worktree of its own', () => {
     expect(threadOf('new')).toMatchObject({ status: 'inactive', worktreePath: '/wt/login' })
   })
 
-  it('says in the thread why there is no worktree', async () => {
+  it("shows an error if its worktree can't be created", async () => {
     startFakeHost({ gitAddWorktree: refused })
     expect(await outcomeOf(launchProjectSubmission(project, inWorktree))).toBe('Refused.')
     expect(typesOf('new')).toEqual(['user_message', 'error'])
     expect(threadOf('new')?.status).toBe('error')
   })
 
-  it('is never made outside of projects', async () => {
+  it('starts without a worktree in Home', async () => {
     const host = startFakeHost({ startThread: accept, gitAddWorktree: worktree })
     const home = useAppStore.getState().projects[1]!
     expect(await launchProjectSubmission(home, inWorktree)).toBe('accepted')
@@ -183,7 +186,7 @@ describe('a thread with a worktree of its own', () => {
   })
 })
 
-it('lets nobody commit changes that its host is taking along to a new worktree', async () => {
+it('blocks commits while the host moves uncommitted changes to a new worktree', async () => {
   startFakeHost()
   const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
   startOwningHost({ environment }, { sessionKey: 'newer' })
@@ -214,7 +217,7 @@ describe('a thread on another host', () => {
       { worktreeBranch: 'login' },
       { newWorktree: { createBranch: true, transferUncommitted: true, startPoint: 'main' } },
     ],
-  ])('is left to its host with the first call, %s', async (_where, asked, row, place) => {
+  ])('is created and started by its host with a single command, %s', async (_where, asked, row, place) => {
     const here = startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
     const { commands } = startOwningHost({ environment }, { sessionKey: 'newer' })
@@ -244,7 +247,7 @@ describe('a thread on another host', () => {
     expect(useAppStore.getState().provisioningWorktreeThreadIds).toEqual({})
   })
 
-  it('is started with all that belongs to it where its host leaves that to the window', async () => {
+  it("is started by this window, with its files and context, if its host can't do that", async () => {
     startFakeHost()
     const starts: object[] = []
     startOwningHost({ startThread: (start: object) => starts.push(start) })
@@ -268,7 +271,7 @@ describe('a thread on another host', () => {
     ])
   })
 
-  it('waits for the end of a tunnel with its first message, and longer only in sight of the user', async () => {
+  it('repeats its first message while there is no connection, then shows an error', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     startFakeHost()
@@ -292,7 +295,7 @@ describe('a thread on another host', () => {
     expect(typesOf('lost')).toEqual(['user_message', 'error'])
   })
 
-  it('gets its first message before the next when nobody knows whether that has arrived', async () => {
+  it('repeats an unconfirmed first message before it gets the next one', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     startFakeHost()
@@ -316,7 +319,7 @@ describe('a thread on another host', () => {
     expect(inputs).toMatchObject([{ threadId: 'host-new', prompt: 'And the logout page' }])
   })
 
-  it('gets its worktree with the next message when its host refused it at first', async () => {
+  it('gets its worktree with the next message if its host refused the first one', async () => {
     startFakeHost()
     const environment = async () => ({ capabilities: { firstMessages: { versions: [1] } } })
     const commands: { firstMessage?: object }[] = []
@@ -338,7 +341,7 @@ describe('a thread on another host', () => {
     ])
   })
 
-  it('goes to its host with its message, also when that could not be asked at first what it takes', async () => {
+  it("is created with its first message, even if the host's capabilities can't be read at first", async () => {
     startFakeHost()
     const environment = vi.fn(async () => ({ capabilities: { firstMessages: { versions: [1] } } }))
     environment.mockImplementationOnce(async () => hostGone())
@@ -347,7 +350,7 @@ describe('a thread on another host', () => {
     expect(commands).toMatchObject([{ kind: 'create', firstMessage: { prompt: 'Fix the login page' } }])
   })
 
-  it('is announced, and gone there too when the user deletes it meanwhile', async () => {
+  it('is also deleted on its host if the user deletes it while it is being created', async () => {
     startFakeHost()
     const commands: object[] = []
     const sendThreadCommand = async (command: object) => {
@@ -375,7 +378,7 @@ describe('a thread on another host', () => {
     expect(kinds).toEqual(['create'])
   })
 
-  it('is started once, although the answer was lost; what was written since follows', async () => {
+  it('repeats the same start request after a lost answer, then sends the next message', async () => {
     startFakeHost()
     const starts: [request: object, options: object][] = []
     const inputs: unknown[] = []

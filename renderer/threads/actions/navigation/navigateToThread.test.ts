@@ -39,7 +39,7 @@ afterEach(() => {
   fillThreadPorts({ loadThreadHistoryFromHost: null })
 })
 
-it('shows the last of two threads opened in haste, and wakes it alone', async () => {
+it('shows and resumes only the last of two threads opened in quick succession', async () => {
   navigateToThread('a')
   navigateToThread('b')
   expect(panes()).toEqual(['t1'])
@@ -48,13 +48,13 @@ it('shows the last of two threads opened in haste, and wakes it alone', async ()
   expect(wakened()).toEqual(['b'])
 })
 
-it('uncovers the thread that is opened, also when it is there already', () => {
+it('closes a file editor that covers the opened thread, even if that was already shown', () => {
   useFileEditorStore.getState().setOverlayMode('modal')
   navigateToThread('t1')
   expect(useFileEditorStore.getState().overlayMode).toBeNull()
 })
 
-it('wakes an agent when its history is there, and not before', async () => {
+it("resumes an agent only after the thread's history has loaded", async () => {
   let finish = (_outcome: HistoryLoadOutcome) => {}
   ports.loadThreadHistoryFromHost = () => new Promise((resolve) => (finish = resolve))
   navigateToThread('a')
@@ -65,7 +65,7 @@ it('wakes an agent when its history is there, and not before', async () => {
   await vi.waitFor(() => expect(wakened()).toEqual(['a']))
 })
 
-it('stays away when the user went somewhere else meanwhile', async () => {
+it('does not open a thread if the user has opened another page in the meantime', async () => {
   navigateToThread('a')
   useAppStore.getState().openSchedules()
   await afterPaint()
@@ -73,7 +73,7 @@ it('stays away when the user went somewhere else meanwhile', async () => {
   expect(useAppStore.getState().pendingActiveThreadId).toBeNull()
 })
 
-it('lets a thread sleep that was opened to be read, until it is opened again', async () => {
+it('does not resume a thread that was opened only for reading, until it is opened again', async () => {
   navigateToThread('a', { reopenRuntime: false })
   await afterPaint()
   resumeVisibleInactiveThreads()
@@ -84,7 +84,7 @@ it('lets a thread sleep that was opened to be read, until it is opened again', a
   expect(wakened()).toEqual(['a'])
 })
 
-it('leaves an agent asleep that this device may only watch', () => {
+it('does not resume an agent if this device has read-only access', () => {
   useAppStore.setState({ threads: [testThread('a', { ...asleep, remoteServerId: 'desk' })] })
   const pairWith = (scopes: readonly Scope[]) =>
     remoteServers.setState({
@@ -100,7 +100,7 @@ it('leaves an agent asleep that this device may only watch', () => {
   remoteServers.setState({ servers: [], runtime: {} })
 })
 
-it('goes round from the last thread to the first, past those put away', async () => {
+it('cycles from the last thread to the first, and skips archived threads and disabled projects', async () => {
   useAppStore.setState({
     projects: [testProject('p1'), testProject('off', { disabled: true })],
     threads: [
@@ -129,7 +129,7 @@ it("keeps the text of each project's draft", () => {
   })
 })
 
-it('begins no thread in Home once that is switched off, though the last one was', () => {
+it('starts no new thread in Home if that is disabled, even if the last one was there', () => {
   useAppStore.setState({
     projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
     view: { kind: 'home' },

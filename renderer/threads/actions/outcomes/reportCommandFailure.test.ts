@@ -21,7 +21,7 @@ it.each<[string, Error, unknown]>([
     }),
     'Not started.',
   ],
-])('tells %s for what it is', (_name, error, title) => {
+])('shows a suitable message for %s', (_name, error, title) => {
   const titles: unknown[] = []
   attachToastQueue({ add: ({ content }) => String(titles.push(content.title)), close: () => undefined })
   reportCommandFailure(error)

@@ -12,7 +12,7 @@ afterEach(stopFakeHosts)
 it.each<[string, Partial<Project>, () => void]>([
   ['is enabled again', { disabled: true }, () => setProjectDisabledCommand('p', false)],
   ['lost its last pin', { pinnedBranches: ['main'] }, () => toggleProjectPinnedBranch('p', 'main')],
-])('shows what others change in a project that %s', async (_name, fields, change) => {
+])('recognises that the host has confirmed the change when a project %s', async (_name, fields, change) => {
   const project = testProject('p', fields)
   useAppStore.setState({ projects: [project] })
   const { commands } = startOwningHost()
@@ -25,7 +25,7 @@ it.each<[string, Partial<Project>, () => void]>([
   expect(edits).toBeUndefined()
 })
 
-it('tells with the last of several edits of scripts what they were before the first that was not sent', async () => {
+it('combines quick edits of scripts, and sends what the scripts were before the first of them', async () => {
   useAppStore.setState({ projects: [testProject('p', { scripts: { setupScript: 'a' } })] })
   const { commands } = startOwningHost()
   for (const setupScript of ['ab', 'abc', 'abcd']) setProjectScripts('p', { setupScript })

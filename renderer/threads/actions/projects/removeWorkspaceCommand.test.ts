@@ -13,12 +13,15 @@ beforeEach(() => {
 it.each<[string, () => void]>([
   ['here', () => removeWorkspaceCommand('club')],
   ['in another window', () => useSharedSettingsStore.getState().removeWorkspace('club')],
-])('shows the workspace that gets the projects once the shown one was removed %s', (_where, remove) => {
-  remove()
-  expect(currentWorkspaceId()).toBe('work')
-})
+])(
+  'switches to the workspace that gets the projects when the current one is removed %s',
+  (_where, remove) => {
+    remove()
+    expect(currentWorkspaceId()).toBe('work')
+  },
+)
 
-it('goes on showing a workspace when another one is removed', () => {
+it('keeps the current workspace when another one is removed', () => {
   removeWorkspaceCommand('work')
   expect(currentWorkspaceId()).toBe('club')
 })

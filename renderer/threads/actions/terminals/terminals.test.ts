@@ -97,19 +97,22 @@ describe('the terminal of a project', () => {
     ['bottom', undefined, 'terminal', { isOpen: false, activeProjectId: 'p1' }],
     ['right', undefined, 'terminal', { isOpen: false, activeProjectId: null }],
     ['right', 'files', 'files', { isOpen: false, activeProjectId: 'p1' }],
-  ] as const)('at the %s, beside %s, leaves %s in its place', (terminalPosition, beside, left, panel) => {
-    useSharedSettingsStore.setState({ terminalPosition })
-    openProjectTerminal('p1')
-    usePanelStore.setState({
-      rightPanelTab: 'terminal',
-      rightPanelSplit: beside ? { tab: beside, placement: 'left' } : null,
-    })
-    expect(closeProjectTerminalTab(shell.getState().tabs[0]!)).toBe(true)
-    expect(usePanelStore.getState()).toMatchObject({ rightPanelTab: left, rightPanelSplit: null })
-    expect(shell.getState()).toMatchObject(panel)
-  })
+  ] as const)(
+    'closed at the %s, beside %s, leaves the tab "%s" selected',
+    (terminalPosition, beside, left, panel) => {
+      useSharedSettingsStore.setState({ terminalPosition })
+      openProjectTerminal('p1')
+      usePanelStore.setState({
+        rightPanelTab: 'terminal',
+        rightPanelSplit: beside ? { tab: beside, placement: 'left' } : null,
+      })
+      expect(closeProjectTerminalTab(shell.getState().tabs[0]!)).toBe(true)
+      expect(usePanelStore.getState()).toMatchObject({ rightPanelTab: left, rightPanelSplit: null })
+      expect(shell.getState()).toMatchObject(panel)
+    },
+  )
 
-  it('comes back with the shell that had the keyboard', () => {
+  it('reopens with the shell that was active', () => {
     openProjectTerminal('p1')
     const second = shell.getState().addTab('p1', 'second')
     shell.getState().setActiveTab(second.id)
@@ -130,7 +133,7 @@ describe('the terminal of a project', () => {
     ['ended while it started', 0, 127, 1],
     ['was left', 0, 0, 0],
     ['ended after a while', 60_000, 1, 0],
-  ])('tells only of a shell that ended while it started: one that %s', (_how, age, exitCode, notices) => {
+  ])('shows an error only for a shell that failed to start: one that %s', (_how, age, exitCode, notices) => {
     const warn = vi.spyOn(toast, 'danger')
     const createdAt = new Date(Date.now() - age).toISOString()
     shell.setState({ tabs: [{ id: 'main', projectId: 'p1', title: '', createdAt }] })
@@ -140,7 +143,7 @@ describe('the terminal of a project', () => {
     warn.mockRestore()
   })
 
-  it('ends the shells of a removed project where they run, also after a reload', async () => {
+  it('ends the shells of a removed project on their own host, even after a reload', async () => {
     const projectId = remoteProjectId('far', 'p2')
     shell.setState({ tabs: [{ id: 'shell:far', projectId, title: '', createdAt: '' }] })
     const { called } = startFakeHost({ closeThread: () => undefined })
@@ -150,7 +153,7 @@ describe('the terminal of a project', () => {
     expect([shellOwnerOf('shell:far'), called('closeThread')]).toEqual(['far', []])
   })
 
-  it('stops an action where it runs, also after a reload', () => {
+  it('stops an action on its own host, even after a reload', () => {
     const projectId = remoteProjectId('far', 'p2')
     useAppStore.setState({ projects: [testProject(projectId, { remoteServerId: 'far' })] })
     const tab = { id: 'shell:run', projectId, runActionId: 'dev', title: '', createdAt: '' }
@@ -177,7 +180,7 @@ describe('the terminal of a project', () => {
 })
 
 describe('panels', () => {
-  it('git review asked for twice closes again, unless it was dragged elsewhere', () => {
+  it('git review closes when it is requested again, unless it was moved to another dock', () => {
     const isOpen = () => usePanelStore.getState().gitReviewContext !== null
     openGitReview('p1', '/wt')
     expect(isOpen()).toBe(true)
@@ -189,7 +192,7 @@ describe('panels', () => {
     expect(isOpen()).toBe(true)
   })
 
-  it('open on the project of the draft that has the focus', () => {
+  it('open with the project of the focused draft', () => {
     const pane = createDraftPaneId('p2')
     useAppStore.setState({
       projects: [testProject('p1'), testProject('p2')],
@@ -199,7 +202,7 @@ describe('panels', () => {
     expect(usePanelStore.getState().gitReviewContext).toEqual({ projectId: 'p2' })
   })
 
-  it('on a phone, show what was asked for, but no other files while the editor holds unsaved text', () => {
+  it('on a phone, show the requested page, but no other files while there are unsaved changes', () => {
     phone.is = true
     const shown = () => {
       const { mobileUtilityPage, rightPanelTab, gitReviewContext } = usePanelStore.getState()
@@ -220,7 +223,7 @@ describe('panels', () => {
     expect(useFileEditorStore.getState().buffers).toBe(buffers)
   })
 
-  it('keep the terminal out of the docks at the bottom, where it lives', () => {
+  it('do not dock the terminal in the bottom panel, where it has its own place', () => {
     dockPanelTab('terminal', { zone: 'bottom-panel', placement: 'left' })
     expect(usePanelStore.getState().bottomPanelDocks).toEqual({ left: null, right: null })
   })

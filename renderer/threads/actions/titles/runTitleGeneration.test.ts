@@ -51,7 +51,7 @@ it.each([
   ['nobody but the model of the user that has the prompt', ['codex:home'], /^codex:home qwen $/],
   ['anybody about what companies have as well', ['codex:home', 'codex'], /^codex gemini low$/],
   ['no company about what was practised with', ['codex:home', 'acp-generic:practice'], /^codex:home qwen $/],
-])('asks %s', async (_name, readers, expected) => {
+])('for a title of a thread that agents have already read, asks %s', async (_name, readers, expected) => {
   const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
   const practice = testAgent('acp-generic:practice', testCapabilities(['quick'], { supportsOneShot: true }))
   const agentStatuses = [...agents, { ...local, hasLocalModel: true }, practice]
@@ -70,17 +70,20 @@ it.each([
   ['own/large', 'opencode own/large', ['own/small', 'own/large']],
   ['openai/large', 'opencode openai/mini'],
   ['opencode/large', 'opencode opencode/big-pickle'],
-])('leaves what %s has read to its provider', async (model, expected, only?: string[]) => {
-  titleTask.register('opencode', { model: 'opencode/big-pickle' })
-  const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
-  const models = only ?? all
-  const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
-  const agentStatuses = [...agents, opencode]
-  const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
-  expect((await runTitleGeneration(asked)).trim()).toBe(expected)
-})
+])(
+  'asks only the provider of %s for a title if that model has read the thread',
+  async (model, expected, only?: string[]) => {
+    titleTask.register('opencode', { model: 'opencode/big-pickle' })
+    const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
+    const models = only ?? all
+    const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
+    const agentStatuses = [...agents, opencode]
+    const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
+    expect((await runTitleGeneration(asked)).trim()).toBe(expected)
+  },
+)
 
-it("asks another agent about what one has read that can only chat, unless that was a model of the user's own", async () => {
+it("asks another agent if the thread's agent can't generate titles, unless it used a local model", async () => {
   const pi = testAgent('pi', testCapabilities(['openai/large', 'ollama/large'], {}))
   const kimi = testAgent('kimi', testCapabilities(['kimi-code/large'], {}))
   const ask = (model: string, agentKind = 'pi') =>
@@ -90,7 +93,7 @@ it("asks another agent about what one has read that can only chat, unless that w
   await expect(ask('ollama/large')).rejects.toThrow('No agent available')
 })
 
-it('never asks an agent that is switched off, unless the user chose it for titles', async () => {
+it('asks a disabled agent only if the user chose it for titles', async () => {
   useSharedSettingsStore.setState({ disabledAgents: ['claude'] })
   const ask = (provider: string) => runTitleGeneration(request({ provider }))
   expect([await ask('auto'), await ask('claude')]).toEqual(['codex gemini low', 'claude big-mini low'])

@@ -31,11 +31,11 @@ it.each([
   ['where the user put all of them', undefined, windows, '/wt'],
   ['where the project says', { mode: 'global', basePath: '/own' }, windows, '/own'],
   ['where the host likes', undefined, wsl, undefined],
-])('new worktrees go %s', (_name, worktreeLocation, location, root) => {
+])('creates new worktrees %s', (_name, worktreeLocation, location, root) => {
   expect(resolveWorktreeRoot(global, worktreeLocation, location).root).toBe(root)
 })
 
-it('runs setups one after another, and not those of worktrees that went', async () => {
+it('runs worktree setups one after another, and skips those of removed worktrees', async () => {
   const log: string[] = []
   const run = (name: string) => async () => {
     log.push(`${name} begins`)
@@ -49,7 +49,7 @@ it('runs setups one after another, and not those of worktrees that went', async 
   expect(log).toEqual(['a begins', 'a ends', 'c begins', 'c ends'])
 })
 
-describe('a worktree that goes', () => {
+describe('removing a worktree', () => {
   const project = testProject('p1')
   /** Throws as the host of a desktop window does: its errors have a code, but no special class. */
   const refuse = (code: string, message: string) => () => {
@@ -87,27 +87,30 @@ describe('a worktree that goes', () => {
       false,
       undefined,
     ],
-  ])('and %s', async (_name, functions, pullRequest, isGone, force) => {
-    const host = startFakeHost({
-      gitRemoveWorktree: () => undefined,
-      gitDeleteBranch: () => undefined,
-      gitListBranches: () => ({ branches: [] }),
-      ...functions,
-    })
-    useAppStore.setState({ projects: [project] })
-    useGitStatusStore.setState({
-      prData: pullRequest ? { '/wt': { state: pullRequest, headSha: 'c' } as never } : {},
-      branches: { p1: { branches: [{ name: 'login', commit: 'c' }] } as never },
-    })
-    expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
-    expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
-      force === undefined ? [] : [force],
-    )
-    const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
-    expect(asksUser).toBe('gitDeleteBranch' in functions)
-  })
+  ])(
+    'deletes the branch, or keeps it and asks the user, if the worktree %s',
+    async (_name, functions, pullRequest, isGone, force) => {
+      const host = startFakeHost({
+        gitRemoveWorktree: () => undefined,
+        gitDeleteBranch: () => undefined,
+        gitListBranches: () => ({ branches: [] }),
+        ...functions,
+      })
+      useAppStore.setState({ projects: [project] })
+      useGitStatusStore.setState({
+        prData: pullRequest ? { '/wt': { state: pullRequest, headSha: 'c' } as never } : {},
+        branches: { p1: { branches: [{ name: 'login', commit: 'c' }] } as never },
+      })
+      expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
+      expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
+        force === undefined ? [] : [force],
+      )
+      const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
+      expect(asksUser).toBe('gitDeleteBranch' in functions)
+    },
+  )
 
-  it('and tells why its branch stays', async () => {
+  it('shows why its branch could not be deleted', async () => {
     const danger = vi.spyOn(toast, 'danger')
     startFakeHost({
       gitRemoveWorktree: () => undefined,
@@ -119,7 +122,7 @@ describe('a worktree that goes', () => {
   })
 })
 
-it('removes a worktree without threads, of which its host knows no group', async () => {
+it('removes a worktree that has no threads', async () => {
   useAppStore.setState({ projects: [testProject('p1')] })
   startOwningHost()
   const host = startFakeHost({ gitRemoveWorktree: () => undefined, gitListBranches: () => [] })
@@ -128,7 +131,7 @@ it('removes a worktree without threads, of which its host knows no group', async
   stopFakeHosts()
 })
 
-it('stops only the agents of which the user knew when they were asked', async () => {
+it('stops only agents that were working when the user was asked', async () => {
   const { commands } = startOwningHost()
   const inWorktree = (id: string, status: 'working' | 'idle') =>
     testThread(id, { projectId: 'p1', worktreePath: '/wt', status })
@@ -160,7 +163,7 @@ it.each([
     },
   ],
   ['what the host could not read', { gitListOwnWorkInside: damagedIndex }],
-])('asks before uncommitted work is lost, also those who want no questions: %s', async (_name, functions) => {
+])('asks before uncommitted work is lost, even without other confirmations: %s', async (_name, functions) => {
   const { commands } = startOwningHost()
   startFakeHost(functions)
   useAppStore.setState({
@@ -184,7 +187,7 @@ it.each([
   stopFakeHosts()
 })
 
-it('asks about files, and not twice, after the question about the thread', async () => {
+it('asks about uncommitted files unless the dialog for deleting the thread has shown them', async () => {
   const { commands } = startOwningHost()
   startFakeHost({ gitListOwnWorkInside: () => holding('changes', 'src/cake') })
   useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
@@ -204,7 +207,7 @@ it('asks about files, and not twice, after the question about the thread', async
   stopFakeHosts()
 })
 
-it('deletes no worktree of which the host could not say what would be lost', async () => {
+it("keeps a worktree if the host can't check what would be lost", async () => {
   const { commands } = startOwningHost()
   startFakeHost({ gitListOwnWorkInside: hostGone })
   useAppStore.setState({ projects: [testProject('p1')], threads: [testThread('a', { worktreePath: '/wt' })] })
@@ -214,7 +217,7 @@ it('deletes no worktree of which the host could not say what would be lost', asy
   stopFakeHosts()
 })
 
-it('keeps the threads of a merged worktree whose deletion is refused', async () => {
+it("keeps a worktree's threads if the user cancels the deletion", async () => {
   const threads = [testThread('a', { worktreePath: '/wt' })]
   useAppStore.setState({ projects: [testProject('p1')], threads })
   const beforeDeletion = vi.fn()
@@ -236,7 +239,7 @@ describe('the setup of a worktree', () => {
     return panel
   }
 
-  it.each([true, false])('takes over the panel only where the user wants that: %s', async (isWanted) => {
+  it.each([true, false])('shows its terminal only if the user has enabled that: %s', async (isWanted) => {
     useSharedSettingsStore.setState({ autoShowTerminalPanel: isWanted })
     const panel = showTerminals()
     const setup = runWorktreeSetupShell(project, '/wt', 'npm ci')

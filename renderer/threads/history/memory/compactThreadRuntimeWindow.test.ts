@@ -6,7 +6,7 @@ import { closeTestWindow, openTestWindow, settle } from '../../testWindow.ts'
 
 afterEach(closeTestWindow)
 
-it('lets old items leave memory, and brings them back when the user scrolls there', async () => {
+it('removes old items from memory, and loads them again when the user scrolls back', async () => {
   const host = new TestThreadHost('t1', { status: 'idle' })
   openTestWindow(host)
   const page = vi.fn(async () => ({ items: host.items, nextCursor: null }))

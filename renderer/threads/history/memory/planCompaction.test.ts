@@ -32,15 +32,15 @@ it.each([
   ['goes back to what the user paged to', 'a b! c d', 1, 'b', null],
   ['keeps the parents of what it keeps', 'a b c>b d e>a', 1, 'a', null],
   ['begins with an item that the history can be joined to', 'a b error:c goal:d e', 3, 'b', null],
-])('%s', (_what, thread, budget, from, pinnedLiveItemId) => {
+])('compacting a history %s', (_what, thread, budget, from, pinnedLiveItemId) => {
   expect(plan(thread, budget)).toMatchObject({ from, pinnedLiveItemId })
 })
 
-it('knows the current goal, which no other agent had before', () => {
+it('finds the current goal, but not one from before a switch to another agent', () => {
   expect(plan('goal:g1 a goal:g2 b', 1)).toMatchObject({ currentGoalId: 'g2', from: 'b' })
   expect(plan('goal:g1 a provider_handoff:h b', 1)).toMatchObject({ currentGoalId: null })
 })
 
-it('counts nothing for what is shown without its surroundings', () => {
+it('does not count items that were loaded without their neighbours', () => {
   expect(plan('goal:g a b', 2, ['g']).from).toBe('a')
 })

@@ -26,7 +26,7 @@ const requestIds = () => useAppStore.getState().runtimeRequestsByThread.t1?.map(
 const fromServer = (lastSeenEventSeq?: number) => ({ fromServer: true, lastSeenEventSeq })
 
 describe('a snapshot that comes late', () => {
-  it('takes nothing away from items that went on since', async () => {
+  it('does not overwrite items that have changed since', async () => {
     host.emit(started('a1'), said('a1', 'one '))
     const late = host.snapshot()
     host.emit(said('a1', 'two'), started('a2'))
@@ -38,7 +38,7 @@ describe('a snapshot that comes late', () => {
     expect(transcript(shownItems())).toEqual(transcript(host.items))
   })
 
-  it('still gives what was before them', async () => {
+  it('still adds items that are older than the loaded ones', async () => {
     host.record(started('a1'), completed('a1'), started('a2'))
     const late = host.snapshot()
     host.emit(started('a2'), said('a2', 'live'))
@@ -49,7 +49,7 @@ describe('a snapshot that comes late', () => {
     expect(shownItems()[1]?.streams.assistant_text).toBe('live')
   })
 
-  it('does not undo what the thread reported since', () => {
+  it('does not revert a newer status of the thread', () => {
     const late = host.snapshot()
     host.report('idle')
     installThreadSnapshot(late, { fromServer: true, runtimeFramesHeld: true, lastSeenEventSeq: host.seq })
@@ -66,7 +66,7 @@ describe('a snapshot that comes late', () => {
 })
 
 describe('a snapshot that is up to date', () => {
-  it('keeps rows and items that say the same', async () => {
+  it('keeps the objects of unchanged threads and items', async () => {
     host.emit(started('a1'), completed('a1'))
     await settle()
     const before = useAppStore.getState().threads
@@ -91,7 +91,7 @@ describe('a snapshot that is up to date', () => {
     expect(ids()).toEqual(['u1', 'a1', 'a2'])
   })
 
-  it('keeps the first message while nobody knows whether its start arrived', () => {
+  it('keeps the first message while it is unknown whether the host has received it', () => {
     host.thread = { ...host.thread, status: 'inactive' }
     recordHostThreadCreation('t1', { commandId: 'c1', replay: { userMessageItemId: 'u1' } })
     const payload = { content: [] }
@@ -111,7 +111,7 @@ describe('a snapshot that is up to date', () => {
     expect(ids()).toEqual([])
   })
 
-  it('shows the steering message that waits, unless the host has told of it since', () => {
+  it('shows a pending steering message, unless the host has reported a change since', () => {
     const pendingSteer = { id: 's1', prompt: 'Left, please', stagedAt: 1 }
     const read = { fromServer: true, steerReportsAtReadStart: steerReportCount('t1') }
     const shown = () => useAppStore.getState().pendingSteerByThreadId.t1
@@ -122,13 +122,13 @@ describe('a snapshot that is up to date', () => {
     expect(shown()).toBeUndefined()
   })
 
-  it('does not call a thread finished that the user sees', () => {
+  it('does not show a thread as finished while the user is looking at it', () => {
     host.thread = { ...host.thread, status: 'finished' }
     installThreadSnapshot(host.snapshot())
     expect(useAppStore.getState().threads[0]?.status).toBe('idle')
   })
 
-  it('joins the older pages that are loaded', () => {
+  it('is joined with older pages that are already loaded', () => {
     host.record(...['a1', 'a2', 'a3'].flatMap((id) => [started(id), completed(id)]))
     installThreadSnapshot(host.snapshot())
     host.record(started('a4'))
@@ -138,7 +138,7 @@ describe('a snapshot that is up to date', () => {
     expect(history().cursor).toBeNull()
   })
 
-  it('shows a goal whose place is unknown right before its own items', () => {
+  it('shows a goal with an unknown position before the items of the snapshot', () => {
     host.record(started('a1'), started('a2'), started('a3'))
     installThreadSnapshot(host.snapshot({ runtimeNextCursor: 5 }))
     const goal = { id: 'g', type: 'goal', state: 'completed', payload: {}, streams: {} } as const
@@ -153,7 +153,7 @@ describe('a snapshot that is up to date', () => {
     })
   })
 
-  it('shows the plan that lies before its items, as it is now', () => {
+  it('shows the current state of a plan that is older than its items', () => {
     const plan = (step: string) => ({
       id: 'p',
       type: 'plan',
@@ -177,7 +177,7 @@ describe('a snapshot that is up to date', () => {
     expect(ids()).toEqual(['a1', 'a2'])
   })
 
-  it('brings the turns of its page, and keeps those of older pages', () => {
+  it('adds the turns of its page, and keeps those of older pages', () => {
     const turn = (minute: number) => ({
       startedAt: `2026-03-01T12:0${minute}:00.000Z`,
       endedAt: `2026-03-01T12:0${minute}:30.000Z`,
@@ -213,7 +213,7 @@ describe('questions to the user', () => {
     ['stays when it was opened during the read', ['r1', 'r2'], ['r1'], ['r1'], ['r1', 'r2']],
     ['does not come back when it was answered during the read', [], ['r1'], ['r1'], []],
     ['stays when the host does not tell its questions', ['r1'], [], ['r1'], ['r1']],
-  ])('one that %s', (_what, open, reported, openAtReadStart, expected) => {
+  ])('a question %s', (_what, open, reported, openAtReadStart, expected) => {
     host.emit(...open.map(question))
     host.thread = { ...host.thread, status: 'needs_approval' }
     installThreadSnapshot(host.snapshot({ runtimeItems: reported.map(asItem) }), {
@@ -224,13 +224,13 @@ describe('questions to the user', () => {
     expect(shownItems()).toHaveLength(0)
   })
 
-  it('stay that an agent has left open at the end of its turn', () => {
+  it('stay if an agent has left them open at the end of its turn', () => {
     host.thread = { ...host.thread, status: 'idle' }
     installThreadSnapshot(host.snapshot({ runtimeItems: [asItem('later')] }), { fromServer: true })
     expect(requestIds()).toEqual(['later'])
   })
 
-  it('leave when the thread waits for nothing, except those that came during the read', () => {
+  it('disappear when the thread waits for nothing, except those that arrived during the request', () => {
     host.emit(question('old'), question('new'))
     installThreadSnapshot(host.snapshot(), { fromServer: true, openRequestIdsAtReadStart: new Set(['old']) })
     expect(requestIds()).toEqual(['new'])
