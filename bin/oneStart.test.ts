@@ -6,7 +6,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { prepareOnce } from './oneStart.mjs'
 
 it.skipIf(process.platform === 'win32')(
-  'lets one of two starts prepare, also where a killed one has left its socket',
+  'prepares only once when two starts run at the same time, even if a killed one left its socket',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'start-'))
     onTestFinished(() => rmSync(folder, { recursive: true }))

@@ -15,7 +15,7 @@ it.each([
     '::-webkit-scrollbar-thumb:is(:hover, :active)',
   ],
   ['nothing that is kept by its class', '.x:is(.a, .b)', '.x:is(.a, .b)'],
-])('writes out %s', (_what, selector, written) => {
+])('replaces slow :is() and :where() selectors: %s', (_what, selector, written) => {
   const rule = writeOutSelectors(`${selector} { color: red }`, 'a.css')
   expect(rule.slice(0, rule.indexOf(' {')).replace(/\s+/g, ' ')).toBe(written)
 })

@@ -9,7 +9,7 @@ import { openStore } from '../host/store/openStore.ts'
 import { answerSecondStarts, startWhenFree, type Reply } from './secondStart.ts'
 
 it.skipIf(process.platform !== 'linux')(
-  'gives a link over SSH no more rights than are asked for',
+  'creates a pairing link over SSH with only the requested rights',
   async () => {
     const home = mkdtempSync(join(tmpdir(), 'quorvane-far-'))
     const dataDir = join(home, 'quorvane')
@@ -35,7 +35,7 @@ it.skipIf(process.platform !== 'linux')(
   },
 )
 
-it('waits for a host that still ends, and not for one that goes on', async () => {
+it('waits for a host that is shutting down, but fails at once if another host keeps running', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-taken-'))
   const start = async () => openStore(join(dataDir, 'quorvane.sqlite'))
   const ending = await start()

@@ -33,7 +33,7 @@ it.each([
   [`const f = () => t('{n, plural, one {# in {folder}} other {#}}', { n })`, 'no value for folder'],
   [`const f = () => t("Delete '{name}'?", { name })`, 'apostrophes'],
   [`const f = () => t('Open {name')`, 'not a valid message'],
-])('refuses %s', (body, problem) => {
+])('reports the wrong use of texts in %s', (body, problem) => {
   const { texts, misuses } = findTexts('a.ts', moduleOf(body))
   const problems = [
     ...misuses.map((each) => each.problem),
@@ -82,7 +82,7 @@ it.each([
   expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : [])
 })
 
-it('finds translations by their English, whatever the id under which the page looks it up', () => {
+it('finds translations by their English text, even if the page uses another id', () => {
   const english = englishCatalog({ given1: 'Open' }, { 'git.push.failed': 'The push failed.' })
   const translations = {
     [deriveId('Open')]: 'Öffnen',
@@ -96,7 +96,7 @@ it('finds translations by their English, whatever the id under which the page lo
   expect(compileTranslations(translations, reworded)).not.toHaveProperty('given1')
 })
 
-it('finds what a host says to users, and finds it again with its values', () => {
+it("finds the host's texts for users in its code, and recognises them with their values", () => {
   const module = `
     throw new HostError(404, 'not_found', \`The folder \${folder} isn't in \${project.name}.\`)
     store.prepare('DELETE FROM threads WHERE id = ?')`

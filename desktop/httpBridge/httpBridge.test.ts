@@ -49,7 +49,7 @@ async function bridgeTo(listener: RequestListener, scheme: 'http' | 'https' = 'h
   return { server, bridge, url, open }
 }
 
-it('sends a stalled reader no more than it has asked for', async () => {
+it('sends a slow reader no more bytes than it has requested', async () => {
   const body = randomBytes(300_000)
   const request = (await bridgeTo((_, response) => response.end(body))).open()
   await expect.poll(request.last).toMatchObject({ kind: 'head', status: 200 })
@@ -60,7 +60,7 @@ it('sends a stalled reader no more than it has asked for', async () => {
   expect(request.body().equals(body)).toBe(true)
 })
 
-it('unpacks what a host has compressed, and tells when some of it is missing', async () => {
+it('decompresses responses, and reports an error when one is truncated', async () => {
   const text = 'word '.repeat(20_000)
   const packed = gzipSync(text)
   const { open, url } = await bridgeTo((asked, response) => {
@@ -80,7 +80,7 @@ it('unpacks what a host has compressed, and tells when some of it is missing', a
   await expect.poll(cut.last).toMatchObject({ kind: 'error', code: 'network' })
 })
 
-it('grants an upload piece by piece', async () => {
+it('lets a window upload a large body only piece by piece', async () => {
   const body = randomBytes(HTTP_BRIDGE_WINDOW_BYTES + 1000)
   const { open } = await bridgeTo(async (request, response) => {
     response.writeHead((await buffer(request)).equals(body) ? 204 : 400).end()
@@ -103,7 +103,7 @@ it.each<[string, HttpBridgeWindowFrame]>([
   expect(request.last()).toMatchObject({ kind: 'error', code: 'protocol' })
 })
 
-it.each(['it is cancelled', 'the link is lost'])('hangs up when %s', async (when) => {
+it.each(['it is cancelled', 'the link is lost'])('aborts the request when %s', async (when) => {
   const { server, bridge, open } = await bridgeTo((_, response) => response.write('And so on'))
   const request = open()
   const [, response] = await once(server, 'request')
@@ -113,14 +113,14 @@ it.each(['it is cancelled', 'the link is lost'])('hangs up when %s', async (when
   expect(request.last()).toMatchObject({ kind: 'error', code: 'cancelled' })
 })
 
-it('never tells a body that broke off as ended', async () => {
+it('reports an error when a response breaks off', async () => {
   const { open } = await bridgeTo((_, response) => response.write('Half', () => response.destroy()))
   const request = open()
   request.send({ kind: 'credit', bytes: 100 })
   await expect.poll(request.last).toMatchObject({ kind: 'error', code: 'network' })
 })
 
-it('writes nothing to a host with another certificate, also beside a connection that passed', async () => {
+it('sends nothing to a host with the wrong certificate, even if another connection was accepted', async () => {
   const seen: unknown[] = []
   const { url, open } = await bridgeTo((request, response) => {
     seen.push(request.headers.authorization)
@@ -137,7 +137,7 @@ it('writes nothing to a host with another certificate, also beside a connection 
   expect(seen).toEqual(['right'])
 })
 
-it('asks nothing but web addresses', async () => {
+it('refuses addresses other than HTTP and HTTPS', async () => {
   const { open } = await bridgeTo(() => undefined)
   expect(() => open({ url: 'file:///etc/passwd' })).toThrow('Invalid URL')
 })

@@ -7,7 +7,7 @@ import { listenForLinks } from './listenForLinks.ts'
 const ORIGIN = 'http://127.0.0.1:4780'
 const DEVELOPER_TOOLS = 'devtools://devtools'
 
-it('carries bytes wherever a message has them, and leaves the message as it was', () => {
+it('transmits binary data at any depth of a message, without changing the original', () => {
   const argument = {
     text: 'ü\0',
     list: [1, { data: Uint8Array.of(1, 2, 3).subarray(1) }],
@@ -17,14 +17,14 @@ it('carries bytes wherever a message has them, and leaves the message as it was'
   expect(decodeLinkMessage(encodeLinkMessage(message))).toEqual(message)
 })
 
-it('puts bytes nowhere but into the message', () => {
+it('refuses a message that would write binary data into a prototype', () => {
   const header = Buffer.from(JSON.stringify([{}, [{ path: ['__proto__', 'polluted'], length: 0 }]]))
   expect(() => decodeLinkMessage(Buffer.concat([Buffer.of(0, 0, 0, header.length), header]))).toThrow(
     'no place',
   )
 })
 
-it('lets a window in only with our origin and its secret, and knows it by that secret', async () => {
+it('accepts a window only with our origin and its own secret, which also identifies the window', async () => {
   const links = await listenForLinks(ORIGIN)
   onTestFinished(() => links.close())
   const linked: string[] = []

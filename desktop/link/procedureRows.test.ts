@@ -38,7 +38,7 @@ const NOT_OFFERED = `
   .trim()
   .split(/\s+/)
 
-it('knows of every procedure without a route whether it has a row', async () => {
+it('has a handler for every procedure without an HTTP route, except for the listed ones', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-rows-'))
   const host = await startHost({
     dataDir,

@@ -38,7 +38,7 @@ async function foreignSite() {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
 }
 
-it('is there for the first script, also after a reload', async () => {
+it('the host object exists before the first script runs, also after a reload', async () => {
   expect(await test.page.evaluate(() => [shell.windowKind, localStorage.ranWithoutShell])).toEqual([
     'main',
     undefined,
@@ -47,7 +47,7 @@ it('is there for the first script, also after a reload', async () => {
   expect(await test.page.evaluate(() => shell.getStandaloneAttachInfo())).toBeNull()
 })
 
-it('is in no frame', async () => {
+it('the host object does not exist in iframes', async () => {
   const frames = [
     { src: '/' },
     { src: '/', sandbox: 'allow-scripts' },
@@ -72,7 +72,7 @@ it('is in no frame', async () => {
 it.each([
   ['another site', foreignSite],
   ['another path of ours', async () => `${test.host.address}/app-icon.svg`],
-])('stays on its page when sent to %s', async (_name, where) => {
+])('the window does not navigate to %s', async (_name, where) => {
   const address = await where()
   await Promise.all([
     test.page.waitForEvent('requestfailed', (request) => request.url() === address),
@@ -84,7 +84,7 @@ it.each([
   ])
 })
 
-it('is not in another page of our origin, and the window comes back from there', async () => {
+it('other pages of our origin get no host object, and the window returns from them', async () => {
   await test.page.addInitScript(() => {
     if (location.protocol !== 'blob:') return
     addEventListener('pagehide', () => (localStorage.inOtherPage = 'quorvaneHost' in window))
@@ -96,7 +96,7 @@ it('is not in another page of our origin, and the window comes back from there',
   expect(await test.page.evaluate(() => localStorage.inOtherPage)).toBe('false')
 })
 
-it('closes windows that pages open, shows web pages beside the threads, and hands no files to the system', async () => {
+it('opens web links in the browser panel, closes other popups, and refuses file addresses', async () => {
   const address = await foreignSite()
   await test.page.evaluate(() => void open(URL.createObjectURL(new Blob(['Text']))))
   await test.page.evaluate((href) => void open(href, '_blank', 'noopener'), address)
@@ -110,7 +110,7 @@ it('closes windows that pages open, shows web pages beside the threads, and hand
   await expect(invoke('openExternal', 'file:///etc/passwd')).rejects.toThrow('Only web and mail addresses')
 })
 
-it('shows images of this machine, no other files, and only in the top frame', async () => {
+it('shows local images in the main page, but no other files, and none in iframes', async () => {
   const image = `quorvane-local://local${await fileWith('pixel.png', PIXEL)}`
   const disguised = `quorvane-local://local${await fileWith('pixel.txt', PIXEL)}`
   const loads = (src: string) =>
@@ -134,7 +134,7 @@ it('shows images of this machine, no other files, and only in the top frame', as
   await test.page.reload()
 })
 
-it("calls the shell's rows and the host's, and checks payloads again", async () => {
+it('calls procedures of the desktop shell and the host, and rejects invalid payloads', async () => {
   const links = await Promise.all([
     invoke('getManagedLoopbackBootstrap'),
     invoke('getManagedLoopbackBootstrap'),
@@ -154,7 +154,7 @@ it("passes on the host's notices", async () => {
   await expect.poll(() => heard(test.page, 'onPrWatchMerged')).toEqual([{ number: 7 }])
 })
 
-it('fails open calls when the link is lost, and links anew', async () => {
+it('rejects pending calls when the connection is lost, then reconnects', async () => {
   const outcome = await test.page.evaluate(async () => {
     const { send } = WebSocket.prototype
     WebSocket.prototype.send = function () {
@@ -166,7 +166,7 @@ it('fails open calls when the link is lost, and links anew', async () => {
   expect(outcome).toEqual(['Error: The window lost its link to Quorvane.', []])
 })
 
-it('tells the paths of dropped files and folders during the drop', async () => {
+it('returns the paths of dropped files and folders during the drop', async () => {
   const files = [await fileWith('dropped.txt', 'Text'), test.dataDir]
   const dropped = await test.page.evaluateHandle(() => {
     document.body.ondragover = (event) => event.preventDefault()
@@ -186,7 +186,7 @@ it('tells the paths of dropped files and folders during the drop', async () => {
   await expect.poll(() => dropped.jsonValue()).toEqual([files])
 })
 
-it('picks files by their paths', async () => {
+it('returns the paths of the files that the user picks', async () => {
   const files = [await fileWith('picked.txt', 'Text')]
   const session = await test.context.newCDPSession(test.page)
   await session.send('Page.enable')
@@ -197,7 +197,7 @@ it('picks files by their paths', async () => {
   expect(await invoke('pickFiles', { filters: [{ name: 'Text', extensions: ['txt'] }] })).toEqual(files)
 })
 
-it('copies an area of the window', async () => {
+it('copies a part of the window as an image', async () => {
   await invoke('copyShareImage', { x: 5, y: 5, width: 40, height: 30 })
   const size = await test.page.evaluate(async () => {
     const { width, height } = await createImageBitmap(
@@ -208,7 +208,7 @@ it('copies an area of the window', async () => {
   expect(size).toEqual([40, 30])
 })
 
-it('takes the notifications of a thread back, and shows only its latest', async () => {
+it("replaces a thread's earlier notification, and withdraws the last one on request", async () => {
   await test.page.evaluate(() => {
     const closedTitles: string[] = []
     Object.assign(globalThis, { closedTitles })
@@ -225,7 +225,7 @@ it('takes the notifications of a thread back, and shows only its latest', async 
   await expect.poll(closed).toEqual(['Asks', 'Done'])
 })
 
-it("opens a notification's thread when it is clicked", async () => {
+it('opens the thread when its notification is clicked', async () => {
   await test.page.evaluate(() =>
     Object.defineProperty(Notification.prototype, 'onclick', {
       set(click: () => void) {
@@ -238,7 +238,7 @@ it("opens a notification's thread when it is clicked", async () => {
   await expect.poll(() => heard(test.page, 'onThreadOpenRequested')).toEqual([{ threadId: 'thread-1' }])
 })
 
-it("keeps the browser's shortcuts from acting, after the page has had them", async () => {
+it("blocks the browser's own shortcuts, after the page has received the keys", async () => {
   const prevented = await test.page.evaluate(() => {
     const seen: boolean[] = []
     addEventListener('keydown', (event) => seen.push(event.defaultPrevented))

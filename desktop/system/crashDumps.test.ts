@@ -14,14 +14,14 @@ it.each([
   ['https://crashes.example/7', undefined],
   ['file:///key@x/7', undefined],
   ['', undefined],
-])('reads the receiver %j', (receiver, address) => {
+])('reads the address for crash reports %j', (receiver, address) => {
   expect(dumpAddress(receiver)).toBe(address)
   const env = { QUORVANE_CRASH_REPORTS_URL: receiver }
   expect(crashReceiver(env)).toBe(address ? receiver : '')
   expect(crashReceiver({ ...env, DO_NOT_TRACK: '1' })).toBe('')
 })
 
-it('has memory written and sent only as long as the user wants that, and keeps none of it', async () => {
+it('writes and sends crash dumps only while the user allows it, and deletes them afterwards', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-dumps-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const dump = join(folder, 'pending', 'a.dmp')

@@ -9,7 +9,7 @@ const HOSTILE = '/my $(id) `id` "files" \\ 100%f/start.mjs'
 const variables = { PATH: '/usr/bin:/opt/node 24/bin', CHROMIUM_PATH: '/opt/my browser' }
 const login = { home: '/home/grace', variables, command: ['/usr/bin/node', HOSTILE] }
 
-it('names a program to a Linux desktop so that it gets each argument as it is', () => {
+it('writes an autostart file for Linux that passes on each argument unchanged', () => {
   const { path, content } = loginFile('linux', login)
   expect(path).toBe('/home/grace/.config/autostart/quorvane.desktop')
   expect(loginFile('linux', { ...login, configHome: '/conf' }).path).toBe('/conf/autostart/quorvane.desktop')
@@ -26,14 +26,14 @@ it('names a program to a Linux desktop so that it gets each argument as it is', 
   ])
 })
 
-it('names it to a Mac', () => {
+it('writes a launch agent for macOS', () => {
   const { path, content } = loginFile('darwin', { ...login, command: ['/usr/bin/node', '/a <b> & c'] })
   expect(path).toBe('/home/grace/Library/LaunchAgents/quorvane.plist')
   expect(content).toContain('<string>/a &lt;b&gt; &amp; c</string>')
   expect(content).toContain('<key>CHROMIUM_PATH</key><string>/opt/my browser</string>')
 })
 
-it('keeps the list of Windows as the settings say', () => {
+it('adds and removes the autostart entry of Windows when the setting changes', () => {
   const command = (more: readonly string[]) => ['C:\\Program Files\\node.exe', 'C:\\q\\start.mjs', ...more]
   const settings = { launchAtStartup: true, startMinimized: true }
   expect(runKeyCommand(settings, command).args.at(-1)).toBe(

@@ -21,7 +21,7 @@ describe.each([
   ['darwin', '/work/'],
   ['win32', 'C:\\work\\'],
 ] as const)('on %s', (platform, folder) => {
-  it('keeps a hostile name out of every script', () => {
+  it('passes a hostile file name as data, never as part of a script', () => {
     const { openFile, openFolder, reveal, pickFolder } = systemCommands(platform)
     const path = folder + HOSTILE
     // The path must stay exactly as it is: with an added backslash, Windows would open it as a folder.
@@ -50,7 +50,7 @@ describe.each([
 })
 
 it.each(['linux', 'darwin'] as const)(
-  'knows a link that %s may hand back to our own browser',
+  'expects links to come back to our own browser only on macOS (%s)',
   async (platform) => {
     const { openExternal, isReturned } = systemWith({}, platform)
     await openExternal('https://example.com')
@@ -64,7 +64,7 @@ it.each([
   ['darwin', '/work/Run.app', ['open', '-R', '/work/Run.app']],
   ['win32', 'C:\\work\\run.exe', ['explorer', '/select,', 'C:\\work\\run.exe']],
   ['win32', 'C:\\work\\a,calc.exe', ['rundll32', 'url.dll,FileProtocolHandler', 'C:\\work\\']],
-] as const)('reveals on %s %s without running it', (platform, path, expected) => {
+] as const)('on %s, reveals %s without running it', (platform, path, expected) => {
   const { program, args } = systemCommands(platform).reveal(path)
   expect([program, ...args]).toEqual(expected)
 })
@@ -74,7 +74,7 @@ it.each<[string, Record<string, string>, unknown]>([
   ['the next where the first is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
   ['no second one after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
   ['none, and names the remedy', {}, expect.stringContaining('Install zenity or kdialog')],
-])('asks for a folder with %s', async (_name, installed, expected) => {
+])('chooses a dialog for picking a folder: %s', async (_name, installed, expected) => {
   const { pickFolder } = systemWith({
     ask: ({ program }) =>
       commandRunner.ask(
@@ -93,14 +93,14 @@ it.each([
   ['opens', 'process.exitCode = 0', undefined],
   ['stays', 'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)', undefined],
   ['finds nothing that could open it', 'process.exitCode = 3', 'No program on this computer opens that.'],
-])('tells when the program %s', async (_name, script, failure) => {
+])('reports whether a file could be opened when the program %s', async (_name, script, failure) => {
   const start = () =>
     commandRunner.start({ program: process.execPath, args: ['-e', script], tellsFailure: true })
   const { openFile } = systemWith({ start })
   expect(await openFile('/notes.pdf').catch((error: Error) => error.message)).toBe(failure)
 })
 
-it('starts programs in the environment of the user, not in that of npm start', async () => {
+it("starts programs in the user's environment, not in that of npm start", async () => {
   const args = ['--print', 'String(process.env.NODE_ENV)']
   expect(process.env.NODE_ENV).toBe('test')
   expect(await commandRunner.ask({ program: process.execPath, args })).toBe('undefined\n')

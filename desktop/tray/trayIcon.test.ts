@@ -58,7 +58,7 @@ async function startPanel() {
 }
 
 it.skipIf(!sessionBusDaemon)(
-  'says in a panel that starts later what agents do, opens the window and ends the host',
+  'the tray icon shows what agents do, opens the window and quits, even if the panel starts later',
   async () => {
     await startSessionBus()
     const icon = readFileSync(new URL('../../renderer/public/icons/icon-192.png', import.meta.url))

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { Windows } from './openWindows.ts'
 import { createQuickComposer } from './quickComposer.ts'
 
-it('is not told of being shown once it has been asked to go again', async () => {
+it('the quick composer is not notified of being shown if it was dismissed meanwhile', async () => {
   const told: string[] = []
   let finishShowing = () => {}
   const shown = new Promise<void>((resolve) => (finishShowing = resolve))

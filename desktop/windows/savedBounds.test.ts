@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { boundsWithinReach } from './boundsWithinReach.ts'
 import { openSavedBounds } from './savedBounds.ts'
 
-it('brings a maximised window back on the screen that it filled', () => {
+it('restores a maximised window on the screen that it filled', () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-bounds-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const bounds = openSavedBounds(join(folder, 'bounds.json'))
@@ -28,6 +28,6 @@ it.each([
   ['on a screen to the right', { left: 2000, top: 80 }, { left: 540, top: 80 }],
   ['on a screen to the left', { left: -1900, top: 80 }, { left: 0, top: 80 }],
   ['with its title on a screen above', { left: 100, top: -400 }, { left: 100, top: 25 }],
-])('moves a window %s only where nobody could grab it', (_name, place, moved) => {
+])('moves a saved window only if the user could not reach its title bar: %s', (_name, place, moved) => {
   expect(boundsWithinReach({ ...place, ...size }, laptop)).toEqual(moved && { ...moved, ...size })
 })

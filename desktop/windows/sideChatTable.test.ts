@@ -58,7 +58,7 @@ it.each([
     bindSideChat(closeSideChat(started, 'one'), 'one', { prompt: 'Late', threadId: 'child' }),
     { panel: null, panels: [], threadIds: [] },
   ],
-])('%s', (_name, table, expected) => {
+])('the table of side chats %s', (_name, table, expected) => {
   expect(panelStateOf(table)).toMatchObject(expected)
 })
 
@@ -68,7 +68,7 @@ function savedFile(): string {
   return join(folder, 'side-chats.json')
 }
 
-it('has side chats in the panel again after a restart, where none starts by itself', () => {
+it('restores side chats in the panel after a restart, without starting them', () => {
   const file = savedFile()
   const unsent = placeSideChat(closeSideChat(started, 'one'), chat('two', 'b'), 'window')
   saveSideChats(file, unsent)
@@ -82,7 +82,7 @@ it('has side chats in the panel again after a restart, where none starts by itse
 it.each<[string, string[], string[]]>([
   ['keeps a side chat whose window closes, and its panel hidden', ['main'], []],
   ['has one out in its window still when that was only the first to close as the browser ended', [], ['one']],
-])('%s', async (_name, openKinds, detachedIds) => {
+])('the desktop shell %s', async (_name, openKinds, detachedIds) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const find = (kind: string) => (openKinds.includes(kind) ? {} : undefined)

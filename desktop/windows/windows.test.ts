@@ -31,7 +31,7 @@ async function frameOf(page: Page) {
   return { session, ...(await session.send('Browser.getWindowForTarget')) }
 }
 
-it('gives a thread one window, which knows its thread', async () => {
+it('opens one window per thread, and reports which threads have one', async () => {
   await listen(test.page, 'onThreadWindowsChanged')
   const first = await nextWindow(test.context, () => Promise.all([openThread('a'), openThread('a')]))
   const second = await nextWindow(test.context, () => openThread('b'))
@@ -48,7 +48,7 @@ it('gives a thread one window, which knows its thread', async () => {
   expect(await test.page.evaluate(() => shell.focusThreadWindow('a'))).toBe(false)
 })
 
-it.each(['microphone', 'camera'] as const)('may use the %s', async (name) => {
+it.each(['microphone', 'camera'] as const)('grants the page access to the %s', async (name) => {
   const state = () =>
     test.page.evaluate(async (device) => (await navigator.permissions.query({ name: device })).state, name)
   await expect.poll(state).toBe('granted')
@@ -59,7 +59,7 @@ it('opens several windows at once', async () => {
   await expect.poll(() => test.context.pages().length).toBe(4)
 })
 
-it('puts a window beside the one before it, within the screen, and the next one back in the first place', async () => {
+it('opens a window in its last place, within the screen, and another one slightly offset', async () => {
   const placeOf = async (page: Page) => {
     const { left, top } = (await frameOf(page)).bounds
     return { left: left!, top: top! }
@@ -89,7 +89,7 @@ it('puts a window beside the one before it, within the screen, and the next one 
   }
 })
 
-it('shows the window of the browser when somebody asks to see a new tab', async () => {
+it('restores the minimised browser window when a new tab should be shown', async () => {
   const call = (name: 'browserExtractToWindow' | 'browserCreateTab', payload: object[]) =>
     test.page.evaluate((each) => shell.invokeProcedure(each), procedureInvocation(name, payload as never))
   const browser = await nextWindow(test.context, () => call('browserExtractToWindow', []))
@@ -102,7 +102,7 @@ it('shows the window of the browser when somebody asks to see a new tab', async 
   expect(await state()).toBe('normal')
 })
 
-it('lets a window that objects to closing decide for itself', async () => {
+it('lets a page stop its window from closing', async () => {
   const window = await nextWindow(test.context, () => openThread('a'))
   await window.click('body')
   await window.evaluate(() =>
@@ -113,7 +113,7 @@ it('lets a window that objects to closing decide for itself', async () => {
   await untilClosed(window, () => window.evaluate(() => close()))
 })
 
-it('takes a side chat out into a window and back with its draft, and keeps it when its window closes', async () => {
+it('moves a side chat to a window and back with its draft, and keeps it when its window is closed', async () => {
   const source = { id: 'source' } as Thread
   const entry: SideChatEntry = {
     id: 'chat',
@@ -151,7 +151,7 @@ it('takes a side chat out into a window and back with its draft, and keeps it wh
   await expect.poll(state).toMatchObject({ panel: null, detachedIds: [], threadIds: ['child'] })
 })
 
-it('holds what the quick composer sends until the main window is ready, and hides and shows it', async () => {
+it('holds messages from the quick composer until the main window is ready, and toggles it by shortcut', async () => {
   const chord = { darwin: 'Meta+Shift+Space', win32: 'Control+Alt+Space' }[process.platform as string]
   const pressChord = () => test.page.keyboard.press(chord ?? 'Control+Shift+Space')
   await test.page.evaluate(() => shell.notifyQuickComposerMainReady())
@@ -187,7 +187,7 @@ it('holds what the quick composer sends until the main window is ready, and hide
   expect(await heard(quick, 'onQuickComposerDismissRequested')).toHaveLength(1)
 })
 
-it('ends all windows with the main one, loses nothing, and opens where it was', async () => {
+it('closes all windows with the main one, loses no data, and reopens the main one in its place', async () => {
   const other = await nextWindow(test.context, () => openThread('a'))
   const lastWords = procedureInvocation('dbSetState', ['last-words', 'Kept'])
   await other.evaluate((call) => addEventListener('pagehide', () => shell.invokeProcedure(call)), lastWords)
@@ -216,7 +216,7 @@ it('ends all windows with the main one, loses nothing, and opens where it was', 
   ).toBe('Kept')
 })
 
-it('comes back with its windows when the browser crashes, but not again and again', async () => {
+it('reopens the windows when the browser crashes, but gives up if it crashes again', async () => {
   const crash = async () => {
     const browser = test.context.browser()!
     const session = await browser.newBrowserCDPSession()
