@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { testFolder } from '../host/git/testRepository.ts'
 import { SESSION_FILE_VARIABLE } from '../renderer/contracts/wire/interfaceNote.ts'
 
-it('writes down the conversation in sight, also while one of its sub-agents is, and what it asks', async () => {
+it('records which OpenCode session is visible, and whether it works, waits for the user or is done', async () => {
   const file = join(testFolder().path, 'session.json')
   process.env[SESSION_FILE_VARIABLE] = file
   const { default: plugin } = await import('./openCodeNotes.ts')

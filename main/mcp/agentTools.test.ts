@@ -21,7 +21,7 @@ const ODD_SERVER = `require('node:readline').createInterface({ input: process.st
   if (results[method]) console.log(JSON.stringify({ jsonrpc: '2.0', id, result: results[method] }))
 })`
 
-it('names tools so that an agent takes them and none is another', () => {
+it('gives each tool a unique name that agents accept', () => {
   expect(commandCodeMcpToolName('notes db', 'search all')).toBe('mcp__notes_db__search_all_268080524399')
   const long = commandCodeMcpToolName('notes', 'x'.repeat(80))
   expect(long).toMatch(/^[\w-]{51}_[0-9a-f]{12}$/)
@@ -29,7 +29,7 @@ it('names tools so that an agent takes them and none is another', () => {
   expect(dot).not.toBe(blank)
 })
 
-it('gives each agent results in its own form', () => {
+it("converts a tool's result to the format of each agent", () => {
   const image = { type: 'image', mimeType: 'image/png', data: 'AAAA' }
   const app = { uri: 'ui://a', mimeType: 'text/html;profile=mcp-app', text: '<p>Hi' }
   const result = {
@@ -49,7 +49,7 @@ it('gives each agent results in its own form', () => {
   expect(() => piMcpToolResult(failed)).toThrow('MCP tool failed')
 })
 
-it('registers what can be reached, keeps its secrets from commands, and comes back after a reload', async () => {
+it('registers the tools of reachable servers, hides their secrets, and works again after a reload', async () => {
   const server = (name: string, command: string, args: string[] = []) =>
     McpServerConfigSchema.parse({ id: name, name, transport: { type: 'stdio', command, args } })
   const dough = fileURLToPath(new URL('../../host/testing/mcpAppServer.mjs', import.meta.url))
@@ -81,7 +81,7 @@ it('registers what can be reached, keeps its secrets from commands, and comes ba
   }
 })
 
-it('waits beyond the limit for a tool that tells how far it is', async () => {
+it('waits longer than the time limit for a tool that reports progress', async () => {
   const timeoutMs = 2000
   const about = {
     protocolVersion: '2025-06-18',

@@ -48,7 +48,7 @@ const reply = (response: ServerResponse, { id }: Asked, result: object, headers 
     .writeHead(200, { 'content-type': 'application/json', ...headers })
     .end(JSON.stringify({ jsonrpc: '2.0', id, result }))
 
-it('keeps the session, and takes a new one when the server was started anew', async () => {
+it('keeps the session with a server, and starts a new one after the server was restarted', async () => {
   let sessions = 0
   const { send, said, asked, relay } = await startRelay((message, response) => {
     if (message.method === 'initialize') {
@@ -76,7 +76,7 @@ it('keeps the session, and takes a new one when the server was started anew', as
   ])
 })
 
-it('passes on an answer that comes as a stream, and hides tools', async () => {
+it('passes on a streamed answer, and removes disabled tools from it', async () => {
   const app = { name: 'app', _meta: { ui: { visibility: ['app'] } } }
   const { relay, said } = await startRelay(
     ({ id }, response) => {
@@ -99,7 +99,7 @@ it('passes on an answer that comes as a stream, and hides tools', async () => {
   expect(said[2]).toMatchObject({ id: 2, result: { isError: true } })
 })
 
-it('tells of a late answer once, and the server that nobody waits for it', async () => {
+it('reports a timeout to the agent once, and cancels the request on the server', async () => {
   const { send, said, methods } = await startRelay(
     (message, response) => {
       if (message.method !== 'slow') return response.writeHead(202).end()
@@ -113,7 +113,7 @@ it('tells of a late answer once, and the server that nobody waits for it', async
   expect(said).toEqual([{ jsonrpc: '2.0', id: 1, error: { code: -32001, message: 'Request timed out' } }])
 })
 
-it('says nothing of what the agent cancelled, nor of what a second request replaced', async () => {
+it('sends no answer to a request that the agent has cancelled or replaced', async () => {
   const { send, said, methods } = await startRelay((message, response) => {
     if (message.method === 'quick') reply(response, message, {})
     else if (message.id === undefined) response.writeHead(202).end()
@@ -138,7 +138,7 @@ it.each([
     },
     'was interrupted',
   ],
-])('tells the agent of %s', async (_name, answer, reason) => {
+])('reports %s to the agent', async (_name, answer, reason) => {
   const { send, said } = await startRelay((_message, response) => answer(response))
   send({ id: 1, method: 'tools/list' })
   await expect

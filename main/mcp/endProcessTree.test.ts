@@ -5,7 +5,7 @@ import { pathToFileURL } from 'node:url'
 import { expect, it } from 'vitest'
 import { isProcessAlive } from './endProcessTree.ts'
 
-it('ends a program that was started the moment before its starter was killed', async () => {
+it('ends a program that was started just before its parent was killed', async () => {
   const module = new URL('endProcessTree.ts', import.meta.url).href
   const starter = `
     import { spawn } from 'node:child_process'

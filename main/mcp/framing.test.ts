@@ -29,7 +29,7 @@ async function open() {
   return { input, output, transport, heard, errors, settled }
 }
 
-it('reads both framings, wherever the bytes are cut', async () => {
+it('reads messages in both framings, wherever the data is split', async () => {
   const sent = [message(1), message(2), message(3), message(4)]
   const bytes = Buffer.from(
     line(sent[0]) + withLength(sent[1]) + withLength(sent[2], 'X-More: 1\r\n') + `\r\n${line(sent[3])}`,
@@ -44,7 +44,7 @@ it('reads both framings, wherever the bytes are cut', async () => {
   }
 })
 
-it('answers in the framing that was last heard', async () => {
+it('answers in the framing of the last message that it received', async () => {
   const { input, output, transport, settled } = await open()
   const answer = message(9) as JSONRPCMessage
   input.write(withLength(message(1)))
@@ -62,7 +62,7 @@ it.each([
   ['a line without end', 'x'.repeat(10_485_761), 'MCP stdio frame too large'],
   ['no JSON', 'hello\n', /JSON/],
   ['no message', '{"hello":1}\n', /./],
-])('gives up at %s', async (_name, text, error) => {
+])('reports an error and closes the connection after %s', async (_name, text, error) => {
   const { input, transport, errors, settled } = await open()
   input.write(text)
   await settled()
@@ -70,7 +70,7 @@ it.each([
   await expect(transport.send(message(1) as JSONRPCMessage)).rejects.toThrow('MCP stdio transport closed')
 })
 
-it('takes a frame of the greatest size in small pieces', async () => {
+it('reads a message of almost the maximum size in small pieces', async () => {
   const { input, heard, settled } = await open()
   const bytes = Buffer.from(line(message(1, 'x'.repeat(10_000_000))))
   for (let start = 0; start < bytes.length; start += 65_536)
@@ -79,7 +79,7 @@ it('takes a frame of the greatest size in small pieces', async () => {
   expect(heard).toHaveLength(1)
 })
 
-it('passes over what a server says besides its answers', async () => {
+it('ignores other output that a server writes beside its answers', async () => {
   const besides = [
     '[env] 3 values',
     '{"level":30,"msg":"asked"}',
@@ -98,7 +98,7 @@ it('passes over what a server says besides its answers', async () => {
   await transport.close()
 })
 
-it('tells whoever asked that the answer can not be read, and goes on', async () => {
+it('reports an invalid response to the client that made the request, and continues', async () => {
   const input = new PassThrough()
   const transport = new FramedStdioTransport(input, new PassThrough(), undefined, true)
   const heard: JSONRPCMessage[] = []

@@ -9,7 +9,7 @@ const LIMIT_MS = 2000
 const STEPS = [1, 2, 3, 4, 5, 6, 7, 8, 9, 10]
 const anything = z.looseObject({})
 
-it('waits beyond the limit for a tool that tells how far it is, and passes that on', async () => {
+it('waits longer than the time limit for a tool that reports progress, and passes the progress on', async () => {
   const server = new Server({ name: 'slow', version: '1' }, { capabilities: { tools: {} } })
   server.setRequestHandler('tools/list', { params: anything }, () => ({ tools: [] }))
   server.setRequestHandler('tools/call', { params: anything }, async (_params, { mcpReq }) => {

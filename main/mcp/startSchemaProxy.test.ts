@@ -32,7 +32,7 @@ async function start(options: { maxSchemaDepth?: number; upstreamStarts?: Promis
 
 const tools = [{ name: 'find', inputSchema: { type: 'object', properties: { a: { pattern: '(' } } } }]
 
-it('changes nothing but the schemas of listed tools', async () => {
+it('changes only the schemas in the list of tools', async () => {
   const { heard, ask, answer } = await start()
   await ask({ method: 'notifications/initialized' })
   await ask({ id: 1, method: 'tools/list' })
@@ -49,7 +49,7 @@ it('changes nothing but the schemas of listed tools', async () => {
     ])
 })
 
-it('never sends what was cancelled while the server started', async () => {
+it('never sends a request that was cancelled while the server was starting', async () => {
   let upstreamStarted: () => void = () => undefined
   const upstreamStarts = new Promise<void>((resolve) => (upstreamStarted = resolve))
   const { heard, ask, proxy } = await start({ upstreamStarts })
@@ -62,7 +62,7 @@ it('never sends what was cancelled while the server started', async () => {
   await expect.poll(() => heard.server).toEqual([{ jsonrpc: '2.0', id: 1, method: 'initialize' }])
 })
 
-it('ends both sides when the server speaks a version that nobody knows', async () => {
+it('closes both connections if the server uses an unknown protocol version', async () => {
   const { heard, ask, answer, hasEnded } = await start()
   await ask({ id: 1, method: 'initialize' })
   await answer({ id: 1, result: { protocolVersion: '1999-01-01' } })

@@ -22,7 +22,7 @@ it.each([
     { $ref: '#/$defs/a', $defs: { a: object({ b: object({}) }) } },
     { type: 'object', ...CUT },
   ],
-])('cuts %s', (_name, limit, inputSchema, expected) => {
+])('shortens the schema of a tool at %s', (_name, limit, inputSchema, expected) => {
   const before = structuredClone(inputSchema)
   const tool = limitToolSchemaDepth({ name: 'grow', description: 'Grows.', inputSchema }, limit)
   expect(tool.inputSchema).toEqual(expected)
@@ -32,12 +32,12 @@ it.each([
   expect(inputSchema).toEqual(before)
 })
 
-it('leaves a tool alone that is shallow enough, references and all', () => {
+it('does not change the schema of a tool that is not too deep', () => {
   const tool = { inputSchema: object({ a: { $ref: '#/$defs/name' } }, { $defs: { name: text } }) }
   expect(limitToolSchemaDepth(tool, 1)).toBe(tool)
 })
 
-it('removes patterns that are no regular expressions, wherever they are', () => {
+it('removes invalid regular expressions from a schema, at any depth', () => {
   const schema = (pattern?: string) => {
     const part = { type: 'string', ...(pattern !== undefined && { pattern }) }
     return object({ a: part, b: { anyOf: [part] } }, { $defs: { c: part }, additionalProperties: false })

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { createNoteTaker } from './noteTaker.ts'
 
-it("tells the session of the user's last message, and what OpenCode does with it", () => {
+it("reports the session of the user's last message, and whether OpenCode works, waits or is done", () => {
   const told: string[] = []
   const { enter, read } = createNoteTaker(({ session_id, state }) => told.push(`${session_id} ${state}`))
   const turn = (sessionID: string, type: string) =>
