@@ -8,6 +8,6 @@ it.each([
   ['answers', 'question_answer', { questions }, 'Which oven?\nThe old one\nToday'],
   ['a proposed plan', 'tool_call', { name: 'ExitPlanMode', args: { plan: '1. Bake' } }, '1. Bake'],
   ['no step', 'tool_call', { name: 'Read', args: { path: 'a.ts' } }, ''],
-])('copies %s', (_name, type, payload, text) => {
+])('the copied conversation contains %s', (_name, type, payload, text) => {
   expect(messageText({ id: 'a', type, state: 'completed', streams: {}, payload } as RuntimeItem)).toBe(text)
 })

@@ -12,7 +12,7 @@ vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<obj
  */
 const restAWhile = () => new Promise((done) => setTimeout(done, 900))
 
-it('asks for the title of a page that somebody rests on, and never sends a query', async () => {
+it("loads a page's title only after hovering over its link, and never for an address with a query", async () => {
   vi.mocked(callHost)
     .mockClear()
     .mockResolvedValue({ title: 'Bread', description: 'How to bake it' } as never)

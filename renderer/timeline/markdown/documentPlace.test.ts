@@ -11,7 +11,7 @@ it.each([
   ['docs/index.md', 'https://example.com/a.png', undefined],
   ['docs/index.md', '//example.com/a.png', undefined],
   ['docs/index.md', '#part', undefined],
-])('from %s, %s means %s', (document, address, path) => {
+])('in the document %s, the link %s leads to %s', (document, address, path) => {
   expect(resolveFromDocument(document, address)).toBe(path)
 })
 
@@ -20,4 +20,4 @@ it.each([
   ['src/cart.ts#L12-L20', 12],
   ['guide.md#L10n', undefined],
   ['src/cart.ts', undefined],
-])('%s means line %s', (address, line) => expect(lineOfAddress(address)).toBe(line))
+])('the address %s contains the line %s', (address, line) => expect(lineOfAddress(address)).toBe(line))

@@ -48,7 +48,7 @@ describe.each(SURFACES)(`every word can be read (QUORVANE_TEXT_SEED=${seed}) in 
     }
   })
 
-  it('of code, mark for mark', { timeout: 900_000 }, () => {
+  it('of code, with all its special characters', { timeout: 900_000 }, () => {
     const sources = [
       // Tests contain Markdown on purpose.
       ...filesIn('renderer', /(?<!\.test)\.(?:tsx?|css)$/),

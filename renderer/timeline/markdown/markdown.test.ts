@@ -58,11 +58,11 @@ it.each([
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])('repair %#', (repair, text, repaired = text) => {
+])('corrects broken or unfinished Markdown, and nothing else (%#)', (repair, text, repaired = text) => {
   expect(repair(text)).toBe(repaired)
 })
 
-it.each(['מוכן', '**מוכן**'])('begins %s where its own script does', (text) => {
+it.each(['מוכן', '**מוכן**'])('aligns %s by the direction of its script', (text) => {
   expect(renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))).toContain('<p dir="auto">')
 })
 
@@ -75,7 +75,7 @@ it.each([
   ['dollars in code', '```\necho $$\n```\n\na', 2],
   ['a footnote', 'a[^1]\n\n[^1]: b', 1],
   ['a definition', '[a]\n\n[a]: /b', 1],
-])('splits %s', (_name, text, count) => {
+])('splits Markdown into blocks: %s', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
   expect([blocks.length, blocks.join('')]).toEqual([count, text])
 })
@@ -84,7 +84,7 @@ it.each([
   ['columns', 3000, 1],
   ['rows', 3, 2000],
 ])(
-  'shows a table of thousands of %s as it is written, since drawing its cells would take too long',
+  'shows a table with thousands of %s as plain text, because rendering it would take too long',
   (_what, columns, rows) => {
     const rowOf = (cell: string) => `|${` ${cell} |`.repeat(columns)}`
     const table = [rowOf('``a``'), rowOf('-'), ...Array.from({ length: rows }, () => rowOf('b'))].join('\n')
@@ -94,7 +94,7 @@ it.each([
   },
 )
 
-it('divides a long word without losing a letter or halving one', () => {
+it('splits a long word without losing or breaking a character', () => {
   const text = `A ${'src/😀'.repeat(3000)} word`
   const pieces = splitLongWords(text)
   expect(pieces.join('')).toBe(text)
@@ -116,7 +116,7 @@ it.each([
   '[note]: careful',
   '[^1]: a note to nothing',
   'handlers[name](event) between ~5 and ~6',
-])('shows %s to the letter', (written) => {
+])('shows the plain text %s unchanged', (written) => {
   expect(shownText(written)).toBe(written)
 })
 
@@ -143,11 +143,11 @@ it.each([
     '<details><summary>Why &lt;Button&gt; fails</summary>Map&lt;string, User&gt; if a &lt;b then</details>',
   ],
   ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
-])('draws %s', (written, html) => {
+])('renders %s', (written, html) => {
   expect(shownHtml(written)).toBe(html)
 })
 
-it('shows an image that is part of the text, and asks before it fetches a foreign one', () => {
+it('shows an embedded image, but loads none from another site without permission', () => {
   const render = (text: string) => renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))
   expect(render('![a](data:image/png;base64,AA==)')).toContain('<img src="data:image/png;base64,AA=="')
   expect(render('![a](https://a.dev/?secret) <img src="https://a.dev/b.png">')).not.toContain('<img')
@@ -158,7 +158,7 @@ it.each([
   ['![a][shot]\n\n[shot]: shots/a.png', '/shop/shots/a.png'],
   ['![a](~/shots/a.png)', '/~/shots/a.png'],
   ['<img src="../a.png?raw=true">', '/a.png'],
-])('finds the picture of %s', (text, path) => {
+])('finds the image file of %s', (text, path) => {
   const context = { markdownImageRoot: '/shop', remoteLocalImageUrl: (url: string) => `shown:${url}` }
   const html = renderToStaticMarkup(
     createElement(ItemMarkdownContext, { value: context }, createElement(ItemMarkdownInner, { text })),
@@ -173,7 +173,7 @@ it.each(['d_{model}', "f'(x^*) = 0", 'O(n log n)', 'S_4^-', ']a, b[', 'speed = d
   },
 )
 
-it('never cuts a character in two', () => {
+it('splits text without breaking a character', () => {
   expect(chunkPlainText(`a${'😀'.repeat(2500)}`).map(({ length }) => length)).toEqual([4095, 906])
 })
 
@@ -182,7 +182,7 @@ it.each([
   ['[a](</home/jo x/100% da.md>)', { kind: 'file', path: '/home/jo x/100% da.md' }],
   ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
   ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
-])('reads the path behind %s', (markdown, target) => {
+])('reads the file path in the link %s', (markdown, target) => {
   // Test both path parsers. The first is used if the host can check whether a path exists, and the second if
   // it can't.
   for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
@@ -211,7 +211,7 @@ it.each([
   expect(parseLocalLinkUrl(urls[0]!)).toEqual(reference)
 })
 
-it('reads the line that an interpreter names in words', () => {
+it("reads the line number in an interpreter's error message", () => {
   const tree = fromMarkdown('File "src/oven.py", line 12, in bake')
   linkifyPathRefs({ parsePathRef: readPathCandidate })(tree)
   const urls: string[] = []
@@ -237,7 +237,7 @@ it.each([
   ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15],
   ['File "src/oven.py", line 12, in bake', 'src/oven.py', 12],
   ['(see cart.ts) line 12', 'cart.ts', undefined],
-])('reads the line in %j', (written, text, line) => {
+])('reads the line number in %j', (written, text, line) => {
   const paths = segmentPlainText(written).flatMap((segment) => (segment.kind === 'path' ? segment : []))
   expect(paths.map(({ text, reference }) => [text, (reference as { line?: number }).line])).toEqual([
     [text, line],
@@ -252,12 +252,12 @@ describe('links', () => {
     [null, `https://github.com/ada/mill/commit/${'a'.repeat(40)}`, 'ada/mill@aaaaaaa'],
     [null, 'https://gitlab.com/ada/mill/-/merge_requests/3', '!3 · ada/mill'],
     ['Home', 'https://a.dev/getting-started_now.html', 'Getting started now'],
-  ])('labels %s at %s', (title, href, label) => {
+  ])('the page %s at %s is shown as %s', (title, href, label) => {
     expect(linkChipLabel(title, href)).toBe(label)
   })
 })
 
-it('reads code as the parser would, at each of its letters', () => {
+it('renders a code block as the Markdown parser does, at any point while it arrives', () => {
   const shown = (text: string) =>
     renderToStaticMarkup(createElement(ItemMarkdownInner, { text, isGrowing: true }))
   const written = '\n  a\tb &amp; <b> \\* `c`\n~~~\n\n ``\n    ```\n````js\n\n   ```` \n\nAfter\n'
@@ -269,7 +269,7 @@ it('reads code as the parser would, at each of its letters', () => {
   }
 })
 
-it('spreads a burst over frames, ends on the whole text and then rests', () => {
+it('reveals a burst of text over several frames, and then stops', () => {
   const reveal = new TextReveal(0)
   reveal.grow(300, 0)
   const lengths: number[] = []
@@ -280,7 +280,7 @@ it('spreads a burst over frames, ends on the whole text and then rests', () => {
   expect(lengths.length).toBeLessThan(100)
 })
 
-it('keeps up with a very fast agent, so that little is left to draw at its end', () => {
+it('keeps up with a very fast agent, so that little text is left to reveal at the end', () => {
   const reveal = new TextReveal(0)
   for (let frame = 1; frame <= 500; frame++) {
     reveal.grow(frame * 80, frame * 16)
@@ -293,7 +293,7 @@ it.each([
   [1, 2],
   [3, 3],
   [6, 6],
-])('shows what comes every %i frames at most %i frames late', (every, framesLate) => {
+])('reveals text that arrives every %i frames at most %i frames late', (every, framesLate) => {
   const reveal = new TextReveal(0)
   const arrived: number[] = []
   const late: number[] = []
@@ -306,7 +306,7 @@ it.each([
   expect(Math.max(...late.slice(50))).toBeLessThanOrEqual(framesLate)
 })
 
-it('highlights a block that grew as it would have whole, and escapes it', async () => {
+it('highlights a growing code block like a complete one, and escapes its HTML', async () => {
   const code = 'a { /* one\n<b> two\n\n*/ color: red }'
   for (let end = 0; end < code.length; end++) await highlightLines(code.slice(0, end), 'css')
   const grown = await highlightLines(code, 'css')

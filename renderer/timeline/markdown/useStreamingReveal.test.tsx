@@ -3,7 +3,7 @@ import { renderHook } from 'vitest-browser-react'
 import { updateInNextFrame } from '../../frame/util/frameOrder.ts'
 import { useStreamingReveal } from './useStreamingReveal.ts'
 
-it('begins to show what came in the frame that takes it in', async () => {
+it('starts to reveal new text in the same frame in which it arrives', async () => {
   const { result, rerender } = await renderHook((text?: string) => useStreamingReveal(text ?? 'One', true))
   await rerender('One two')
   await expect.poll(() => result.current).toBe('One two')

@@ -7,7 +7,7 @@ import { useImageSitesStore } from './useImageSitesStore.ts'
 vi.mock('../../frame/controls/askToConfirm.ts', () => ({ askToConfirm: vi.fn(async () => true) }))
 afterEach(stopFakeHosts)
 
-it("asks again for an image in the host's own network once its site is trusted", async () => {
+it('requests an image from the local network again once the user trusts its site', async () => {
   const host = startFakeHost({
     fetchImage({ isOwnNetwork }: { isOwnNetwork?: boolean }) {
       if (!isOwnNetwork) throw Object.assign(new Error('No.'), { code: 'own_network' })
@@ -21,7 +21,7 @@ it("asks again for an image in the host's own network once its site is trusted",
   expect(host.calls).toHaveLength(2)
 })
 
-it('asks again, while it is shown, for an image that failed on a bad line', async () => {
+it('retries a visible image that failed because of a connection error', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   let isReachable = false
@@ -42,7 +42,7 @@ it('asks again, while it is shown, for an image that failed on a bad line', asyn
   leave()
 })
 
-it("asks only once whether to load an image from the host's own network, though the line is bad", async () => {
+it('asks the user only once whether to load an image from the local network, even if loading fails', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const host = startFakeHost({

@@ -4,7 +4,7 @@ import { createImageReadiness } from '../../runtime/images/imageReadiness.ts'
 import { ImageResolutionCache } from '../../runtime/images/imageResolutionCache.ts'
 import { createImageResource, useImageVariantUrl } from './imageResource.ts'
 
-it('shows an image that was lost on its way once the line is back, without a new look at its thread', async () => {
+it('shows an image once the connection is back, without reopening the thread', async () => {
   let losses = 2
   const cache = new ImageResolutionCache({
     fetchBytes: async () => {

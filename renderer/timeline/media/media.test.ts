@@ -18,11 +18,11 @@ it.each([
   ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
   ['[b](https://a.dev/b.zip)', undefined],
   ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
-])('points %j at its file', (text, rewritten = text) => {
+])('resolves the file paths in %j', (text, rewritten = text) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
 })
 
-it('finds what a text shows, and nothing that it hides', () => {
+it('finds the visible links and media in a text, but none in comments or code', () => {
   const text =
     '[a][r] <source src=no> <video><source src="b?c&amp;d"></video> <!-- <img src=no> --> `![](no)`\n\n[r]: /a'
   expect(scanMarkdownLinks(text).map(({ kind, href }) => `${kind} ${href}`)).toEqual([
@@ -37,7 +37,7 @@ it.each([
   ['[How it rises](https://a.dev/dough.MP4?t=3)', 'https://a.dev/dough.MP4?t=3'],
   ['<video src="https://a.dev/dough"></video>', 'https://a.dev/dough'],
   ['[The oven](src/oven.ts) and `![](no.png)`', ''],
-])('collects what the answer %j shows', (text, expected) => {
+])('collects the images and videos in the answer %j', (text, expected) => {
   const item = {
     type: 'assistant_message',
     state: 'completed',
@@ -54,7 +54,7 @@ it.each([
   [{ kind: 'posix', path: '/shop' }, '/Shop/a.png', 'external /Shop/a.png'],
   [{ kind: 'posix', path: '/shop' }, '/shopping/a.png', 'external /shopping/a.png'],
   [{ kind: 'posix', path: '/' }, '/a/./b.png', 'project a/b.png'],
-])('asks %j for %s', (location, file, asked) => {
+])('for a project in %j, requests the file %s as %s', (location, file, asked) => {
   const { access, path } = chatMediaRequest(location as ProjectLocation, file)
   expect(`${access} ${path}`).toBe(asked)
 })
@@ -75,20 +75,20 @@ describe('a media source', () => {
     }
   }
 
-  it('lives on while it is renewed', async () => {
+  it('is kept while it is renewed in time', async () => {
     const { release } = keep('a')
     await vi.advanceTimersByTimeAsync(600_000)
     expect(release).not.toHaveBeenCalled()
   })
 
-  it('tries again after a wrong answer, and fails at its end', async () => {
+  it('is requested again after a wrong answer, and fails when it expires', async () => {
     const { renew, onChange } = keep('another')
     await vi.advanceTimersByTimeAsync(60_000)
     expect(renew).toHaveBeenCalledTimes(3)
     expect(onChange).toHaveBeenLastCalledWith({ failed: true })
   })
 
-  it('is given back when it comes too late', async () => {
+  it('is released if it arrives after the viewer was closed', async () => {
     const { stop, release, onChange } = keep('a')
     stop()
     await vi.advanceTimersByTimeAsync(0)
@@ -96,7 +96,7 @@ describe('a media source', () => {
   })
 })
 
-describe('gestures', () => {
+describe('gestures in the image viewer', () => {
   const box = { width: 400, height: 400 }
   const create = (image = box, naturalWidth = 400) =>
     new LightboxGestures({ measure: () => ({ stage: box, image, naturalWidth }), onChange: () => undefined })
@@ -106,14 +106,14 @@ describe('gestures', () => {
     [48, 5, -1],
     [-47, 0, 0],
     [-60, 55, 0],
-  ])('a swipe by %i, %i steps by %i', (x, y, step) => {
+  ])('a swipe by %i, %i changes the image by %i', (x, y, step) => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.move(1, { x, y }, true)
     expect(gestures.up(1)).toBe(step)
   })
 
-  it('pinches, then pans up to the edge and never swipes', () => {
+  it('pinching zooms, and dragging then moves the image up to its edge instead of changing it', () => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.down(2, { x: 50, y: 0 }, true)
@@ -127,7 +127,7 @@ describe('gestures', () => {
   it.each([
     ['a photo', box, 2, 4],
     ['the picture of a whole page, up to its own size', { width: 40, height: 400 }, 30, 30],
-  ])('enlarge %s', (_name, image, atDoubleClick, largest) => {
+  ])('zooming enlarges %s', (_name, image, atDoubleClick, largest) => {
     const gestures = create(image, 1200)
     gestures.toggle({ x: 0, y: 0 })
     expect(gestures.transform.scale).toBe(atDoubleClick)

@@ -21,7 +21,7 @@ const request = { itemId: 'prompt', userItemId: 'prompt', seen: seenNow() }
 
 afterEach(() => void vi.useRealTimers())
 
-test('repeats a call that got no answer under its key, and an answered one under a new key', async () => {
+test('repeats an unanswered request with the same key, and an answered one with a new key', async () => {
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockRejectedValueOnce(new Error('offline'))
@@ -35,7 +35,7 @@ test('repeats a call that got no answer under its key, and an answered one under
   expect([second === first, third === first]).toEqual([true, false])
 })
 
-test('a double press reverts once', async () => {
+test('reverts only once on a double click', async () => {
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockResolvedValue({ outcome: 'completed' })
@@ -48,7 +48,7 @@ test('a double press reverts once', async () => {
   expect(revertCheckpoint).toHaveBeenCalledOnce()
 })
 
-test('gives the message back though the answer got lost, and the message left the conversation meanwhile', async () => {
+test("returns a reverted message to the composer even if the host's answer was lost", async () => {
   vi.useFakeTimers()
   addPrompt()
   const revertCheckpoint = vi
@@ -65,7 +65,7 @@ test('gives the message back though the answer got lost, and the message left th
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
 
-test('a page that was reloaded meanwhile gives the message back as soon as the host lacks it, and once', async () => {
+test('after a reload, returns a reverted message once, as soon as the host no longer has it', async () => {
   vi.useFakeTimers()
   addPrompt()
   const revertCheckpoint = () =>
@@ -87,7 +87,7 @@ test('a page that was reloaded meanwhile gives the message back as soon as the h
   expect(take('thread')).toBeUndefined()
 })
 
-test('leaves it to the conversation whether a message was taken back once the host stays away', async () => {
+test('if the host stays unreachable, checks later whether the message was reverted', async () => {
   vi.useFakeTimers()
   addPrompt()
   const isOpen = () => isRevertOpen('thread')(useDraftRestoreStore.getState())
@@ -105,7 +105,7 @@ test('leaves it to the conversation whether a message was taken back once the ho
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
 
-test('offers the files only beside their thread, and until the user goes on there', async () => {
+test('offers to restore reverted files only while their thread is visible and was not continued', async () => {
   const close = vi.spyOn(toast, 'close')
   const offered = vi.spyOn(toast, 'info').mockReturnValueOnce('first').mockReturnValueOnce('second')
   const threads = [testThread('thread'), testThread('other')]
@@ -123,7 +123,7 @@ test('offers the files only beside their thread, and until the user goes on ther
   offered.mockRestore()
 })
 
-test('offers the files again when they could not be brought back, but not those that others have changed since', async () => {
+test('offers to restore files again after a failure, but not if others have changed them', async () => {
   const offered = vi.spyOn(toast, 'info')
   useAppStore.setState({ view: { kind: 'thread', panes: ['thread'] } })
   await revertOneFile()

@@ -30,7 +30,7 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
   )
 }
 
-it('asks about files each time, also those who want no questions about the conversation', async () => {
+it('asks before reverting files, even if the user disabled the question for conversations', async () => {
   localStorage.clear()
   vi.mocked(callHost).mockResolvedValue({ files: [], pushed: [] } as never)
   revertCheckpoint.mockClear()
@@ -58,7 +58,7 @@ it('asks about files each time, also those who want no questions about the conve
   expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: ['agents.ts'] })
 })
 
-it('takes no file back before it has named it, however quick the answer', async () => {
+it('reverts no file that it has not listed before, even if the user confirms at once', async () => {
   localStorage.clear()
   revertCheckpoint.mockClear()
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })
@@ -77,7 +77,7 @@ it('takes no file back before it has named it, however quick the answer', async 
   expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: [] })
 })
 
-it('tells the host what was seen at the press, not what has arrived while it looked for files', async () => {
+it('sends the host what the user had seen when confirming, not what arrived afterwards', async () => {
   localStorage.clear()
   revertCheckpoint.mockClear()
   useAppStore.setState({
@@ -95,7 +95,7 @@ it('tells the host what was seen at the press, not what has arrived while it loo
   await expect.poll(() => revertCheckpoint.mock.lastCall?.[0].asSeen).toEqual({ epoch: 'run', seq: 5 })
 })
 
-it('shows those who want no questions that it is at work, until it is done', async () => {
+it('shows the progress of a revert if the confirmation is disabled', async () => {
   localStorage.clear()
   localStorage.setItem('quorvane-skip-revert-confirmation', '1')
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })

@@ -22,7 +22,7 @@ class Scroller {
 it.each([
   ['comes back to the prompt that stood at the top', false, 500],
   ['leaves a user alone who scrolls meanwhile', true, 200],
-])('%s after the terminal below was away with the pane', (_name, doesScroll, top) => {
+])('%s after a pane with a terminal was closed and reopened', (_name, doesScroll, top) => {
   const scroller = new Scroller()
   const scroll = new ChatScroll(() => ({
     scroller: scroller as unknown as HTMLElement,

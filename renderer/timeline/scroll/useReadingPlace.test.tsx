@@ -9,7 +9,7 @@ import { useReadingPlace } from './useReadingPlace.ts'
 it.each([
   ['goes back to where the user read', undefined, true],
   ['stays at the end where the user writes meanwhile', 'keydown', false],
-])('%s, once the history is there', async (_name, deed, isReturning) => {
+])('%s, once the history is loaded', async (_name, deed, isReturning) => {
   keepReadingPlace('a', { itemId: 'further up', top: 0 })
   const given = {
     threadId: 'a',
@@ -27,7 +27,7 @@ it.each([
   expect(result.current).toBe(isReturning)
 })
 
-it('goes back to the same line of a long answer in a narrower pane: it stood screens further up', async () => {
+it('returns to the same line of a long answer, even if the pane has become narrower', async () => {
   const scroller = document.createElement('div')
   const row = document.createElement('div')
   row.dataset.chatVirtualRow = ''

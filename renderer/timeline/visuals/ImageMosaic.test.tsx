@@ -12,7 +12,7 @@ const picture = {
   alt: 'A',
 }
 
-it('shows further images at the last tile until Escape, which goes no further', async () => {
+it('shows more images at the last tile until Escape is pressed, which does nothing else', async () => {
   const onKeyDown = vi.fn()
   await render(
     <div onKeyDown={onKeyDown}>

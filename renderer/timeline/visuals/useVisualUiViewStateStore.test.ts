@@ -16,7 +16,7 @@ const panel = (threadId: string, fields: Partial<VisualUiViewState> = {}): Visua
   ...fields,
 })
 
-describe('what users did with drawn panels', () => {
+describe('the saved state of visuals', () => {
   beforeEach(() => {
     vi.resetModules()
     vi.stubGlobal('localStorage', createTestWebStorage())
@@ -34,7 +34,7 @@ describe('what users did with drawn panels', () => {
     }
   }
 
-  it('survives a reload, but for threads without a host', async () => {
+  it('survives a reload, except in threads without a host', async () => {
     const first = await load()
     first.put(first.key('a'), panel('a', { inputs: [['size', 3]], checked: [['0/step-1', true]] }))
     const { hostId: _host, ...homeless } = panel('b')
@@ -45,7 +45,7 @@ describe('what users did with drawn panels', () => {
     ])
   })
 
-  it('keeps what another window has written meanwhile', async () => {
+  it('includes what another window has saved meanwhile', async () => {
     const window = new EventTarget()
     vi.stubGlobal('window', window)
     const first = await load()
@@ -60,7 +60,7 @@ describe('what users did with drawn panels', () => {
     expect([...(await load()).entries().values()]).toEqual([panel('b'), panel('a')])
   })
 
-  it('keeps the newest, and those that were looked at', async () => {
+  it('is kept for the newest and the recently used visuals', async () => {
     const { put, touch, key, entries } = await load()
     for (let index = 0; index < 128; index++) put(key(`t${index}`), panel(`t${index}`))
     touch(key('t0'))
@@ -70,7 +70,7 @@ describe('what users did with drawn panels', () => {
     expect(entries().has(key('t1'))).toBe(false)
   })
 
-  it('reads what an older client left, and leaves it as it is', async () => {
+  it('is read from the format of an older version, which stays unchanged', async () => {
     const former = JSON.stringify({
       version: 1,
       entries: [
@@ -88,7 +88,7 @@ describe('what users did with drawn panels', () => {
     expect(localStorage.getItem(KEY)).toContain('"version":2')
   })
 
-  it('does not write over what it cannot read', async () => {
+  it('does not overwrite data of a newer version', async () => {
     const newer = JSON.stringify({ version: 3, entries: [] })
     localStorage.setItem(KEY, newer)
     const { entries, put, key } = await load()

@@ -6,7 +6,7 @@ import { tableAsText, tableRows } from './native/tableRows.ts'
 import { findMcpAppResource } from '../../contracts/records/extensions/mcpAppResource.ts'
 import { splitAssistantText } from './splitAssistantText.ts'
 
-it('cuts visuals out of an answer, but not out of its code', () => {
+it('separates visuals from the text of an answer, but not those inside code blocks', () => {
   const code = '~~~\n```quorvane-html-v1\n~~~\n'
   expect(
     splitAssistantText(
@@ -51,27 +51,27 @@ it.each([
   expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(isValid)
 })
 
-it('has no number where a step has none', () => {
+it('returns no result for a formula if one of its steps has none', () => {
   const infinite: Formula = { op: 'divide', args: [1, 0] }
   expect(evaluateNativeVisualFormula({ op: 'min', args: [infinite, 1] }, new Map())).toBeNull()
 })
 
-it('snaps to the steps of an input', () => {
+it('rounds a value to the steps of an input', () => {
   expect([0.31, 7].map((value) => snapToInputGrid(input, value))).toEqual([0.3, 1])
 })
 
-it('puts a node after all that lead to it', () => {
+it("places a diagram's node after all nodes that lead to it", () => {
   expect(layerDiagramNodes(graph('ab', 'ac', 'bc'))?.get('c')).toBe(2)
 })
 
-it('sorts numbers first and gaps last, whatever the direction', () => {
+it('sorts a table with numbers first and gaps last, in either direction', () => {
   const rows = [[{ input: 'gone' }], ['a'], [1], ['b'], [2]]
   const view = { query: '', sort: { column: 0, direction: 'descending' as const } }
   const sorted = tableRows({ type: 'table', columns: [{ label: 'a' }], rows }, new Map(), view, 'en')
   expect(sorted.map(({ texts }) => texts[0])).toEqual(['2', '1', 'b', 'a', '–'])
 })
 
-it('copies nothing that a spreadsheet would run', () => {
+it('copies a table without formulas that a spreadsheet would run', () => {
   expect(tableAsText([[' =1', -1, 'a\t"']])).toBe(`' =1\t-1\t"a\t"""`)
 })
 
@@ -79,7 +79,7 @@ it.each([
   [{ mimeType: 'Text/HTML; profile=mcp-app', blob: btoa('<p>') }, '<p>'],
   [{ mimeType: 'text/html', text: '<p>' }, undefined],
   [{ mimeType: 'text/html;profile=mcp-app', blob: btoa('\xff') }, undefined],
-])('reads the app of %j', (resource, html) => {
+])('reads the HTML of an MCP app from %j', (resource, html) => {
   expect(
     findMcpAppResource({ content: [{ type: 'resource', resource: { uri: 'ui://a', ...resource } }] })?.text,
   ).toBe(html)

@@ -13,7 +13,7 @@ it.each([
   ['an answer', 'at total (src/cart.ts:15:21)', ItemMarkdownInner, '15:21'],
   ['code in an answer', 'at total (`src/cart.ts:15:21`)', ItemMarkdownInner, '15:21'],
   ['an answer with lines', 'at total (src/cart.ts:15-21)', ItemMarkdownInner, '15-21'],
-])('keeps the whole place in a file with its name in %s', async (_where, text, Text, lines) => {
+])('shows a file and its line numbers as one button in %s', async (_where, text, Text, lines) => {
   const { container } = await render(
     <ItemMarkdownContext value={{ openProjectRelativePath: () => undefined }}>
       <Text text={text} />
@@ -29,7 +29,7 @@ it.each([
 it.each([
   ['[cart.ts:12](src/cart.ts#L12)', 'cart.ts · L12'],
   ['[the total](src/cart.ts#L12)', 'the total · L12'],
-])('shows the line of %s once', async (text, name) => {
+])('shows the line number of %s only once', async (text, name) => {
   await render(
     <ItemMarkdownContext value={{ openProjectRelativePath: () => undefined }}>
       <ItemMarkdownInner text={text} />
@@ -38,7 +38,7 @@ it.each([
   await expect.element(page.getByRole('button', { name, exact: true })).toBeVisible()
 })
 
-it('links only files that exist, also where a thread belongs to no project', async () => {
+it('links only files that exist, even in a thread without a project', async () => {
   const asked = new Set<string>()
   vi.mocked(callHost).mockImplementation((async (_name: string, { paths }: { paths: string[] }) => {
     for (const path of paths) asked.add(path)

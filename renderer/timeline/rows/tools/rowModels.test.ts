@@ -8,7 +8,7 @@ import { activityRowModel, describeWebSearchCall } from './rowModels.ts'
 
 const recordings = new URL('../../../state/conversation/items/recordings/', import.meta.url)
 
-test.each(readdirSync(recordings))('every step of %s has a line, and details in words', (name) => {
+test.each(readdirSync(recordings))('every step in %s has a title, and details without raw JSON', (name) => {
   const lines = readFileSync(new URL(name, recordings), 'utf8').trim().split('\n')
   const events = lines.map((line) => ({ ...(JSON.parse(line) as RuntimeEvent), threadId: name }))
   useAppStore.getState().applyRuntimeEvents(
@@ -32,12 +32,12 @@ test.each([
   ['cd /work/tides && rm -rf data', 'Run: cd /work/tides && rm -rf data'],
   ['cd .. && npm install rye', 'Install packages: cd .. && npm install rye'],
   ['npm test\nrm -rf data', 'Run: npm test ↵ rm -rf data'],
-])("a row shows %s as %s, whose folder is left out only if it is the thread's own", (command, title) => {
+])("shows %s as %s, and omits the folder only if it is the thread's own", (command, title) => {
   const item = { id: 'a', type: 'command_execution', state: 'completed', payload: { command }, streams: {} }
   expect(activityRowModel(item as RuntimeItem, { kind: 'posix', path: '/work/bakery' })?.title).toBe(title)
 })
 
-test("a server's answer reads as text, though it is JSON inside a block inside a record", () => {
+test("shows a server's answer as text, even if it is JSON inside JSON", () => {
   const result = { content: [{ type: 'text', text: '{"issues":[{"id":42,"title":"Too fast"}]}' }] }
   const payload = { name: 'mcp__tracker__find', args: { text: 'retry' }, result }
   const model = activityRowModel({
@@ -58,7 +58,7 @@ test.each([
   ['Two hits:\n## One', true],
   ['# Reads the cart.\nimport json\n\nprint(1)', false],
   ['{"id":1234567890123456789,"text":"at 1234567890123456789"}', false],
-])('draws %j as it is meant', (text, renderAsMarkdown) => {
+])('decides whether to render %j as Markdown', (text, renderAsMarkdown) => {
   const payload = { name: 'mcp__tracker__find', result: { content: [{ type: 'text', text }] } }
   const model = activityRowModel({
     id: 'a',

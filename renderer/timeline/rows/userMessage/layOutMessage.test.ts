@@ -13,7 +13,7 @@ const lay = (text: string) =>
     block.kind === 'fence' ? `{fence ${block.lang}|${block.text}}` : block.pieces.map(spell).join(''),
   )
 
-test('keeps code that was pasted without a fence, mark for mark', () => {
+test('keeps pasted code unchanged, even without a code fence', () => {
   const code =
     '  const area = x*2*3 // __dirname\n\n\tif (a < b) { f(**kwargs, *args) }\n# Title\n| a | b |\n$HOME <Button> src/**/*.ts\n'
   expect(lay(code).join('\n')).toBe(code.trimEnd())
@@ -29,7 +29,7 @@ test.each([
   expect(lay(text)).toEqual(blocks)
 })
 
-test('sets chips where they were', () => {
+test('keeps chips in their places', () => {
   const file = { kind: 'file', path: 'a.ts' } as const
   const segments = [
     { key: '1', text: '- fix ' },
@@ -53,7 +53,7 @@ test('sets chips where they were', () => {
   ])
 })
 
-test('begins no line with the blank that stands between two comments', () => {
+test('starts no line with the space between two comments', () => {
   const comment = { kind: 'diff_comment', block: { body: 'Why?' } } as PromptChip
   const segments = [
     { key: '1', chip: comment },

@@ -7,7 +7,7 @@ const theme = { theme: 'light', styles: { variables: {} } } as const
 test.each([
   ['a visual', (html: string) => buildHtmlVisualDocument(html, theme)],
   ['an app', (html: string) => hardenMcpAppHtml(`<!doctype html><head>${html}`, { showsSites: false })],
-])('leaves %s no way to call another browser, by frames neither', async (_name, build) => {
+])('prevents %s from opening WebRTC connections, even from inside frames', async (_name, build) => {
   const tell = (name: string) =>
     `<script>top.postMessage({ from: '${name}', calls: typeof RTCPeerConnection }, '*')</script>`
   const inFrame = (name: string) => `<iframe srcdoc="${tell(name)}"></iframe>`
@@ -42,7 +42,7 @@ test.each([
   frame.remove()
 })
 
-test('puts what a page writes where it stands, and later at its end or in place of all', async () => {
+test('document.write() inserts text in place, and after loading at the end or instead of the page', async () => {
   const frame = document.createElement('iframe')
   frame.setAttribute('sandbox', 'allow-scripts')
   const told = new Promise((resolve) => {
