@@ -120,7 +120,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   }
 }
 
-it('runs on time, and saving does not move the next run', async () => {
+it('runs on time, and does not move the next run when the schedule is saved', async () => {
   const { until, runs, scheduler, id, task } = setUp()
   await until(14)
   scheduler.update(id, { ...task, name: 'Renamed' })
@@ -135,19 +135,22 @@ it.each([
   ['coalesce', 45, ['45 succeeded']],
   ['run-latest', 45, ['45 skipped misfire-policy', '45 succeeded']],
   ['run-latest', 15, ['15 succeeded']],
-] as const)('%s: a host that is back at minute %i', async (misfirePolicy, minute, expected) => {
-  const { until, restartAt, runs, next } = setUp({ misfirePolicy })
-  restartAt(minute)
-  await until(minute + 1)
-  expect(runs()).toEqual(expected)
-  expect(next()).toBe(Math.ceil(minute / 10) * 10)
-})
+] as const)(
+  'with the misfire policy %s, handles missed runs when the host is back at minute %i',
+  async (misfirePolicy, minute, expected) => {
+    const { until, restartAt, runs, next } = setUp({ misfirePolicy })
+    restartAt(minute)
+    await until(minute + 1)
+    expect(runs()).toEqual(expected)
+    expect(next()).toBe(Math.ceil(minute / 10) * 10)
+  },
+)
 
 it.each([
   ['skip', ['10 succeeded', '20 skipped misfire-policy', '30 skipped misfire-policy']],
   ['coalesce', ['10 succeeded', '35 running']],
   ['run-latest', ['10 succeeded', '35 skipped misfire-policy', '35 running']],
-] as const)('%s: runs never overlap', async (misfirePolicy, expected) => {
+] as const)('with the misfire policy %s, runs never overlap', async (misfirePolicy, expected) => {
   const { agent, until, runs, next, scheduler, records, id } = setUp({ misfirePolicy })
   agent.answer = undefined
   await until(35)
@@ -167,7 +170,7 @@ describe('a failed run', () => {
     maxDelaySeconds: 180,
   } as const
 
-  it('is tried again after growing delays, over a restart too, and then pauses its schedule', async () => {
+  it('is retried after growing delays, even across a restart, and finally pauses its schedule', async () => {
     const { agent, until, restartAt, runs, next, records, id } = setUp({ retryPolicy })
     agent.answer = BROKEN
     await until(12)
@@ -179,7 +182,7 @@ describe('a failed run', () => {
     expect(next()).toBe('paused')
   })
 
-  it('is not tried again when its schedule was paused while it ran', async () => {
+  it('is not retried if its schedule was paused while it ran', async () => {
     const { agent, until, runs, scheduler, id, task } = setUp({ retryPolicy })
     agent.answer = undefined
     await until(10)
@@ -189,7 +192,7 @@ describe('a failed run', () => {
     expect(runs()).toEqual(['10 failed'])
   })
 
-  it('ends when its schedule is gone', async () => {
+  it('is not retried if its schedule was deleted', async () => {
     const { agent, until, runs, records, id } = setUp({ retryPolicy })
     agent.answer = BROKEN
     await until(10)
@@ -198,7 +201,7 @@ describe('a failed run', () => {
     expect(runs()).toEqual(['10 failed retry-cancelled'])
   })
 
-  it.each(['cancelling', 'pausing'])('is not tried again after %s', async (way) => {
+  it.each(['cancelling', 'pausing'])('is not retried after %s', async (way) => {
     const { agent, until, runs, records, scheduler, id, task } = setUp({ retryPolicy })
     agent.answer = BROKEN
     await until(10)
@@ -209,7 +212,7 @@ describe('a failed run', () => {
   })
 })
 
-it('stops a run at its time limit, and goes on unless told to stop on errors', async () => {
+it('stops a run at its time limit, and continues a schedule that ignores errors', async () => {
   const { agent, until, runs, next } = setUp({ maxRuntimeSeconds: 150, stopOnError: false })
   agent.answer = undefined
   await until(12.49)
@@ -219,7 +222,7 @@ it('stops a run at its time limit, and goes on unless told to stop on errors', a
   expect(next()).toBe(20)
 })
 
-it('lets a run go on after a sleep, which does not count towards its time limit', async () => {
+it("does not count the machine's sleep towards the time limit of a run", async () => {
   const { agent, until, sleepUntil, runs, scheduler, id, task } = setUp({ maxRuntimeSeconds: 300 })
   agent.answer = undefined
   await until(12)
@@ -231,10 +234,10 @@ it('lets a run go on after a sleep, which does not count towards its time limit'
   expect(runs()[0]).toBe('10 failed time-limit')
 })
 
-describe('once the clock is right again, after it was months ahead', () => {
+describe('after the clock was months ahead and is set back', () => {
   const [AHEAD, RIGHT] = [100_005, 3]
 
-  it('a schedule runs at its next time, and what had failed is tried again', async () => {
+  it('a schedule runs at its next time, and a failed run is retried', async () => {
     const { agent, until, setClock, runs, next } = setUp({
       retryPolicy: { kind: 'fixed', maxAttempts: 2, delaySeconds: 600 },
     })
@@ -260,14 +263,14 @@ describe('once the clock is right again, after it was months ahead', () => {
   })
 })
 
-it('tells once that a thread is busy, however long it waits for the user', async () => {
+it('reports only once that a thread is busy, however many runs are skipped', async () => {
   const { agent, until, records } = setUp()
   agent.answer = { status: 'skipped', stopReason: 'target-busy' }
   await until(55)
   expect([records.inbox({ filter: 'all' }).length, records.unreadCount()]).toEqual([5, 1])
 })
 
-it('tells that a run is done once its agent has gone on with an answer, but not in place of a later run', async () => {
+it('marks a run as done once its agent has finished after an answer, but never changes a later run', async () => {
   const { agent, records, id, until, runs } = setUp()
   const told = () => [runs().at(-1), records.schedule(id)?.lastStatus]
   agent.answer = { status: 'interrupted', stopReason: 'reply-required' }
@@ -286,7 +289,7 @@ it('tells that a run is done once its agent has gone on with an answer, but not 
   expect(records.schedule(id)?.lastStatus).toBe('interrupted')
 })
 
-it('pauses after its iterations, counts no skipped one, and starts afresh when resumed', async () => {
+it('pauses after its iterations, ignores skipped ones, and counts from zero when resumed', async () => {
   const { agent, until, next, scheduler, id, task } = setUp({ maxIterations: 2 })
   agent.answer = { status: 'skipped', stopReason: 'target-busy' }
   await until(10)
@@ -313,7 +316,7 @@ it.each([
   ['judged at the second try', judgedAtLast, '10 succeeded', 20],
   ['not judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
   ['not judged for a plan that is used up', atLimit, '10 succeeded completion-evaluation-error', 20],
-])('a stop condition that is %s', async (_name, judge, run, then) => {
+])('handles a stop condition that is %s', async (_name, judge, run, then) => {
   const { agent, until, runs, next } = setUp({
     mode: { kind: 'heartbeat', targetThreadId: 'thread' },
     completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
@@ -327,7 +330,7 @@ it.each([
   ['before the agent had the prompt', true, 11, '10 succeeded', 1],
   ['the same, and back too late', true, 15, '10 skipped misfire-policy', 0],
   ['while the agent worked', false, 11, '10 interrupted host-shutdown', 1],
-])('a host killed %s', async (_name, isStuck, backAt, run, prompts) => {
+])('handles a run when the host is killed %s', async (_name, isStuck, backAt, run, prompts) => {
   const { agent, until, restartAt, runs, next } = setUp()
   Object.assign(agent, { isStuck, answer: undefined })
   await until(10)
@@ -337,7 +340,7 @@ it.each([
   expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
 })
 
-it('keeps a run due while it cannot be stored', async () => {
+it('delays a run while it cannot be stored', async () => {
   const { store, until, runs, next } = setUp()
   store
     .prepare("CREATE TRIGGER full BEFORE INSERT ON schedule_runs BEGIN SELECT raise(ABORT, 'full'); END")
@@ -388,7 +391,7 @@ it('keeps the newest ten thousand runs of a schedule', async () => {
   expect(records.runsOf('other', 20_000)).toHaveLength(10_000)
 })
 
-it('waits for an agent that is away, and pauses only for a fault of the task', async () => {
+it('retries while an agent is unavailable, and pauses the schedule only when the task itself fails', async () => {
   const { until, runs, next, agent } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(12)
@@ -412,7 +415,7 @@ it.each([
   ['first', 10, [1]],
   ['second', 12, [2, 1]],
 ])(
-  'leaves no failed thread in sight when the user starts the task by hand after its %s attempt',
+  'hides the threads of failed attempts if a manual run after the %s attempt succeeds',
   async (_name, minute, putAway) => {
     const { until, runs, agent, scheduler, id } = setUp()
     agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
@@ -425,7 +428,7 @@ it.each([
   },
 )
 
-it('goes on trying for as long as the limits of a plan last', async () => {
+it('keeps retrying until the limits of a plan are reset', async () => {
   const { until, runs, agent, records, id } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }
   await until(310)
@@ -437,7 +440,7 @@ it('goes on trying for as long as the limits of a plan last', async () => {
   expect(runs()).toContain('331 succeeded')
 })
 
-it('leaves the last thread in sight where an agent stays away', async () => {
+it('keeps only the latest failed thread visible while an agent stays unavailable', async () => {
   const { until, runs, agent } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(335)
@@ -445,7 +448,7 @@ it('leaves the last thread in sight where an agent stays away', async () => {
   expect([...agent.putAway]).toEqual([2, 3, 4, 5, 6, 7, 8, 1])
 })
 
-it('leaves a task all its retries after attempts without an agent', async () => {
+it('does not count attempts without an available agent as retries of the task', async () => {
   const retryPolicy = { kind: 'fixed', maxAttempts: 2, delaySeconds: 60 } as const
   const { until, runs, agent } = setUp({ misfirePolicy: 'coalesce', retryPolicy })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
@@ -457,7 +460,7 @@ it('leaves a task all its retries after attempts without an agent', async () => 
   expect(runs().slice(-2)).toEqual(['16 failed', '17 succeeded'])
 })
 
-it('counts no run in which no agent could work', async () => {
+it('does not count runs without an available agent as iterations', async () => {
   const { until, runs, next, agent } = setUp({ misfirePolicy: 'coalesce', maxIterations: 1 })
   agent.answer = { ...BROKEN, stopReason: 'agent-unavailable' }
   await until(332)

@@ -74,7 +74,7 @@ async function create(fields: Partial<ScheduleTask>, client: TestClient = host.c
 const statusOf = async (threadId: string | undefined) =>
   (await host.client.get<{ thread: { status: string } }>(`/api/threads/${threadId}/history`)).thread.status
 
-it('runs at its time, and the result lands in the inbox', async () => {
+it('runs on time, and adds the result to the inbox', async () => {
   const fields = {
     name: 'Notes',
     projectId,
@@ -129,7 +129,7 @@ it.each([
   expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
 })
 
-it('calls a run done once its agent has gone on with the answer to its question', async () => {
+it("marks a run as succeeded once its agent has finished after the user's answer", async () => {
   const schedule = await create({ prompt: 'run echo hello' })
   const { threadId } = await schedule.run()
   const { runtimeItems } = await host.client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
@@ -151,7 +151,7 @@ it.each([
   expect(await schedule.run()).toMatchObject({ status: 'failed', result: { pausedSchedule: true } })
 })
 
-it('tries again when the disk of a project is back, of which an empty folder is left', async () => {
+it('retries a run while the disk of its project is not mounted, but not if the project was deleted', async () => {
   const project = join(mkdtempSync(join(folder, 'disk-')), 'project')
   mkdirSync(project)
   const fields = { projectId: await addProject(host.client, project) }
@@ -171,7 +171,7 @@ const reconnecting = { sessionUpdate: 'session_info_update' as const, _meta: { c
 it.each([
   ['connection', [{ updates: [reconnecting] }, { say: 'No network' }, { fail: 'No network' }]],
   ['login', [{ say: 'API Error: 401 Token has expired' }, { signIn: true as const }]],
-])('pauses no schedule whose agent lost its %s at work', async (_what, lost) => {
+])('does not pause a schedule whose agent lost its %s during a run', async (_what, lost) => {
   const { status, result } = await (
     await create({ prompt: script({ run: 'ls' }, ...lost), config: trusted })
   ).run()
@@ -181,7 +181,7 @@ it.each([
 const lastWordIn = async (threadId: string | undefined) =>
   (await readConversation(host.client, threadId!)).at(-1)
 
-it('leaves a question open until the next run, and then says why it is gone', async () => {
+it('keeps the question of a run open until the next run, and then explains why it was closed', async () => {
   const schedule = await create({ prompt: 'question' })
   const { threadId } = await schedule.run()
   expect(await statusOf(threadId)).toBe('needs_reply')
@@ -190,7 +190,7 @@ it('leaves a question open until the next run, and then says why it is gone', as
   await expect.poll(() => lastWordIn(threadId)).toMatch(/^error: The schedule ran again/)
 })
 
-it('takes a result for read with its thread, and the thread with its result', async () => {
+it('marks a result as read when its thread is read, and the other way round', async () => {
   const schedule = await create({})
   const isUnread = async () => (await schedule.runs())[0]?.result?.unread
   const { threadId } = await schedule.run()
@@ -221,7 +221,7 @@ it('takes a result for read with its thread, and the thread with its result', as
   ])
 })
 
-it('puts the thread of a run away with its result, and leaves one alone that the user went on with', async () => {
+it('marks the thread of an archived result as done, unless the user has continued the thread', async () => {
   const schedule = await create({})
   const archive = (id: string, archived: boolean) =>
     host.client.post('/api/schedules/runs/command', { kind: 'update-state', payload: { id, archived } })
@@ -241,7 +241,7 @@ it('puts the thread of a run away with its result, and leaves one alone that the
   expect((await threadNow()).done).toBe(false)
 })
 
-it('ends an agent that answers nothing any more at the time limit, or with its schedule, and says so there', async () => {
+it('stops an unresponsive agent at the time limit or when its schedule is deleted, and says why', async () => {
   const silent = { prompt: script({ silence: true }) }
   const automation = normalizeScheduleAutomation({ maxRuntimeSeconds: 3 })
   const run = await (await create({ ...silent, automation })).run()
@@ -258,7 +258,7 @@ it('ends an agent that answers nothing any more at the time limit, or with its s
   expect(await lastWordIn(stopped.threadId)).toBe('error: The scheduled run was stopped.')
 })
 
-it('gives a heartbeat the rights of its thread, and leaves a busy thread alone', async () => {
+it('runs a heartbeat with the permissions of its thread, and skips it while the thread is busy', async () => {
   const beatIn = async (config: object) => {
     const thread = await driveThread(host.client, script({ say: 'Hi' }), { config })
     await thread.until('finished')
@@ -270,7 +270,7 @@ it('gives a heartbeat the rights of its thread, and leaves a busy thread alone',
   expect(await careful.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
 })
 
-it('leaves its thread the usual model after a heartbeat, and what was written meanwhile', async () => {
+it("restores the thread's own model after a heartbeat, also for a message written meanwhile", async () => {
   const thread = await driveThread(host.client, script({ say: 'Hi' }), { config: trusted })
   await thread.until('finished')
   const gate = join(folder, 'gate')
@@ -296,7 +296,7 @@ it('leaves its thread the usual model after a heartbeat, and what was written me
   await expect.poll(agentsModel).toBe('quick')
 })
 
-it('leaves one message of a heartbeat whose agent cannot work, however often it is tried', async () => {
+it('adds only one message to the thread of a failing heartbeat, however often it is retried', async () => {
   const own = await startTestHost()
   const thread = await driveThread(own.client, script({ say: 'Hi' }))
   await thread.until('finished')
@@ -317,7 +317,7 @@ it('leaves one message of a heartbeat whose agent cannot work, however often it 
   await own.stop()
 })
 
-it('skips a heartbeat while its thread is taken back to an earlier message, and goes on with the next', async () => {
+it('skips a heartbeat while its thread is being reverted', async () => {
   // The agent ends slowly, so that the revert is still waiting for it when the heartbeat starts.
   const thread = await driveThread(host.client, script({ saves: 1000 }, { say: 'Hi' }), { projectId })
   await thread.until('finished')
@@ -329,7 +329,7 @@ it('skips a heartbeat while its thread is taken back to an earlier message, and 
   await reverting
 })
 
-it('tries a run again that found the machine full of agents, and pauses nothing', async () => {
+it('retries a run that exceeded the limit of active agents', async () => {
   const busy = await driveThread(host.client, script({ ask: 'Wait?' }))
   await busy.until('needs_approval')
   const settings = host.settings()
@@ -342,7 +342,7 @@ it('tries a run again that found the machine full of agents, and pauses nothing'
   expect(await schedule.run()).toMatchObject({ status: 'succeeded' })
 })
 
-it('has the agent judge the stop condition', async () => {
+it('lets the agent decide whether the stop condition is met', async () => {
   const agent = { agentKind: 'opencode', config: { model: 'one' } }
   const thread = await startConversation(host.client, { ...agent, projectId, prompt: 'Hi' })
   await thread.until('finished')
@@ -373,7 +373,7 @@ it('has the agent judge the stop condition', async () => {
   expect((await watched.ended()).result?.unread).toBe(false)
 })
 
-it('makes one schedule of a repeated command, and none of an impossible one or for a reader', async () => {
+it('creates one schedule for a repeated command, and none for an impossible time or a read-only user', async () => {
   const command = { kind: 'create', task: taskOf({}) }
   const send = () => host.client.post(COMMAND, command, { commandId: 'editor' })
   expect(await send()).toEqual(await send())
@@ -384,7 +384,7 @@ it('makes one schedule of a repeated command, and none of an impossible one or f
   })
 })
 
-it('neither loses nor doubles a run when the host is killed, before the agent has it or after', async () => {
+it('neither loses nor repeats a run when the host is killed, before the agent gets the prompt or after', async () => {
   const [dataDir, marks] = [join(folder, 'killed'), join(folder, 'marks')]
   writeFileSync(marks, '')
   let running = await startHostProcess(dataDir)
@@ -411,7 +411,7 @@ it('neither loses nor doubles a run when the host is killed, before the agent ha
   expect(readFileSync(marks, 'utf8')).toBe('ran\n')
 })
 
-it('takes the model of a heartbeat back, not what the user forbade during it, though the host was killed', async () => {
+it("restores a thread's model if the host is killed during a heartbeat, but keeps new permissions", async () => {
   const dataDir = join(folder, 'killed-heartbeat')
   const running = await startHostProcess(dataDir)
   const client = await createTestClient(running.address, running.credential)

@@ -8,7 +8,7 @@ import { watchTurn } from './watchTurn.ts'
 it.each([
   ['completed', { status: 'succeeded' }],
   ['cancelled', { status: 'interrupted', stopReason: 'interrupted' }],
-] as const)('tells of a question, and then how the work was %s', async (state, last) => {
+] as const)('reports that the agent has a question, and later that its work was %s', async (state, last) => {
   const host = { events: createEventHub(), signals: createHostSignals() }
   const listeners = { onPrompted: vi.fn<() => void>(), onOver: vi.fn<() => void>() }
   const turn = watchTurn(host, 't', new AbortController().signal, listeners)
