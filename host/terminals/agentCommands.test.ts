@@ -7,7 +7,7 @@ const seen: string[] = []
 const commands = new AgentCommands({ cwd: tmpdir(), onOutput: (_id, text) => seen.push(text) })
 afterAll(() => commands.releaseAll())
 
-it('runs a program with arguments as they are, and a lone command line in a shell', async () => {
+it('runs a program with its exact arguments, and a single command line in a shell', async () => {
   const direct = commands.create({ command: 'printf', args: ['%s', '$HOME; ls'] }).terminalId
   const shell = commands.create({ command: 'echo out; echo err >&2; exit 4' }).terminalId
   expect(await commands.waitForExit(direct)).toEqual({ exitCode: 0, signal: null })
@@ -17,13 +17,13 @@ it('runs a program with arguments as they are, and a lone command line in a shel
   expect(seen.join('')).toContain('err')
 })
 
-it('keeps the end of a long output, in whole characters', async () => {
+it('keeps the end of a long output without cutting characters', async () => {
   const { terminalId } = commands.create({ command: `printf 'aäöü'`, outputByteLimit: 5 })
   await commands.waitForExit(terminalId)
   expect(commands.output(terminalId)).toMatchObject({ output: 'öü', truncated: true })
 })
 
-it('ends a command with everything it started', async () => {
+it('ends a command with everything it has started', async () => {
   const { terminalId } = commands.create({ command: 'while sleep 0.02; do echo alive; done & wait' })
   await expect.poll(() => commands.output(terminalId).output).toContain('alive')
   commands.kill(terminalId)
@@ -33,7 +33,7 @@ it('ends a command with everything it started', async () => {
   expect(commands.output(terminalId).output).toBe(output)
 })
 
-it.runIf(process.platform === 'linux')("hands no terminal of the user's to a command", async () => {
+it.runIf(process.platform === 'linux')("gives a command no access to the user's terminals", async () => {
   const size = { cols: 80, rows: 24 }
   const listeners = { output: () => undefined, exit: () => undefined }
   const open = () =>

@@ -3,7 +3,7 @@ import { scriptCommand } from './scriptCommand.ts'
 
 const script = 'npm ci\r\nrem the client, too\r\n\r\nnpm run build\r\n'
 
-it('runs every line of a script in the command interpreter, and none after a failure', () => {
+it('runs the lines of a script in the Windows command prompt until one fails', () => {
   expect(scriptCommand(script, { kind: 'cmd', path: 'C:\\cmd.exe' })).toEqual({
     file: 'C:\\cmd.exe',
     args: ['/d', '/s', '/c', '"npm ci && npm run build"'],
@@ -11,7 +11,7 @@ it('runs every line of a script in the command interpreter, and none after a fai
   })
 })
 
-it('hands PowerShell the script to the letter, whatever quotes are in it', () => {
+it('passes a script to PowerShell unchanged, whatever quotes it contains', () => {
   const text = `Write-Output "it's ’fine’"`
   const { args, env } = scriptCommand(text, { kind: 'pwsh', path: 'C:\\pwsh.exe' })
   expect(env).toEqual({ QUORVANE_SCRIPT: text })

@@ -32,6 +32,6 @@ it.each([
   ['/help', '> Type your message', '> /help', true],
   ['👍', '> ', '> 👍', true],
   ['?', '> ', '> 1', false],
-])('sees %j on the screen only where it was pasted: %s → %s', (text, before, now, isShown) => {
+])('checks whether %j was pasted into the program on the screen: %s → %s', (text, before, now, isShown) => {
   expect(showsPaste(before.split('\n'), now.split('\n'), text)).toBe(isShown)
 })

@@ -3,7 +3,7 @@ import type { HostSocket } from '../hostModule.ts'
 import type { Terminal } from './terminal.ts'
 import { TerminalWatches } from './terminalWatches.ts'
 
-it('holds on to only so many and so long ids of terminals that may still start', () => {
+it('limits how many ids of terminals it remembers before they start, and how long these are', () => {
   const send = vi.fn()
   const socket = { send } as unknown as HostSocket
   const watches = new TerminalWatches(() => undefined)

@@ -82,14 +82,14 @@ it('keeps the whole output of a program that prints and ends at once', async () 
   expect(exits.get('short-0')).toBe(3)
 })
 
-it('says below the output that a program was killed, and calls that no success', async () => {
+it('shows below the output that a program was killed, and reports a failure', async () => {
   const terminal = run('killed', "printf 'At work'; kill -9 $$")
   await ended('killed')
   expect(exits.get('killed')).toBe(137)
   expect(terminal.snapshot().data).toMatch(/^At work[^]*killed \(SIGKILL\)/)
 })
 
-it('answers a watch that came before the terminal once it starts', async () => {
+it('answers a client that watched a terminal before it started', async () => {
   const early = viewer('late')
   expect(early.results).toEqual([])
   run('late', 'echo one; sleep 0.1; echo two')
@@ -98,7 +98,7 @@ it('answers a watch that came before the terminal once it starts', async () => {
   expect(viewer('late').results[0]).toMatchObject({ processState: 'exited', data: 'one\r\ntwo\r\n' })
 })
 
-it('gives up on a terminal that never starts, in a way that lets clients try again', () => {
+it('reports a retryable error for a terminal that never starts', () => {
   vi.useFakeTimers()
   const { results } = viewer('nobody')
   vi.advanceTimersByTime(9_500)
@@ -106,7 +106,7 @@ it('gives up on a terminal that never starts, in a way that lets clients try aga
   expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
 })
 
-it('says at once that a shell is gone which the window has seen, and then waits for the next one', () => {
+it('reports at once that a shell known to the window has ended, and then waits for the next one', () => {
   const { results, socket } = viewer('shell:a')
   const chunks = { maxChunkBytes: 4096, maxWindowBytes: 8192, resume: { generation: 1, cursor: 5 } }
   for (const watchId of ['before', 'after'])
@@ -114,7 +114,7 @@ it('says at once that a shell is gone which the window has seen, and then waits 
   expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
 })
 
-it('queues nothing for a slow window, which then sees the newest output', async () => {
+it('queues no output for a slow window, which later gets the newest output', async () => {
   const slow = viewer('flood')
   const terminal = run(
     'flood',
@@ -131,7 +131,7 @@ it('queues nothing for a slow window, which then sees the newest output', async 
   expect(slow.state.baselines).toBe(2)
 })
 
-it('tells a late viewer how its program wants to be spoken to, however long ago it said so', async () => {
+it("sends a late viewer the program's terminal modes, even if they were set long ago", async () => {
   const terminal = run(
     'modes',
     'printf "\\033[?1049h\\033[?2004h"; i=0; while [ $i -lt 6 ]; do i=$((i+1)); head -c 99999 /dev/zero | tr "\\0" y; echo; done',
@@ -143,7 +143,7 @@ it('tells a late viewer how its program wants to be spoken to, however long ago 
   expect(viewer('modes').read()).toBe(data)
 })
 
-it('numbers a new process under an old id as a new one', async () => {
+it('gives a new process under an old id a higher generation number', async () => {
   const first = run('again', 'echo first')
   await ended('again')
   const second = run('again', 'echo second; sleep 5')
@@ -154,7 +154,7 @@ it('numbers a new process under an old id as a new one', async () => {
   expect(terminals.find('again')!.size).toEqual({ cols: 40, rows: 10 })
 })
 
-it('takes a long paste whole, and the keys after it, and works on while the program reads none of it', async () => {
+it('passes on a long paste and the keys after it completely, without blocking the host', async () => {
   const paste = '0123 grün 🌱\n'.repeat(62_500)
   const length = Buffer.byteLength(paste)
   const terminal = run(
@@ -171,7 +171,7 @@ it('takes a long paste whole, and the keys after it, and works on while the prog
   expect(terminal.snapshot().data).toBe(`ready\r\n${expected.trim()}\r\n!`)
 })
 
-it('outlives a size that no terminal has', async () => {
+it('survives an impossible terminal size', async () => {
   const terminal = run('wide', 'sleep 0.2; echo printed')
   terminals.resize('wide', { cols: 1e9, rows: 1e9 })
   await ended('wide')

@@ -31,7 +31,7 @@ const events = (type: string) =>
     return event?.type === type ? [event] : []
   })
 
-it('runs a shell that windows share, from before its start until after its end', async () => {
+it('shares a shell between windows, from before its start until after its end', async () => {
   socket.send({ type: 'terminal-watch', id: 's1', cursorSync: { version: 1, watchId: 'w1' } })
   await start('s1')
   await write('s1', 'echo "$((6 * 7)) $0"\r')
@@ -59,7 +59,7 @@ it('runs a shell that windows share, from before its start until after its end',
   expect(await host.client.call('readTerminalSnapshot', { threadId: 's1' })).toBeNull()
 })
 
-it('tells what runs in a shell, which itself is no reason to keep it', async () => {
+it('reports which programs run in a shell, and nothing for an idle shell', async () => {
   const program = () => host.client.get<{ program: string | null }>('/api/threads/s5/terminal/program')
   await start('s5')
   await write('s5', 'sleep 600\r')
@@ -77,7 +77,7 @@ it('tells what runs in a shell, which itself is no reason to keep it', async () 
   await expect.poll(list).toEqual({ programs: [{ shellId: 's5', program: 'sleep' }] })
 })
 
-it('refuses what cannot be served', async () => {
+it('refuses to start a shell in a missing folder or without permission', async () => {
   await expect(start('s2', '/no/such/folder')).rejects.toMatchObject({ status: 404 })
 
   const token = new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get('token')!

@@ -34,18 +34,21 @@ it.each([
   ['bash', '.bashrc', `PROMPT_COMMAND='PS1="mine> ";'`],
   ['bash', '.bashrc', `PROMPT_COMMAND=('PS1="mine> "')`],
   ['zsh', '.zshrc', `PS1='mine> '`],
-])('tells the folder and the end of the prompt in %s and keeps %s: %s', async (shell, startFile, setting) => {
-  const file = ['/bin', '/usr/bin', '/usr/local/bin'].map((folder) => join(folder, shell)).find(existsSync)
-  if (!file) return
-  writeFileSync(join(home, startFile), setting)
-  vi.stubEnv('SHELL', file)
-  vi.stubEnv('HOME', home)
-  const terminal = open()
-  await expect.poll(() => terminal.output.read(0)).toContain('mine> \x1b]133;B\x07')
-  expect(terminal.output.read(0)).toContain(`\x1b]7;file://${home}\x07`)
-})
+])(
+  'reports the folder and the end of the prompt in %s, and keeps the settings in %s: %s',
+  async (shell, startFile, setting) => {
+    const file = ['/bin', '/usr/bin', '/usr/local/bin'].map((folder) => join(folder, shell)).find(existsSync)
+    if (!file) return
+    writeFileSync(join(home, startFile), setting)
+    vi.stubEnv('SHELL', file)
+    vi.stubEnv('HOME', home)
+    const terminal = open()
+    await expect.poll(() => terminal.output.read(0)).toContain('mine> \x1b]133;B\x07')
+    expect(terminal.output.read(0)).toContain(`\x1b]7;file://${home}\x07`)
+  },
+)
 
-it('takes a letter for one where the system names no language', async () => {
+it('deletes whole characters in a shell even if the system sets no language', async () => {
   for (const name of ['LANG', 'LC_ALL', 'LC_CTYPE']) vi.stubEnv(name, undefined)
   vi.stubEnv('SHELL', '/bin/bash')
   vi.stubEnv('HOME', home)

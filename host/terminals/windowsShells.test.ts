@@ -18,7 +18,7 @@ it.each([
   expect(windowsTerminalShell(shells, { windowsShellPath, windowsShellArguments })).toEqual({ file, args })
 })
 
-it('takes PowerShell for what is written for it, also where the user prefers another one', () => {
+it('uses PowerShell for scripts that are written for it, even if the user prefers another shell', () => {
   const settings = { windowsShellPath: CMD, windowsShellArguments: '/k init.bat' }
   expect(windowsTerminalShell(shells, settings, true)).toEqual({ file: PWSH, args: ['-NoLogo'] })
 })
