@@ -25,14 +25,17 @@ it.each([
   ['multipart/x-mixed-replace;boundary=a', /sandbox/],
   ['image/png, text/html', /sandbox/],
   ['image/png', /^$/],
-])('lets no page of the remote machine run at the address of this host: %s', async (type, policy) => {
-  const answered = await askThrough({ ...(type && { 'content-type': type }) })
-  expect(await answered.text()).toBe('hello')
-  expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
-  expect(answered.headers.get('content-type') ?? '').not.toMatch(/script/)
-})
+])(
+  'prevents content of a remote machine from running scripts at the address of this host: %s',
+  async (type, policy) => {
+    const answered = await askThrough({ ...(type && { 'content-type': type }) })
+    expect(await answered.text()).toBe('hello')
+    expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
+    expect(answered.headers.get('content-type') ?? '').not.toMatch(/script/)
+  },
+)
 
-it('lets the remote machine steer no browser', async () => {
+it('removes headers of a remote machine that control the browser, such as redirects and cookies', async () => {
   const orders = {
     location: 'http://127.0.0.1:1/',
     refresh: '0; url=http://127.0.0.1:1/',
@@ -46,7 +49,7 @@ it('lets the remote machine steer no browser', async () => {
   for (const name of Object.keys(orders)) expect(answered.headers.get(name), name).toBeNull()
 })
 
-it('keeps what opens doors here from the remote machine', async () => {
+it('never sends the credentials for this host to a remote machine', async () => {
   const keys = { cookie: 'quorvane-forward-1=pass; other=program', [HEADERS.parentAuthorization]: 'Basic x' }
   let told: IncomingHttpHeaders = {}
   await askThrough({}, 200, keys, (headers) => (told = headers))
@@ -54,7 +57,7 @@ it('keeps what opens doors here from the remote machine', async () => {
   for (const name of Object.keys(keys)) expect(told[name], name).toBeUndefined()
 })
 
-it('lets a device that may only watch here do no more there, with a token from when it might', async () => {
+it('lets a read-only device only read on a remote host, even if its token there allows more', async () => {
   const far = await startTestHost()
   const port = await forwardTo(Number(new URL(far.address).port), ['session:read'])
   const ask = (path: string, init?: RequestInit) =>

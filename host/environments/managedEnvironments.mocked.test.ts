@@ -68,7 +68,7 @@ function environment() {
   return { environments, id }
 }
 
-it('lets an attempt that is under way go on when the user asks for the same', async () => {
+it('reuses a running connection attempt when the user connects to the same environment', async () => {
   const { environments, id } = environment()
   let finish = (_host: typeof remoteHost) => {}
   vi.mocked(startRemoteHost).mockReturnValue(new Promise((resolve) => (finish = resolve)))
@@ -88,7 +88,7 @@ it.each([
     state: 'credential-missing',
     minutes: [5, 5],
   },
-])('tries $what again, but not every minute', async ({ code, state, minutes }) => {
+])('retries $what, but only every few minutes', async ({ code, state, minutes }) => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
@@ -99,14 +99,14 @@ it.each([
   expect(pauses).toEqual(minutes.map((minute) => minute * 60_000))
 })
 
-it('leaves it at that when only the user can help', async () => {
+it('does not retry when only the user can solve the problem', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
   expect(await environments.connect(id)).toMatchObject({ state: 'hostkey-mismatch' })
   expect(pauses).toEqual([])
 })
 
-it('tells of an older host, and stays connected to one that it may not upgrade', async () => {
+it('reports an older remote host, and stays connected if it cannot be upgraded', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue({ ...remoteHost, otherVersion: '1.0.0' })
   const { revision, versions } = await environments.connect(id)
@@ -116,7 +116,7 @@ it('tells of an older host, and stays connected to one that it may not upgrade',
   expect(environments.get(id)).toMatchObject({ state: 'connected' })
 })
 
-it('leaves the agents alone of an environment that was disabled while its upgrade was being sent', async () => {
+it('does not stop agents of an environment that was disabled while its upgrade was uploaded', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   const { revision } = await environments.connect(id)
@@ -128,7 +128,7 @@ it('leaves the agents alone of an environment that was disabled while its upgrad
   expect(stopRemoteHost).not.toHaveBeenCalled()
 })
 
-it('stays disconnected when another window was still looking whether it is connected', async () => {
+it('stays disconnected if another window was just checking the connection', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)
@@ -140,7 +140,7 @@ it('stays disconnected when another window was still looking whether it is conne
   expect(await asked).toMatchObject({ state: 'disconnected' })
 })
 
-it('takes a machine that was set up anew once its key is accepted', async () => {
+it('connects to a machine that was reinstalled once the user trusts its new key', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)

@@ -71,7 +71,7 @@ it.skipIf(process.platform !== 'linux').each([
 })
 
 it.skipIf(process.platform !== 'linux')(
-  'ends no other program that has the number of a former host',
+  'ends no other program that has the process id of a former host',
   async () => {
     startBuild('earlier', '1.9.0', join(home, 'bakery.js'))
     expect(await stopThere()).toMatchObject({ kind: 'failed', reason: expect.stringContaining('by hand') })
@@ -81,7 +81,7 @@ it.skipIf(process.platform !== 'linux')(
 
 it.each(
   ['sh', 'bash', 'zsh', 'fish', 'tcsh'].filter((shell) => findExecutable(shell, process.env.PATH ?? '')),
-)('is run by an account whose shell is %s', (shell) => {
+)('starts Node.js for an account whose shell is %s', (shell) => {
   const { stdout, stderr } = spawnSync(shell, ['-c', RUN_NODE], {
     input: 'console.log(typeof process)',
     env: { ...process.env, HOME: home },
@@ -90,15 +90,18 @@ it.each(
   expect({ stdout, stderr }).toEqual({ stdout: 'object\n', stderr: '' })
 })
 
-it.skipIf(process.platform === 'win32')("starts the host with what the user's login files set", () => {
-  writeFileSync(join(home, '.profile'), 'printf "Good morning "\nexport OVEN_KEY=warm\nsleep 9 &')
-  mkdirSync(join(root, 'ours'))
-  writeFileSync(join(root, 'ours/finished'), '')
-  writeFileSync(join(root, 'ours/quorvane.cjs'), 'throw new Error(`The oven is ${process.env.OVEN_KEY}.`)')
-  const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-'], {
-    input: remoteProgram({ action: 'start', build: 'ours', version: '1.0.0' }),
-    env: { ...process.env, HOME: home, SHELL: '/bin/sh' },
-    encoding: 'utf8',
-  })
-  expect(stdout).toContain('The oven is warm.')
-})
+it.skipIf(process.platform === 'win32')(
+  "starts the remote host with the variables from the user's login files",
+  () => {
+    writeFileSync(join(home, '.profile'), 'printf "Good morning "\nexport OVEN_KEY=warm\nsleep 9 &')
+    mkdirSync(join(root, 'ours'))
+    writeFileSync(join(root, 'ours/finished'), '')
+    writeFileSync(join(root, 'ours/quorvane.cjs'), 'throw new Error(`The oven is ${process.env.OVEN_KEY}.`)')
+    const { stdout } = spawnSync(process.execPath, ['--input-type=module', '-'], {
+      input: remoteProgram({ action: 'start', build: 'ours', version: '1.0.0' }),
+      env: { ...process.env, HOME: home, SHELL: '/bin/sh' },
+      encoding: 'utf8',
+    })
+    expect(stdout).toContain('The oven is warm.')
+  },
+)

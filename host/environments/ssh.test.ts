@@ -29,13 +29,13 @@ it.each([
     code: 'ssh_failed',
     advice: 'No route to host',
   },
-])('explains $name', ({ said, code, advice }) => {
+])('explains an SSH failure: $name', ({ said, code, advice }) => {
   const failure = explainSshFailure({ target: 'oven', knownHosts: '' }, said)
   expect(failure).toMatchObject({ code, message: expect.stringContaining(advice) })
 })
 
 it.skipIf(process.platform === 'win32')(
-  'breaks off also where a program on the way there hangs',
+  'ends an SSH command on time, even if a proxy program hangs',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'quorvane-ssh-'))
     const program = join(folder, 'ssh')

@@ -61,7 +61,7 @@ async function machine() {
   return { connect, remove: () => machines.disconnect(id) }
 }
 
-it('makes one attempt at a time, and goes on by itself after one that the user asked for has failed', async () => {
+it('makes one attempt at a time, and keeps reconnecting after an attempt by the user has failed', async () => {
   const { connect } = await machine()
 
   let fail = (_error: Error) => {}
@@ -77,7 +77,7 @@ it('makes one attempt at a time, and goes on by itself after one that the user a
   expect(startRemoteHost).toHaveBeenCalledTimes(3)
 })
 
-it('comes back once a key is unlocked that was locked when the line dropped', async () => {
+it('reconnects once the user unlocks a key that was locked when the connection was lost', async () => {
   await machine()
   vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(401, 'ssh_login_refused', 'Load your key.'))
@@ -87,7 +87,7 @@ it('comes back once a key is unlocked that was locked when the line dropped', as
   expect(pauses).toEqual([1000, 300_000])
 })
 
-it('signs in anew only for a connection that is lost, and after a refusal only once somebody asks for it', async () => {
+it('reconnects by itself only after a lost connection, and after a refusal only when the user asks', async () => {
   const { connect } = await machine()
   await connect({ isAutomatic: true })
   expect(startRemoteHost).toHaveBeenCalledTimes(1)
@@ -102,7 +102,7 @@ it('signs in anew only for a connection that is lost, and after a refusal only o
   expect(startRemoteHost).toHaveBeenCalledTimes(3)
 })
 
-it('takes a new tunnel where the old one is dead without knowing it', async () => {
+it('opens a new tunnel when the old one no longer responds', async () => {
   const { connect } = await machine()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   isResponsive = false
@@ -110,7 +110,7 @@ it('takes a new tunnel where the old one is dead without knowing it', async () =
   expect(cuts).toHaveLength(2)
 })
 
-it('leaves the agents alone of a machine that was removed while its update was being sent', async () => {
+it('does not stop agents of a machine that was removed while its update was uploaded', async () => {
   const { connect, remove } = await machine()
   let finish = () => {}
   vi.mocked(prepareRemoteHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))

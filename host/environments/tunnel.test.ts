@@ -9,7 +9,7 @@ import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import { openTunnel } from './tunnel.ts'
 
 it.skipIf(!hasSshServer)(
-  "stands beside the user's own forwards to that machine, and ends with a connection that died while this one slept",
+  "a tunnel works beside the user's own forwards, and closes if its connection died during sleep",
   () =>
     withSshMachine(async ({ target, port, identityFile, home }) => {
       let isReached = true
