@@ -12,7 +12,7 @@ function write(path: string, text: string): void {
   writeFileSync(join(folder, path), text)
 }
 
-it('finds the servers of several agents, each in its own way of writing them', async () => {
+it('finds the MCP servers in the configurations of several agents', async () => {
   write(
     '.mcp.json',
     JSON.stringify({
@@ -99,7 +99,7 @@ bearer_token_env_var = "TOKEN"`,
   ])
 })
 
-it('finds what Claude keeps for a project in the file of its user', async () => {
+it("finds servers that Claude stores for a project in the user's own configuration", async () => {
   const server = { type: 'stdio', command: 'npx', args: ['tides'], env: {} }
   const settings = { mcpServers: {}, projects: { [folder]: { mcpServers: { tides: server } }, '/else': {} } }
   write('home/.claude.json', JSON.stringify(settings))
@@ -112,7 +112,7 @@ it('finds what Claude keeps for a project in the file of its user', async () => 
   vi.unstubAllEnvs()
 })
 
-it('finds the files of a user who moved them', async () => {
+it('finds configurations that the user has moved with environment variables', async () => {
   vi.stubEnv('HOME', join(folder, 'home'))
   for (const name of ['CLAUDE_CONFIG_DIR', 'CODEX_HOME', 'XDG_CONFIG_HOME'])
     vi.stubEnv(name, join(folder, name))
@@ -131,7 +131,7 @@ it('finds the files of a user who moved them', async () => {
 it.each([
   ['text', '"' + '\\"'.repeat(500_000)],
   ['comment', '/* '.repeat(300_000)],
-])('is not held up by a %s without an end', async (_name, hostile) => {
+])('quickly skips a configuration with an unclosed %s', async (_name, hostile) => {
   write('.mcp.json', hostile)
   const start = performance.now()
   expect(await discoverServers(folder)).toEqual({ groups: [] })

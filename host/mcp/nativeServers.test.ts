@@ -29,7 +29,7 @@ beforeEach(() => {
 })
 afterEach(() => rmSync(path, { recursive: true }))
 
-it("writes chosen servers into Claude's own configuration, and takes back only those", async () => {
+it("adds chosen servers to Claude's own configuration, and later removes only those", async () => {
   const transport = { type: 'stdio', command: 'notes', args: ['--all'], env: { TOKEN: 'secret' } }
   const mcpServers = [
     { id: 'n', name: 'notes', transport, timeoutMs: 90_000 },
@@ -85,7 +85,7 @@ it.each([
   [false, { type: 'http', url: 'https://mcp.example.com/s/NzY4ZDQ5YjEtZTI1Mi00/mcp' }],
   [false, { type: 'http', url: 'https://mcp.example.com/mcp', headers: { 'x-mine': 'x' } }],
 ])(
-  "offers it to Codex (%s) only if its command line can't show a secret: %j",
+  "offers a server to Codex (%s) only if its command line can't show a secret: %j",
   async (isOffered, transport) => {
     const mcpServers = [
       { id: 'n', name: 'notes', transport: { args: [], env: {}, headers: {}, ...transport } },

@@ -32,7 +32,7 @@ const notes = {
 }
 beforeEach(() => command({ kind: 'upsert', scope: USER, server: notes }))
 
-it('never shows a secret, and keeps it when its mask comes back', async () => {
+it('masks secrets, and keeps them when a server is saved with the masks', async () => {
   const { servers } = await host.client.get<{ servers: McpServerConfig[] }>('/api/settings/mcp-servers')
   expect(servers).toMatchObject([{ transport: { headers: { 'X-Key': '<redacted>' } } }])
   expect(JSON.stringify(servers)).not.toContain('hush')
@@ -44,7 +44,7 @@ it.each([
   ['another host', { ...notes.transport, url: 'https://elsewhere.example/mcp' }],
   ['a port of its own', { ...notes.transport, url: 'https://notes.example:8443/mcp' }],
   ['a program', { type: 'stdio', command: 'cat', env: { 'X-Key': '' } }],
-])('gives a stored secret to no other recipient: %s', async (_name, transport) => {
+])('never sends a stored secret to a new recipient: %s', async (_name, transport) => {
   const masked = JSON.parse(
     JSON.stringify(transport).replace(/"X-Key":"[^"]*"/, '"X-Key":"<redacted>"'),
   ) as object
@@ -55,7 +55,7 @@ it.each([
   expect(await stored()).toEqual([notes.transport])
 })
 
-it("moves a server into a project and back with its secrets, whichever way the project's list is written", async () => {
+it('moves a server into a project and back without losing its secrets', async () => {
   const scope = { kind: 'project', projectId: project.id }
   await command({ kind: 'move', source: USER, destination: scope, serverId: 'notes' })
   expect(await stored()).toEqual([])
@@ -75,7 +75,7 @@ it("moves a server into a project and back with its secrets, whichever way the p
   expect(await readSettings()).toEqual({ mcpServers: [] })
 })
 
-it('keeps secrets out of the database, also those that stood there before', async () => {
+it('keeps secrets out of the database, and removes earlier ones from it', async () => {
   const isInDatabase = (text: string) =>
     ['quorvane.sqlite', 'quorvane.sqlite-wal'].some(
       (name) => existsSync(join(host.dataDir, name)) && readFileSync(join(host.dataDir, name)).includes(text),
@@ -116,7 +116,7 @@ it('keeps secrets out of the database, also those that stood there before', asyn
   expect(await stored()).toMatchObject([{ headers: { 'X-Key': 'whispered' } }])
 })
 
-it('loses no secret while the key store is locked, and says what it needs', async () => {
+it('loses no secret while the key store is locked, and asks the user to unlock it', async () => {
   const keys = new Map<string, string>()
   let isLocked = false
   const locked = await startTestHost({
@@ -144,7 +144,7 @@ it('loses no secret while the key store is locked, and says what it needs', asyn
   expect(await locked.callAsWindow('getMcpServersWithSecrets', {})).toMatchObject([notes])
 })
 
-it('refuses a second server of the same name, whatever its letters', async () => {
+it('refuses a second server whose name differs only in upper and lower case', async () => {
   const twin = command({ kind: 'upsert', scope: USER, server: { ...notes, id: 'other', name: 'Notes' } })
   await expect(twin).rejects.toThrow('There is an MCP server "Notes" in this list already.')
 })

@@ -83,7 +83,7 @@ const stdio = (more: object = {}) => ({
   ...more,
 })
 
-it('hides and refuses tools that are switched off', async () => {
+it('hides disabled tools, and refuses to call them', async () => {
   const { names, call } = await connect({ transport: stdio(), disabledTools: ['get-env'] })
   expect(await names()).toContain('echo')
   expect(await names()).not.toContain('get-env')
@@ -91,7 +91,7 @@ it('hides and refuses tools that are switched off', async () => {
   expect(await call('echo', { message: 'hello' })).toContain('hello')
 })
 
-it('starts a server in its folder, and hides from it how that was asked for', async () => {
+it("keeps our own variables out of an MCP server's environment", async () => {
   const { call } = await connect({ transport: stdio({ cwd: tmpdir(), env: { NOTES: 'mine' } }) })
   const env = JSON.parse(await call('get-env')) as Record<string, string>
   expect(env).toMatchObject({ NOTES: 'mine' })
@@ -106,7 +106,7 @@ it.each(['streamableHttp', 'sse'] as const)('reaches a server over HTTP (%s)', a
   expect(await call('echo', { message: 'hello' })).toContain('hello')
 })
 
-it('goes on with a server that was started anew and has forgotten the session', async () => {
+it('continues with a restarted server that has forgotten the session', async () => {
   const { url, port, end } = await startEverythingOverHttp('streamableHttp')
   const { call } = await connect({ transport: { type: 'http', url }, disabledTools: ['get-env'] })
   expect(await call('echo', { message: 'before' })).toContain('before')
@@ -116,7 +116,7 @@ it('goes on with a server that was started anew and has forgotten the session', 
   expect(answers).toEqual([expect.stringContaining('one'), expect.stringContaining('two')])
 })
 
-it('lets the agent start without a server that is away, and tells it why', async () => {
+it('lets the agent start without a server that cannot be reached, and explains the problem', async () => {
   const { names, call } = await connect({
     transport: { type: 'sse', url: `http://127.0.0.1:${await freePort()}/sse` },
   })
@@ -124,7 +124,7 @@ it('lets the agent start without a server that is away, and tells it why', async
   expect(await call('echo')).toContain('MCP server "reference" could not connect')
 })
 
-it('takes the server along when it is killed, with all that it started', async () => {
+it('the server and all its child processes end when the worker is killed', async () => {
   // Like npx, leave a child behind that gets no signals sent to its parent, and doesn't exit when its input
   // closes. Here, `sleep` is that child.
   const script = `sleep 600 & echo $! >&2; exec "${process.execPath}" "${EVERYTHING}" stdio`

@@ -18,7 +18,7 @@ afterAll(async () => {
   await host.stop()
 })
 
-it('signs in to a plugin’s server under several names, and agents use the chosen one', async () => {
+it("signs in to a plugin's server with several accounts, and agents use the selected one", async () => {
   const folder = join(host.dataDir, 'plugins/secrets')
   mkdirSync(folder, { recursive: true })
   writeFileSync(join(folder, 'plugin.json'), '{"name":"secrets"}')

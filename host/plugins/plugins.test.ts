@@ -34,7 +34,7 @@ async function addCatalog() {
 
 const digestOf = ({ inspection }: PluginCatalogResult) => inspection!.digest
 
-it('installs from a repository exactly what was reviewed, and runs nothing of it', async () => {
+it('installs a plugin only in the version that the user has reviewed', async () => {
   const { repository, catalogId, entry, catalogs } = await addCatalog()
   expect(catalogs[0]).toMatchObject({
     name: 'Kitchen',
@@ -68,7 +68,7 @@ it('installs from a repository exactly what was reviewed, and runs nothing of it
   expect((await call('listPlugins', {})).plugins).toEqual([])
 })
 
-it('knows a package without a manifest by the name that its catalog gives it', async () => {
+it('names a package without a manifest as its catalog does', async () => {
   const bare = testRepository({ 'skills/bake/SKILL.md': '---\nname: bake\ndescription: Bakes\n---\n' })
   const source = { type: 'git', url: bare.path, path: '.' }
   const repository = testRepository({ 'catalog.json': json({ plugins: [{ name: 'toaster', source }] }) })
@@ -84,7 +84,7 @@ it('knows a package without a manifest by the name that its catalog gives it', a
   await call('pluginCatalog', { action: 'remove-package', pluginName: 'toaster' })
 })
 
-it('leaves no trace of a catalog’s password but among the secrets', async () => {
+it("stores a catalog's password only among the secrets, and deletes it with the catalog", async () => {
   const repository = testRepository(catalogFiles)
   const address = await serveWithPassword(repository.path, 'alex:s3cret')
   const url = address.replace('//', '//alex:s3cret@')
@@ -104,7 +104,7 @@ it('leaves no trace of a catalog’s password but among the secrets', async () =
   expect(holders()).toEqual([])
 })
 
-it('updates a plugin from its source also when that was removed and added again', async () => {
+it('can update a plugin after its source was removed and added again', async () => {
   const { repository, catalogId, entry } = await addCatalog()
   const reviewed = await call('pluginCatalog', { action: 'inspect', ...entry })
   await call('pluginCatalog', { action: 'install', ...entry, reviewDigest: digestOf(reviewed) })
@@ -115,7 +115,7 @@ it('updates a plugin from its source also when that was removed and added again'
   await call('pluginCatalog', { action: 'remove-package', pluginName: 'oven' })
 })
 
-it('has agents use what was installed, also after an update that has changed its name', async () => {
+it("gives agents an installed plugin's skills, even after an update renames the plugin", async () => {
   const pluginSkills = async () =>
     (await call('scanSkills', {})).effectiveSkillIds.filter((id) => id.startsWith('plugin:'))
   const { repository, catalogId, entry } = await addCatalog()
@@ -137,17 +137,17 @@ it.each([
   ['git@forge.example:kitchen/tools.git', 'https://'],
   ['tools', 'https://'],
   ['/no/such/folder', 'There is no folder'],
-])('says what can be a source when it is given %s', async (path, reason) => {
+])('explains which sources are valid when the user enters %s', async (path, reason) => {
   const source = { type: 'local', path } as const
   await expect(call('pluginCatalog', { action: 'add', source })).rejects.toThrow(reason)
 })
 
-it('removes nothing for a source that is not in the list', async () => {
+it('removes no files for an unknown source', async () => {
   await expect(call('pluginCatalog', { action: 'remove-source', catalogId: '..' })).rejects.toThrow()
   expect(existsSync(join(host().dataDir))).toBe(true)
 })
 
-it('leaves a project’s plugin off until it is switched on there, whatever another project has of that name', async () => {
+it("keeps a project's plugin off until it is enabled there, even if another project has enabled it", async () => {
   const files = {
     '.quorvane/plugins/oven/plugin.json': json({ name: 'oven' }),
     '.quorvane/plugins/oven/skills/bake/SKILL.md': '---\nname: bake\ndescription: Bakes\n---\n',
@@ -198,7 +198,7 @@ async function serveWithPassword(path: string, nameAndPassword: string): Promise
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/.git`
 }
 
-it('says in which line a manifest stops being JSON', () => {
+it('reports the line in which a manifest is invalid JSON', () => {
   const { path } = testRepository({ 'plugin.json': '{\n  "name": "oven",\n}\n' })
   expect(readPlugin(path, 'oven', 'user').diagnostics).toMatchObject([
     {
@@ -208,7 +208,7 @@ it('says in which line a manifest stops being JSON', () => {
   ])
 })
 
-it('clears away what a killed host has left of an installation, and nothing else', async () => {
+it('removes the remains of an interrupted installation, and nothing else', async () => {
   const plugins = join(host().dataDir, 'plugins')
   const copy = join(plugins, '.install-0b7c1f52-6d0e-4c43-9a55-0d8a3a0c1c11')
   for (const folder of [copy, `${copy}.former`, join(plugins, 'own')]) mkdirSync(folder, { recursive: true })

@@ -14,7 +14,7 @@ function placeWith(files: Record<string, string>) {
   return { folder, place: { home: folder.path, dataDir: join(folder.path, 'data') } }
 }
 
-it('takes a skill out of the agents’ sight and brings it back, links included', async () => {
+it('hides a disabled skill from agents and restores it when enabled, even if it is a link', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.claude/skills/Sweet rolls/SKILL.md': skill('Sweet rolls'),
@@ -41,7 +41,7 @@ it('takes a skill out of the agents’ sight and brings it back, links included'
   expect(folder.read('elsewhere/mix/SKILL.md')).toBe(skill('mix'))
 })
 
-it('takes skills out of sight that were switched off where OpenCode looks', async () => {
+it('moves skills away that were disabled in a folder that OpenCode still reads', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/.disabled/bake/SKILL.md': skill('bake'),
     '.claude/skills/.disabled/mix/SKILL.md': 'older',
@@ -60,7 +60,7 @@ it('takes skills out of sight that were switched off where OpenCode looks', asyn
   expect(folder.read('.claude/skills/.disabled/mix/SKILL.md')).toBe('older')
 })
 
-it('changes nothing that no scan of this place has found', async () => {
+it('changes nothing but the skills that a scan has found', async () => {
   const outside = testFolder()
   outside.write({ 'SKILL.md': skill('secret'), 'notes.md': 'mine' })
   const project = testRepository({ '.agents/skills/bake/SKILL.md': skill('bake') })
@@ -77,7 +77,7 @@ it('changes nothing that no scan of this place has found', async () => {
   expect(project.read('.agents/skills/bake/SKILL.md')).toBeDefined()
 })
 
-it('imports a skill without what it links to outside, and replaces another only when told to', async () => {
+it('imports a skill without its links to outside files, and replaces another only on request', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.claude/skills/bake/steps.md': 'new',
@@ -119,7 +119,7 @@ it('never replaces a skill by a link to itself', async () => {
   expect(folder.read('.agents/skills/bake/SKILL.md')).toBe(skill('bake'))
 })
 
-it('moves and removes nothing through a link that a repository brings', async () => {
+it('follows no links of a repository out of the project when it moves or replaces skills', async () => {
   const outside = testFolder()
   outside.write({ 'mix/notes.md': 'mine' })
   const project = testRepository({
@@ -144,7 +144,7 @@ it('moves and removes nothing through a link that a repository brings', async ()
   expect(outside.read('mix/notes.md')).toBe('mine')
 })
 
-it('takes a skill once that several agents keep, and none when two differ', async () => {
+it('imports a skill once if several agents have the same, and nothing if two skills differ', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.codex/skills/bake/SKILL.md': skill('bake'),

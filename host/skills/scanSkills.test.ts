@@ -11,7 +11,7 @@ const skill = (name: string, description = 'Does it') =>
 it.each([
   ['an agent', 'claude'],
   ['a profile of it', 'claude:work'],
-])('gives %s the shared skills and its own, the project’s before the user’s', async (_name, agentKind) => {
+])('gives %s the shared skills and its own, and prefers those of the project', async (_name, agentKind) => {
   const home = testRepository({
     '.agents/skills/bake/SKILL.md': skill('bake'),
     '.agents/skills/mix/SKILL.md': skill('mix'),
@@ -43,7 +43,7 @@ it.each([
   expect(scan.effectiveSkillIds).toEqual(['global:shared:bake'])
 })
 
-it('lists a skill once for all agents whose folders are one, and offers it to each', async () => {
+it('lists a skill once if several agents share a folder, and offers it to each of them', async () => {
   const home = testRepository({ '.claude/skills/bake/SKILL.md': skill('bake') })
   mkdirSync(join(home.path, '.codex'))
   symlinkSync('../.claude/skills', join(home.path, '.codex/skills'))
@@ -54,7 +54,7 @@ it('lists a skill once for all agents whose folders are one, and offers it to ea
   }
 })
 
-it.each(['global', 'project'])('shows no link to a skill that is off as a broken one: %s', async (scope) => {
+it.each(['global', 'project'])('does not report a link to a disabled skill as broken: %s', async (scope) => {
   const [home, folder] = [
     testRepository({}),
     testRepository({
@@ -78,7 +78,7 @@ it.each([
   ['a colon in a later line', 'description: Bakes.\n  Use when: it rains', 'Bakes. Use when: it rains'],
   ['brackets', 'name: "bake"\ndescription: [Beta] Bakes', '[Beta] Bakes'],
   ['stars, and no name', 'description: *Always* use it', '*Always* use it'],
-])('takes a description as its author meant it: %s', async (_name, head, description) => {
+])('accepts a description that is not valid YAML: %s', async (_name, head, description) => {
   const project = testRepository({ '.agents/skills/bake/SKILL.md': `---\n${head}\n---\nSteps` })
   const { skills } = await call('scanSkills', { projectLocation: project.location })
   expect(skills.find(({ scope }) => scope === 'project')).toMatchObject({
@@ -88,7 +88,7 @@ it.each([
   })
 })
 
-it('tells why a skill can’t be used, and reads none that a project links to from outside', async () => {
+it('explains why a skill cannot be used, and reads none that a project links to from outside', async () => {
   const outside = testRepository({ 'SKILL.md': skill('secret') })
   const project = testRepository({
     '.agents/skills/bare/SKILL.md': 'Steps',

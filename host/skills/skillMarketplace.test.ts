@@ -63,7 +63,7 @@ it('finds skills on the marketplace and installs one', async () => {
   await expect(install(skills[1]!.id, project)).rejects.toMatchObject({ code: 'not_found' })
 })
 
-it('writes nothing outside the folder of a skill', async () => {
+it('refuses a skill with files outside its own folder', async () => {
   await startSite([{ path: '../../../../quorvane-outside', contents: 'x' }])
   await expect(install('team/skills/big-tables', testFolder())).rejects.toMatchObject({
     code: 'skill_invalid',

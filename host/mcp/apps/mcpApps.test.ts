@@ -45,7 +45,7 @@ async function control(action: object, change: Partial<McpAppDescriptor> = {}) {
   return (await host.client.call<{ result: unknown }>('controlMcpApp', payload)).result
 }
 
-it('adds the app of a tool to its result, and does what the app may ask for', async () => {
+it("adds a tool's app to the result, and does what the app may request", async () => {
   await expect.poll(async () => findMcpAppResource(await resultOfCall())?.uri).toBe('ui://dough/clock')
   expect(await resultOfCall()).toMatchObject({ content: [{ type: 'text', text: 'It rises.' }, {}] })
   expect(await control({ type: 'readResource' })).toMatchObject({ contents: [{ uri: 'ui://dough/clock' }] })
@@ -57,7 +57,7 @@ it('adds the app of a tool to its result, and does what the app may ask for', as
   await expect.poll(async () => JSON.stringify(await thread.lines())).toContain('Somebody looked.')
 })
 
-it('refuses what an app may not use', async () => {
+it("refuses an app's request if its server or tool is unknown or disabled", async () => {
   const refused = (reason: string, action: object, change?: Partial<McpAppDescriptor>) =>
     expect(control(action, change)).rejects.toThrow(reason)
   const [read, measure] = [{ type: 'readResource' }, { type: 'callTool', name: 'measure' }]
@@ -70,7 +70,7 @@ it('refuses what an app may not use', async () => {
   await refused('The MCP server of this app is gone', read)
 })
 
-it('finds the app of a tool whose name agents write with other characters', async () => {
+it("finds a tool's app even if agents write the tool's name with other characters", async () => {
   const answers: Record<string, object> = {
     'tools/list': { tools: [{ name: 'show.dough', _meta: { ui: { resourceUri: 'ui://dough' } } }] },
     'resources/read': {

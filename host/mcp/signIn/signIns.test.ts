@@ -27,7 +27,7 @@ const operate = async (operation: object) =>
   })) as McpServerOperationResult & { result: { status: string; [member: string]: unknown } }
 const probe = async () => (await operate({ kind: 'probe' })).result
 
-it('signs in, renews what has run out, and signs out', async () => {
+it('signs in to an MCP server, renews expired tokens, and signs out', async () => {
   expect(await probe()).toMatchObject({ status: 'auth-required', error: { authScheme: 'oauth' } })
 
   const { result: closed } = await operate({ kind: 'oauth-begin' })
@@ -58,7 +58,7 @@ it('signs in, renews what has run out, and signs out', async () => {
   expect(await probe()).toMatchObject({ status: 'auth-required' })
 })
 
-it('names the server that gives no answer', async () => {
+it('names the server that cannot be reached for signing in', async () => {
   const transport = { type: 'http', url: 'http://127.0.0.1:9/mcp' }
   const server = { id: 'away', name: 'away', timeoutMs: 5000, transport }
   await host.client.post('/api/settings/mcp-servers/command', {
@@ -70,7 +70,7 @@ it('names the server that gives no answer', async () => {
   expect(result).toEqual({ status: 'error', message: '127.0.0.1:9 could not be reached.' })
 })
 
-it('forgets the sign-in to a server that was deleted', async () => {
+it('forgets the sign-in to a deleted server', async () => {
   const { result } = await operate({ kind: 'oauth-begin' })
   await fetch(String(result.authorizationUrl))
   const status = () => host.callAsWindow('getMcpOauthStatus', {})

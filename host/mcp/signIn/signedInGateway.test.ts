@@ -23,7 +23,7 @@ async function start(answer: RequestListener): Promise<string> {
   return `127.0.0.1:${(server.address() as AddressInfo).port}`
 }
 
-it('takes the token to the server that it is for, and to no other that an agent names', async () => {
+it('sends the token only to the server that it belongs to, even if an agent names another', async () => {
   const [own, other] = await Promise.all([startEcho(), startEcho()])
   const signIns = { accessToken: async () => 'hush' } as unknown as SignIns
   const gateway = createSignedInGateway(loopback, signIns)
@@ -41,7 +41,7 @@ it('takes the token to the server that it is for, and to no other that an agent 
   expect(await ask(`http://${other}/mcp`)).toBe('')
 })
 
-it('keeps messages on its way when an SSE server names their full address', async () => {
+it('sends messages through the gateway even if an SSE server names their full address', async () => {
   const server = await start(async ({ headers }, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const events = `event: endpoint\ndata: http://${headers.host}/messages?session=1\n\ndata: http://${headers.host}/é\n\n`
@@ -59,7 +59,7 @@ it('keeps messages on its way when an SSE server names their full address', asyn
   )
 })
 
-it('asks for answers that it can pass on, whatever compression the agent understands', async () => {
+it('requests uncompressed answers, whatever the agent accepts', async () => {
   const server = await start(({ headers }, response) => void response.end(headers['accept-encoding']))
   const gateway = createSignedInGateway(loopback, { accessToken: async () => 'hush' } as unknown as SignIns)
   const { url, headers } = await gateway.admit({ type: 'http', url: `http://${server}/mcp`, headers: {} })
