@@ -76,7 +76,7 @@ async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<voi
 }
 
 describe("a crew's lead", () => {
-  it('learns its roles, and hears what a member found, who was set up for its role and cannot hand work on', async () => {
+  it("knows its roles, and gets the result of a helper, which has the role's model and cannot delegate", async () => {
     const thread = await lead(script({ echo: true }, spawn({ crossagents: 'list_runs' }), wait))
     await thread.until('finished')
     expect(await thread.said()).toContain('- Builder: Writes the code.')
@@ -89,7 +89,7 @@ describe("a crew's lead", () => {
     expect((await thread.items()).filter(({ parentItemId }) => parentItemId === run!.id)).toHaveLength(2)
   })
 
-  it('has its crew work in the folder to which it has moved', async () => {
+  it('has its helpers work in the folder to which it has moved', async () => {
     const worktreePath = await realpath(await mkdtemp(join(tmpdir(), 'quorvane-worktree-')))
     const _meta = { claudeCode: { toolName: 'EnterWorktree', toolResponse: { worktreePath } } }
     const updates = [{ sessionUpdate: 'tool_call' as const, toolCallId: 'move', title: 'Move', _meta }]
@@ -99,13 +99,13 @@ describe("a crew's lead", () => {
     await rm(worktreePath, { recursive: true })
   })
 
-  it('is given the result that it did not wait for, within its turn', async () => {
+  it('gets the result of a helper within its turn, even if it did not wait for it', async () => {
     const thread = await lead(script(spawn({ wait: 200 }, { say: 'All built.' })))
     await thread.until('finished')
     expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
   })
 
-  it('is given it also when it has gone on by itself, and is at work until then', async () => {
+  it('gets the result even after it went on without a prompt, and counts as working until then', async () => {
     const steps = [spawn({ wait: 1000 }, { say: 'All built.' })]
     const thread = await lead(script({ afterwards: 'More.', steps }))
     await expect.poll(thread.said).toContain('"status":"running"')
@@ -115,7 +115,7 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/"status":"running"}\n./)
   })
 
-  it('answers its user while its member is still at work', async () => {
+  it('answers the user while a helper is working', async () => {
     const works = { run: 'until test -e answered; do sleep 0.1; done' }
     const thread = await lead(script(spawn({ say: 'Starting.' }, works, { say: 'All built.' })), {}, 'bypass')
     await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
@@ -128,7 +128,7 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
   })
 
-  it('has the permissions of the last word that it got while its helper works', async () => {
+  it('gets new permissions with the next message while a helper works, and warns the user until then', async () => {
     await withOpenCode(async (own) => {
       const input = { agent: PRACTICE_AGENT_KIND, prompt: script({ say: 'Starting.' }, { silence: true }) }
       const config = { model: 'quick', approvalPolicy: 'ask' }
@@ -150,7 +150,7 @@ describe("a crew's lead", () => {
     })
   })
 
-  it('stops waiting for its member when its user says something', async () => {
+  it('stops waiting for its helper when the user sends a message', async () => {
     const thread = await lead(script(spawn({ silence: true }), { listen: 10 }, wait, { wait: 60_000 }))
     const isWaiting = async () =>
       (await thread.items()).some(
@@ -163,7 +163,7 @@ describe("a crew's lead", () => {
     await thread.post('close')
   })
 
-  it('is held to the roles of its crew and to their limits', async () => {
+  it('can only use the roles of its crew, and only within their limits', async () => {
     const stranger = { crossagents: 'spawn_agent', input: { agent: PRACTICE_AGENT_KIND, prompt: 'files' } }
     const cancel = { crossagents: 'cancel', input: { run_id: 'run-1' } }
     const thread = await lead(script(stranger, spawn({ wait: 60_000 }), spawn(), cancel))
@@ -173,7 +173,7 @@ describe("a crew's lead", () => {
     )
   })
 
-  it('gets a fallback when the first choice cannot start, and steers it', async () => {
+  it('gets a fallback when the first choice for a role cannot start, and can steer it', async () => {
     const steer = {
       crossagents: 'steer_agent',
       input: { run_id: 'run-1', message: script({ say: 'Turned.' }) },
@@ -212,22 +212,22 @@ describe("a crew's lead", () => {
     expect((await thread.run())?.payload).toMatchObject({ progress: { model } })
   })
 
-  it('hears of a member that died', async () => {
+  it('is told when a helper crashes', async () => {
     const thread = await lead(script(spawn({ say: 'Starting.' }, { crash: 3 }), wait))
     await thread.until('finished')
     expect(await thread.said()).toContain('"status":"failed"')
   })
 })
 
-it('a lead that dies while it waits for its member has not finished', async () => {
+it('a thread fails when its lead agent crashes while waiting for a helper', async () => {
   const thread = await lead(script(spawn({ silence: true }), { afterwards: '', crash: 3 }))
   await thread.until('error')
   expect((await thread.history()).thread.errorMessage).toContain('exit code 3')
   expect((await thread.run())?.payload.crossagentStatus).toBe('cancelled')
 })
 
-describe('a member', () => {
-  it('asks the user under its name, and its question goes when the thread is stopped', async () => {
+describe('a helper in a crew', () => {
+  it('asks the user under its own name, and its question disappears when the thread is stopped', async () => {
     const thread = await lead('delegate edit asked.md')
     await thread.until('needs_approval')
     const request = (await thread.items()).find(({ type }) => type === 'pending_request')
@@ -242,7 +242,7 @@ describe('a member', () => {
     expect(existsSync(join(folder, 'asked.md'))).toBe(false)
   })
 
-  it('that ends on a no tells its lead so', async () => {
+  it('tells its lead when it stopped because the user refused a step', async () => {
     const thread = await lead(script(spawn({ ask: 'May I?' }, { stop: 'cancelled' }), wait))
     await thread.until('needs_approval')
     await thread.answer('reject')
@@ -259,7 +259,7 @@ describe('a member', () => {
     expect(existsSync(join(folder, `${isWritten}.md`))).toBe(isWritten)
   })
 
-  it('asks from when the user no longer allows its thread everything', async () => {
+  it("asks for permission once the user withdraws the thread's full access", async () => {
     const thread = await lead(
       script(spawn({ say: 'Starting.' }, { wait: 2000 }, { ask: 'May I?' }), wait),
       {},
@@ -271,7 +271,7 @@ describe('a member', () => {
     await thread.post('close')
   })
 
-  it('that goes on with what was allowed for a moment is named', async () => {
+  it('is named in a warning when it keeps permissions that were withdrawn', async () => {
     await withOpenCode(async (own) => {
       const input = { agent: 'opencode', prompt: script({ say: 'Starting.' }, { silence: true }) }
       const thread = await driveThread(
@@ -292,7 +292,7 @@ describe('a member', () => {
     })
   })
 
-  it('ends with its thread', async () => {
+  it('is cancelled when its thread is closed', async () => {
     const thread = await lead(script(spawn({ say: 'Starting.' }, { silence: true })))
     await expect.poll(async () => (await thread.items()).some(({ parentItemId }) => parentItemId)).toBe(true)
     await thread.post('close')
@@ -300,7 +300,7 @@ describe('a member', () => {
   })
 })
 
-it('answers only those who hold the token of a conversation that still runs, until its server is switched off', async () => {
+it('the tool server accepts only tokens of running conversations, and omits tools that are disabled', async () => {
   let settings = DEFAULT_SHARED_SETTINGS
   const server = createToolServer({
     appVersion: '1',

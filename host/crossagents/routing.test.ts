@@ -41,7 +41,7 @@ it.each<[string, Wish, string]>([
   expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
 })
 
-it('gives a task to who did such tasks before, but learns nothing from its own ranking', () => {
+it('prefers a model that was requested for similar tasks, but learns nothing from its own ranking', () => {
   const wish = { tags: ['Maps'] }
   const route = (crossagentSelectionUsage: RoutingSettings['crossagentSelectionUsage']) =>
     routeTask(wish, undefined, helpers, {
@@ -56,9 +56,12 @@ it('gives a task to who did such tasks before, but learns nothing from its own r
   expect(route([...learned]).selections[0]?.model).toBe('b2')
 })
 
-it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])('refuses %j', (wish) => {
-  expect(() => routeTask(wish, undefined, helpers, settings)).toThrow(/list_agents|no crew/)
-})
+it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])(
+  'refuses to route a task that requests %j',
+  (wish) => {
+    expect(() => routeTask(wish, undefined, helpers, settings)).toThrow(/list_agents|no crew/)
+  },
+)
 
 const lead = agent('a', [], ['bypass', 'acceptEdits', 'default'])
 const other = agent('b', [], ['yolo', 'acceptEdits', 'ask'])
@@ -68,6 +71,6 @@ it.each([
   ['everything stays everything', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
   ['a role without edits asks', { approvalPolicy: 'bypass' }, lead, true, 'default'],
   ['all ask while the lead plans', { approvalPolicy: 'bypass', mode: 'plan' as const }, other, false, 'ask'],
-])('rights: %s', (_name, thread, member, noEdits, policy) => {
+])('permissions of a helper: %s', (_name, thread, member, noEdits, policy) => {
   expect(runRights(thread, lead, member, noEdits).approvalPolicy).toBe(policy)
 })

@@ -50,7 +50,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-it('notes what the user has said, once the thread has settled, and reads each message once', async () => {
+it("learns from the user's messages once a thread has settled, and reads each message only once", async () => {
   const learning = start()
   expect(learning.waitingCount()).toBe(0)
   say('1', 'Bake rolls.\n“Always use”  **rye** flour, please.')
@@ -78,7 +78,7 @@ it('notes what the user has said, once the thread has settled, and reads each me
   expect(ask.mock.calls.at(-1)![0]).not.toMatch(/Bake rolls/)
 })
 
-it('takes neither the words of others for those of the user, nor what a schedule sends', async () => {
+it('learns neither from quoted texts of others nor from the prompts of a schedule', async () => {
   const learning = start()
   say(runMessageId('1'), 'Always write the brief at eight')
   settle()
@@ -91,7 +91,7 @@ it('takes neither the words of others for those of the user, nor what a schedule
   expect(ask.mock.calls[0]![0]).not.toMatch(/send me|at eight/)
 })
 
-it('reads nothing of a thread that is left out or not for this agent, nor while learning is off', () => {
+it('reads no thread that is excluded or not for this agent, and none while learning is off', () => {
   const learning = start()
   say('1', 'Always use rye')
   vi.setSystemTime(Date.now() + 200_000)
@@ -103,7 +103,7 @@ it('reads nothing of a thread that is left out or not for this agent, nor while 
   expect(learning.waitingCount()).toBe(0)
 })
 
-it('reads neither what was said before learning was on nor what the user took back', async () => {
+it('reads no messages from before learning was enabled, and none that the user reverted', async () => {
   memory = { enabled: false, learning: true }
   const learning = start()
   say('1', 'My secret')
@@ -126,7 +126,7 @@ it('reads neither what was said before learning was on nor what the user took ba
   expect(ask.mock.calls[1]![0]).toMatch(/"Use rye"/)
 })
 
-it('reads nothing that was said before the thread came here', async () => {
+it('reads no messages from before a thread was imported', async () => {
   const learning = start()
   const content = { type: 'text' as const, text: 'My secret' }
   histories.apply('t', replayToEvents('t', [{ update: { sessionUpdate: 'user_message_chunk', content } }]))
@@ -143,7 +143,7 @@ it('reads nothing that was said before the thread came here', async () => {
   expect(ask.mock.calls[0]![0]).toMatch(/"messages":\["Use rye"\]/)
 })
 
-it('reads again what an agent gave no answer to', async () => {
+it('reads messages again if the agent gave no usable answer', async () => {
   const learning = start()
   say('1', 'Always use rye')
   settle()

@@ -30,7 +30,7 @@ function memoriesWith(...texts: string[]) {
   return { ...memories, store, texts: listed, idOf }
 }
 
-it('comes to the same on two hosts, whoever changed what last', () => {
+it('syncs the notes of two hosts, and keeps the latest change to each note', () => {
   const a = memoriesWith('one', 'two', 'three')
   const b = memoriesWith('four')
   const [repoA, repoB] = [{ 'project-a': 'forge/bakery' }, { 'project-b': 'forge/bakery' }]
@@ -55,7 +55,7 @@ it('comes to the same on two hosts, whoever changed what last', () => {
   expect(a.texts()).not.toContain('one')
 })
 
-it('forgets deletions after a year, also when another host still tells of them', () => {
+it('forgets deletions after a year, even if another host still reports them', () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const [a, b] = [memoriesWith('one', 'two'), memoriesWith('three')]
@@ -68,7 +68,7 @@ it('forgets deletions after a year, also when another host still tells of them',
   expect([deletions.length, a.texts()]).toEqual([1, ['three']])
 })
 
-it('keeps what two hosts have joined with the same note while they were apart', async () => {
+it('keeps both results when two hosts merged the same note with different ones', async () => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   for (const text of ['rye', 'salt', 'yeast']) a.save(draft(text, { id: text, quote: text }))
   b.merge(a.exportState({}), {})
@@ -83,7 +83,7 @@ it('keeps what two hosts have joined with the same note while they were apart', 
   for (const { texts } of [a, b]) expect(texts().toSorted()).toEqual(['rye and salt', 'rye and yeast'])
 })
 
-it('leaves a note in its own clone of a repository when another host changes it', () => {
+it('keeps a note in its clone of a repository when another host changes the note', () => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   const [clones, repoB] = [{ first: 'forge/bakery', second: 'forge/bakery' }, { b: 'forge/bakery' }]
   a.save(draft('rye', { scope: 'project', projectId: 'first' }))
@@ -105,7 +105,7 @@ it.each([
   expect(b.entries('b').map(({ body }) => body)).toEqual(['rye'])
 })
 
-it('tells the most important within bounds', () => {
+it('gives agents the most important notes first, and limits their total length', () => {
   const memories = memoriesWith('new '.repeat(2900))
   memories.save(draft('pinned', { pinned: true }))
   const briefing = memoryBriefing(memories.entries())
@@ -117,13 +117,13 @@ it('tells the most important within bounds', () => {
   for (const part of [/- long long .*…$/m, /- (?:word )+word$/m, /- pinned$/m]) expect(full).toMatch(part)
 })
 
-it('tells what the user wrote before what was learned since', () => {
+it("gives agents the user's own notes before learned ones", () => {
   const memories = memoriesWith('Bake with rye')
   for (let i = 0; i < 20; i++) memories.save(draft(`${i} ${'learned '.repeat(90)}`, { quote: 'learned' }))
   expect(memoryBriefing(memories.entries())).toMatch(/:\n\n- Bake with rye\n- \d+ learned/)
 })
 
-it('gives a project its notes back when it is removed and added again', () => {
+it("restores a project's notes when the project is removed and added again", () => {
   const memories = memoriesWith()
   memories.save(draft('rye', { scope: 'project', projectId: 'old' }))
   memories.leaveProject('old', '/code/bakery')
@@ -135,7 +135,7 @@ it('gives a project its notes back when it is removed and added again', () => {
 const hosts = [await startTestHost(), await startTestHost()] as const
 afterAll(() => Promise.all(hosts.map((host) => host.stop())))
 
-it('reaches the agent of a new thread, once, and another host of the user', async () => {
+it("gives a note once to each new thread, and syncs it to the user's other host", async () => {
   const [host, other] = hosts
   await host.client.post('/api/memory/catalog', { action: 'save', entry: draft('Bakes with rye') })
   const echo = { prompt: script({ echo: true }) }
@@ -143,7 +143,8 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
   await before.until('finished')
   expect((await before.lines()).join('\n')).not.toContain('Bakes with rye')
 
-  for (const { client } of hosts) await client.post('/api/settings', { memory: { enabled: true, syncEnabled: true } })
+  for (const { client } of hosts)
+    await client.post('/api/settings', { memory: { enabled: true, syncEnabled: true } })
   const thread = await driveThread(host.client, echo.prompt)
   await thread.until('finished')
   await thread.send(echo.prompt)
@@ -158,7 +159,7 @@ it('reaches the agent of a new thread, once, and another host of the user', asyn
   expect(result).toMatchObject([{ body: 'Bakes with rye' }])
 })
 
-it("keeps them out of OpenCode's commands, whose words may end up in a line that it runs", async () => {
+it("omits notes from OpenCode's commands, which could run them in a shell", async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-opencode-'))
   installPracticeAgentAs({ bin }, 'opencode')
   const host = await startTestHost({ agentPath: bin })
@@ -178,7 +179,7 @@ it("keeps them out of OpenCode's commands, whose words may end up in a line that
   }
 })
 
-it('files a note of another host under its own project, not under that host’s', async () => {
+it('assigns a note from another host to the matching project on this host', async () => {
   const [host] = hosts
   const path = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
   onTestFinished(() => rmSync(path, { recursive: true }))
@@ -200,7 +201,7 @@ it('files a note of another host under its own project, not under that host’s'
   expect(result.map(({ body }) => body)).toContain('rye')
 })
 
-it('has an agent join what is noted twice, but not what the user pinned or typed, and can undo that', async () => {
+it('lets an agent merge duplicate notes, except pinned or typed ones, and can undo that', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-memory-'))
   const plan = {
     merge: [{ ids: ['a', 'a', 'b', 'pinned', 'typed'], text: 'Rye, at 220°' }],

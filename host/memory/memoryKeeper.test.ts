@@ -46,17 +46,20 @@ it.each([
     'claude',
     threads.map(({ config }) => config.model),
   ],
-])('shows %s only what it may read', (_who, dreamProvider, windows, expected, readable) => {
-  const host = {
-    settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },
-    catalog: { threads: () => threads },
-  }
-  const agents = {
-    find: () => ({ withoutTools: {} }),
-    report: () => ({ windows: windows as unknown as AgentStatus[] }),
-  }
-  const keeper = chooseMemoryKeeper(host as unknown as HostContext, agents as unknown as AgentRegistry)!
-  expect(`${keeper.kind} ${keeper.model}`.trim()).toBe(expected)
-  const read = threads.filter((thread) => keeper.mayRead(thread as unknown as Thread))
-  expect(read.map(({ config }) => config.model)).toEqual(readable)
-})
+])(
+  'limits which threads the agent for memory may read: %s',
+  (_who, dreamProvider, windows, expected, readable) => {
+    const host = {
+      settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },
+      catalog: { threads: () => threads },
+    }
+    const agents = {
+      find: () => ({ withoutTools: {} }),
+      report: () => ({ windows: windows as unknown as AgentStatus[] }),
+    }
+    const keeper = chooseMemoryKeeper(host as unknown as HostContext, agents as unknown as AgentRegistry)!
+    expect(`${keeper.kind} ${keeper.model}`.trim()).toBe(expected)
+    const read = threads.filter((thread) => keeper.mayRead(thread as unknown as Thread))
+    expect(read.map(({ config }) => config.model)).toEqual(readable)
+  },
+)
