@@ -23,7 +23,7 @@ afterAll(() => rm(dataDir, { recursive: true, force: true }))
 const ROUNDS = 4
 const FLOOD = 'script [{"flood": 1000000, "text": "more "}]'
 
-it('loses nothing that it acknowledged or showed when it is killed at any moment', async () => {
+it('the host loses nothing that it acknowledged or showed when it is killed at any moment', async () => {
   const threadId = randomUUID()
   const epochs = new Set<string>()
   let client: TestClient | undefined
@@ -72,7 +72,7 @@ function shownText(frames: readonly unknown[]): number {
   return (JSON.stringify(frames).match(/more /g) ?? []).length * 'more '.length
 }
 
-it('acts once on a command that comes again, before and after a restart', async () => {
+it('the host executes a repeated command only once, also after a restart', async () => {
   const threadId = randomUUID()
   const first = await startHostProcess(dataDir)
   const client = await createTestClient(first.address, first.credential)
@@ -107,7 +107,7 @@ it('acts once on a command that comes again, before and after a restart', async 
   await second.kill()
 })
 
-it('takes the commands of its agents along when it is killed', async () => {
+it('the commands of agents end when the host is killed', async () => {
   const host = await startHostProcess(dataDir)
   const client = await createTestClient(host.address, host.credential)
   const thread = await driveThread(client, script({ run: 'echo group=$$; /bin/sleep 60; echo over' }))

@@ -21,7 +21,7 @@ const fileNamed = (name: string) => {
 const run = (program: string) =>
   spawnSync(process.execPath, argsFor(program), { encoding: 'utf8', timeout: 60_000 })
 
-it('ends when its start fails, whatever runs by then', () => {
+it('exits when its start fails, even if a server is still running', () => {
   const { status, stderr } = run(`
     import { createServer } from 'node:net'
     await runProgram(async () => {
@@ -33,7 +33,7 @@ it('ends when its start fails, whatever runs by then', () => {
   expect(status).toBe(1)
 })
 
-it.skipIf(process.platform === 'win32')('ends although a file never answers', () => {
+it.skipIf(process.platform === 'win32')('exits even if reading a file never ends', () => {
   const pipe = fileNamed('pipe')
   spawnSync('mkfifo', [pipe])
   const { error } = run(`
@@ -45,7 +45,7 @@ it.skipIf(process.platform === 'win32')('ends although a file never answers', ()
   expect(error).toBeUndefined()
 })
 
-it('works on while its terminal takes no output', async () => {
+it('keeps working while its terminal accepts no output', async () => {
   const mark = fileNamed('mark')
   const program = `
     import { writeFileSync } from 'node:fs'

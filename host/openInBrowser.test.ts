@@ -8,7 +8,7 @@ it.each([
   ['the user', '/usr/bin/firefox', '.data'],
   // Snap browsers can't read hidden folders in the user's home.
   ['the user and a browser from a Snap', '/snap/bin/firefox', 'snap/firefox/common'],
-])('keeps the link off the command line, in a page that only %s can read', (_name, browser, folder) => {
+])('opens a link through a page that only %s can read, not on the command line', (_name, browser, folder) => {
   const home = mkdtempSync(join(tmpdir(), 'quorvane-open-'))
   onTestFinished(() => rmSync(home, { recursive: true }))
   vi.stubEnv('HOME', home)

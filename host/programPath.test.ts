@@ -26,6 +26,6 @@ it.each([
   expect(find(name)).toBe(path)
 })
 
-it('leaves it to other systems, which look only where they are told', () => {
+it('keeps the plain name on other systems, which search only the folders in PATH', () => {
   expect(find('git', 'linux')).toBe('git')
 })

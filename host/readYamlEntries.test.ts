@@ -9,7 +9,7 @@ it.each([
   ['in quotes, with a name in quotes', '"on": "a\n  b"\r\nx: 1', { on: 'a b' }],
   ['a list below its name', 'on:\n- push\n- pull_request\njobs: {}', { on: ['push', 'pull_request'] }],
   ['records', 'on:\n  push: { branches: [main] }\njobs:\n  on: x', { on: { push: { branches: ['main'] } } }],
-])('reads what is %s', (_name, text, fields) => {
+])('reads YAML values: %s', (_name, text, fields) => {
   expect(read(text)).toEqual({ fields, hasFault: false })
 })
 
@@ -20,7 +20,7 @@ it.each([
   ['names', 'k: 1\n'],
   ['faults', '}\n'],
   ['marks', '"\\x'],
-])('is done at once with half a megabyte of %s', (_name, piece) => {
+])('quickly reads half a megabyte of %s', (_name, piece) => {
   const bulk = piece.repeat(500_000 / piece.length)
   const start = performance.now()
   for (const text of [`name: ${bulk}`, `on:\n  ${bulk}`, bulk, `name: ${bulk.slice(0, 7000)}`]) read(text)

@@ -11,7 +11,7 @@ const { platform } = process
 beforeAll(() => void Object.defineProperty(process, 'platform', { value: 'win32' }))
 afterAll(() => void Object.defineProperty(process, 'platform', { value: platform }))
 
-it('ends a program with all that it started, but no stranger who has its id by now', () => {
+it('ends a program with everything it has started, but no other process that has reused its id', () => {
   signalGroup({ pid: 7, exitCode: 0, signalCode: null } as ChildProcess, 'SIGKILL')
   signalGroup({ pid: 8, exitCode: null, signalCode: null } as ChildProcess, 'SIGKILL')
   // Windows' own program must be called by its full path, because a project may contain one with the same
@@ -26,7 +26,7 @@ it("starts npm's .cmd files through the command interpreter", async () => {
   expect(child.spawnfile).toMatch(/cmd\.exe$/i)
 })
 
-it('leaves a whole command line to the command interpreter as it is', async () => {
+it('passes a whole command line to the command interpreter unchanged', async () => {
   const { spawnProgram } = await import('./spawnProgram.ts')
   const child = spawnProgram('npm test', [], { shell: true }).on('error', () => undefined)
   expect(child.spawnargs.at(-1)).toBe('"npm test"')

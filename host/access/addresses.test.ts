@@ -12,7 +12,7 @@ it.each([
     { 'vEthernet (WSL (Hyper-V firewall))': at('172.22.0.1'), 'vEthernet (External)': at('192.168.1.5') },
   ],
 ])(
-  "names the address at which a phone finds this machine, beside %s's virtual networks",
+  "finds this machine's address in the local network, and ignores virtual networks of %s",
   (_system, found) => {
     expect(findAddresses(found)).toEqual({ lan: '192.168.1.5' })
   },

@@ -76,8 +76,8 @@ async function pairDevice(preset: 'operator' | 'viewer', scopes: readonly string
   return (await ask('/oauth/token', { body: { grantType: 'pairing-token', credential, scopes } })).body
 }
 
-describe('what stands open', () => {
-  it('is nothing until somebody switches it on, and nothing again afterwards', async () => {
+describe('remote access', () => {
+  it('is off until the user enables it, and closes its port and connections when disabled', async () => {
     const other = await startTestHost()
     const info = () => other.callAsWindow('getRemoteAccessPairing', {}) as Promise<Ready>
     expect(await info()).toEqual({ status: 'disabled' })
@@ -91,7 +91,7 @@ describe('what stands open', () => {
     await expect(knock(open)).rejects.toThrow('ECONNREFUSED')
   })
 
-  it('is nothing while another program has its port, which is said until it opens', async () => {
+  it('is off while another program uses its port, and reports this until the port is free', async () => {
     // The host uses this port and the next one. Systems never assign ports of this range automatically, so no
     // other program takes them.
     const own = await freePort(20_000 + 2 * (process.pid % 6000))
@@ -109,7 +109,7 @@ describe('what stands open', () => {
     expect(await info()).toMatchObject({ status: 'ready' })
   })
 
-  it('ends the sockets that came through a proxy on this machine, and no others', async () => {
+  it('closes the sockets that came through a proxy when disabled, but no local ones', async () => {
     const other = await startTestHost()
     await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
     await other.callAsWindow('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
@@ -137,18 +137,18 @@ describe('what stands open', () => {
     ['the advertised name', 'lan.test', 200],
     ['an address', '192.168.7.7', 200],
     ['any other name', 'evil.example', 403],
-  ])('answers under %s: %s %i', async (_name, name, status) => {
+  ])('answers requests for %s (%s) with status %i', async (_name, name, status) => {
     expect((await ask('/.well-known/quorvane/environment', { name })).status).toBe(status)
   })
 
-  it('keeps of its public address what a link holds', async () => {
+  it('stores only the origin of its public address', async () => {
     await call('setRemoteAccessAdvertisedUrl', { url: 'https://proxy.test:444/quorvane?a=1' })
     const stored = host.notices.findLast(({ name }) => name === 'onSharedSettingsChanged')?.value
     await call('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })
     expect(stored).toMatchObject({ remoteAccessAdvertisedUrl: 'https://proxy.test:444' })
   })
 
-  it('speaks TLS only, with a key that nobody else can read', async () => {
+  it('accepts only TLS, and stores its key in a file that only the owner can read', async () => {
     const plain = await fetch(`http://127.0.0.1:${port}/.well-known/quorvane/environment`)
     expect([plain.status, await plain.text()]).toEqual([400, expect.stringContaining("'https:'")])
     expect(statSync(join(host.dataDir, 'access', 'certificate.pem')).mode & 0o777).toBe(0o600)
@@ -156,8 +156,8 @@ describe('what stands open', () => {
   })
 })
 
-describe('a device', () => {
-  it('gets no more than its link allows, now and later', async () => {
+describe('a paired device', () => {
+  it('gets no more rights than its pairing link allows, even when it renews its token', async () => {
     const viewer = await pairDevice('viewer')
     expect(viewer.scopes).toEqual(SCOPE_PRESETS.viewer)
     const { accessToken: token } = viewer
@@ -169,7 +169,7 @@ describe('a device', () => {
     expect((await ask('/oauth/token', { body: renewal })).body.scopes).toEqual(SCOPE_PRESETS.viewer)
   })
 
-  it('gets long answers compressed, which this machine has no use for', async () => {
+  it('gets long responses compressed, unlike clients on this machine', async () => {
     const { accessToken } = await pairDevice('operator')
     const read = async (name: string) => {
       const headers = { host: name, authorization: `Bearer ${accessToken}`, 'accept-encoding': 'gzip' }
@@ -182,7 +182,7 @@ describe('a device', () => {
     expect(gunzipSync(far.body).equals(near.body)).toBe(true)
   })
 
-  it('pairs once with a link, and not with one that was replaced', async () => {
+  it('can pair only once with a link, and never with one that was replaced', async () => {
     const old = credentialOf(await call('refreshRemoteAccessPairing', { preset: 'operator' }))
     const credential = credentialOf(await call('refreshRemoteAccessPairing', { preset: 'viewer' }))
     const pair = (token: string) =>
@@ -197,7 +197,7 @@ describe('a device', () => {
     expect(credentialOf(await read())).not.toBe(credential)
   })
 
-  it('is listed, and loses its socket and its tokens at once when it is revoked', async () => {
+  it('is listed, and loses its socket and tokens as soon as it is revoked', async () => {
     const { accessToken: token } = await pairDevice('operator')
     const { ticket } = (await ask('/api/auth/websocket-ticket', { token, body: {} })).body as unknown as {
       ticket: string

@@ -7,7 +7,7 @@ import { config, driveThread, script } from '../testing/driveThread.ts'
 
 const { host } = hostForFolders()
 
-it('keeps what others changed in the scripts while an edit was on its way', async () => {
+it("merges an edit of a project's scripts with changes that others made meanwhile", async () => {
   const run = async (command: object) =>
     (await host().client.post<{ project: Project }>('/api/projects/command', command)).project
   const { id: projectId } = await run({ kind: 'add-existing', path: testFolder().path })
@@ -28,7 +28,7 @@ it('keeps what others changed in the scripts while an edit was on its way', asyn
   })
 })
 
-it('names what ends with a project', async () => {
+it('lists the threads, queued messages and schedules that end when a project is removed', async () => {
   const { client } = host()
   const { location } = testFolder()
   const { project } = await client.post<{ project: Project }>('/api/projects/command', {

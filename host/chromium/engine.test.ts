@@ -24,7 +24,7 @@ it.each([
     /^C:\\Programs\\/,
   ],
 ] as const)(
-  'looks in the usual places of %s, never in the current folder',
+  'looks for browsers in the usual places of %s, never in the current folder',
   (platform, env, usual, allowed) => {
     const places = enginePlaces(platform, env)
     expect(places).toContain(usual)
@@ -41,11 +41,11 @@ it.each([
     /^\/home\/ada\/snap\/chromium\/common\/quorvane-\w+$/,
   ],
   ['/snap/bin/chromium', '/srv/quorvane', /^\/home\/ada\/snap\/chromium\/common\/quorvane-\w+$/],
-])('gives %s, with the data in %s, a folder that it may use', (program, dataDir, folder) => {
+])('chooses a profile folder that %s may use when the data is in %s', (program, dataDir, folder) => {
   expect(engineFolder(program, dataDir, '/home/ada')).toMatch(folder)
 })
 
-it('opens no debugging port, and gives up the sandbox for root alone', () => {
+it('opens no debugging port, and disables the sandbox only for root', () => {
   const options = { program: 'chromium', profileDir: '/data/window', address: 'http://127.0.0.1/' }
   const flags = (isRoot: boolean) => engineFlags(options, { platform: 'linux', isRoot }).join(' ')
   expect(flags(false)).toContain('--user-data-dir=/data/window')
@@ -64,14 +64,14 @@ it.skipIf(process.platform === 'win32').each([
   clearFolder(profileDir)
 })
 
-it('says so when the browser is no program', async () => {
+it("reports an error when the browser's program does not exist", async () => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
   onTestFinished(() => clearFolder(profileDir))
   const launched = launchEngine({ program: '/no/such/browser', profileDir })
   await expect(launched).rejects.toThrow('/no/such/browser could not be started')
 })
 
-it.skipIf(!findEngine())('connects to no site that a page only hints at', async () => {
+it.skipIf(!findEngine())("makes the browser ignore a page's hints to connect to other sites", async () => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
   const hinted = createServer((_request, response) => response.end())
   const later = vi.fn()
@@ -97,29 +97,33 @@ it.skipIf(!findEngine())('connects to no site that a page only hints at', async 
   await expect.poll(() => sockets.filter(({ bytesRead }) => bytesRead === 0)).toHaveLength(0)
 })
 
-it.skipIf(!findEngine())('has what a page stores on the disk before a kill could take it', async () => {
-  const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
-  const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
-  const engine = await launchEngine({ program: findEngine()!, profileDir })
-  onTestFinished(async () => {
-    await engine.close()
-    server.close()
-    clearFolder(profileDir)
-  })
-  const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
-  const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url })
-  const attached = { targetId, flatten: true }
-  const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', attached)
-  const folder = join(profileDir, 'Default', 'Local Storage', 'leveldb')
-  const isKept = (text: string) =>
-    existsSync(folder) && readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(text))
-  // The browser writes the first value in local storage to disk at once, but later ones by default only once
-  // a minute. So test with two values.
-  for (const text of ['first words', 'second words']) {
-    const store = { expression: `localStorage.setItem('draft', '${text}')` }
-    await expect
-      .poll(() => engine.send('Runtime.evaluate', store, sessionId))
-      .not.toHaveProperty('exceptionDetails')
-    await expect.poll(() => isKept(text), { timeout: 20_000 }).toBe(true)
-  }
-})
+it.skipIf(!findEngine())(
+  'has the browser write local storage to disk at once, so that a kill loses nothing',
+  async () => {
+    const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
+    const server = createServer((_request, response) => response.end()).listen(0, '127.0.0.1')
+    const engine = await launchEngine({ program: findEngine()!, profileDir })
+    onTestFinished(async () => {
+      await engine.close()
+      server.close()
+      clearFolder(profileDir)
+    })
+    const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
+    const { targetId } = await engine.send<{ targetId: string }>('Target.createTarget', { url })
+    const attached = { targetId, flatten: true }
+    const { sessionId } = await engine.send<{ sessionId: string }>('Target.attachToTarget', attached)
+    const folder = join(profileDir, 'Default', 'Local Storage', 'leveldb')
+    const isKept = (text: string) =>
+      existsSync(folder) &&
+      readdirSync(folder).some((name) => readFileSync(join(folder, name)).includes(text))
+    // The browser writes the first value in local storage to disk at once, but later ones by default only once
+    // a minute. So test with two values.
+    for (const text of ['first words', 'second words']) {
+      const store = { expression: `localStorage.setItem('draft', '${text}')` }
+      await expect
+        .poll(() => engine.send('Runtime.evaluate', store, sessionId))
+        .not.toHaveProperty('exceptionDetails')
+      await expect.poll(() => isKept(text), { timeout: 20_000 }).toBe(true)
+    }
+  },
+)

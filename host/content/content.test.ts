@@ -34,19 +34,22 @@ it('reads the title of a page behind a redirect', async () => {
   expect(metadata).toEqual({ title: 'Tea & cake', description: 'Daily' })
 })
 
-it.each(['127.0.0.1', 'localhost', '2130706433', '[::ffff:127.0.0.1]'])('does not ask %s', async (host) => {
-  const { port, asked } = await startSite()
-  expect((await resolveLinkMetadata(`http://${host}:${port}/`, signal)).title).toBeNull()
-  expect(asked).toEqual([])
-})
+it.each(['127.0.0.1', 'localhost', '2130706433', '[::ffff:127.0.0.1]'])(
+  'sends no request to the private address %s',
+  async (host) => {
+    const { port, asked } = await startSite()
+    expect((await resolveLinkMetadata(`http://${host}:${port}/`, signal)).title).toBeNull()
+    expect(asked).toEqual([])
+  },
+)
 
-it('checks where a redirect leads', async () => {
+it('checks the target of a redirect before following it', async () => {
   const { port, asked } = await startSite()
   await resolveLinkMetadata(`http://127.0.0.1:${port}/?to=/secret`, signal, () => asked.length === 0)
   expect(asked).toHaveLength(1)
 })
 
-describe('an image from elsewhere', () => {
+describe('loading an image from another site', () => {
   async function startImages() {
     const asked: string[] = []
     const server = createServer(({ url = '' }, response) => {
@@ -65,7 +68,7 @@ describe('an image from elsewhere', () => {
     }
   }
 
-  it('comes from the own network only after the user was asked, and leads nowhere else there', async () => {
+  it('needs permission for the local network, and follows no redirect to another server there', async () => {
     const [site, router] = [await startImages(), await startImages()]
     await expect(fetchImage({ url: site.at('/a') }, signal)).rejects.toMatchObject({ code: 'own_network' })
     expect(site.asked).toEqual([])
@@ -82,7 +85,7 @@ describe('an image from elsewhere', () => {
   it.each([
     ['/page', 'unsupported_media_type'],
     ['/huge', 'image_too_large'],
-  ])('is an image of bearable size, not %s', async (path, code) => {
+  ])('refuses %s with the error %s', async (path, code) => {
     const site = await startImages()
     await expect(fetchImage({ url: site.at(path), isOwnNetwork: true }, signal)).rejects.toMatchObject({
       code,
@@ -90,13 +93,13 @@ describe('an image from elsewhere', () => {
   })
 })
 
-it('takes only public addresses for public', () => {
+it('recognises which IP addresses are public', () => {
   const wrapped = ['64:ff9b::101:101', '64:ff9b::7f00:1', '64:ff9b::a00:1']
   const named = ['10.0.0.1', '169.254.169.254', 'fd00::1', '0.0.0.0', '1.1.1.1', ...wrapped]
   expect(named.filter(isPublicAddress)).toEqual(['1.1.1.1', '64:ff9b::101:101'])
 })
 
-it('lets nothing but origins into the policy of the sandbox', () => {
+it('allows only valid origins in the content security policy of MCP apps', () => {
   const declared = [
     'https://*.a.dev',
     'wss://a.dev',
@@ -116,7 +119,7 @@ it('lets nothing but origins into the policy of the sandbox', () => {
   )
 })
 
-it('lets visuals load libraries, and tell their hosts nothing', () => {
+it('lets visuals load libraries from a CDN, but only from addresses without a query', () => {
   const domains = sanitizeMcpAppCsp({ usesLibraries: true })
   expect(buildMcpAppCsp(domains)).toContain("script-src 'unsafe-inline' https://cdn.jsdelivr.net/npm/ ")
   // A pattern that ends with a question mark only matches addresses without a query.

@@ -15,26 +15,29 @@ const [FIRST, SECOND, NEXT] = [
 ] as const
 const STREAM = Buffer.from([SEQUENCE, PICTURES, FIRST, SECOND, NEXT].flatMap((unit) => [...START, ...unit]))
 
-it.each([1, 3, STREAM.length])('turns an H.264 stream into records, however it is cut (%i)', (length) => {
-  const records: [number, string][] = []
-  const video = createVideoRecords((tag, record) => {
-    expect(record.readUInt32BE()).toBe(record.length - 4)
-    records.push([tag, record.subarray(5).toString('hex')])
-  })
-  for (let at = 0; at < STREAM.length; at += length) video.push(STREAM.subarray(at, at + length))
-  video.flush()
-  expect(records).toEqual([
-    [PREVIEW_TAGS.format, '0142c01fffe100056742c01f0901000268ce'],
-    [PREVIEW_TAGS.keyFrame, '000000056588000002' + '00000003650805'],
-    [PREVIEW_TAGS.deltaFrame, '00000003419a07'],
-  ])
-})
+it.each([1, 3, STREAM.length])(
+  'converts an H.264 stream to records, whatever the size of its chunks (%i)',
+  (length) => {
+    const records: [number, string][] = []
+    const video = createVideoRecords((tag, record) => {
+      expect(record.readUInt32BE()).toBe(record.length - 4)
+      records.push([tag, record.subarray(5).toString('hex')])
+    })
+    for (let at = 0; at < STREAM.length; at += length) video.push(STREAM.subarray(at, at + length))
+    video.flush()
+    expect(records).toEqual([
+      [PREVIEW_TAGS.format, '0142c01fffe100056742c01f0901000268ce'],
+      [PREVIEW_TAGS.keyFrame, '000000056588000002' + '00000003650805'],
+      [PREVIEW_TAGS.deltaFrame, '00000003419a07'],
+    ])
+  },
+)
 
 const size = { width: 1000, height: 2000 }
 const at = (x: number, y: number) => ({ type: 'touch' as const, points: [{ x, y }] })
 const up = { type: 'touch' as const, points: [] }
 
-it('follows a finger where the device can, and tells older ones of the whole gesture', () => {
+it('sends each movement of a finger to the device, or only the whole gesture to older devices', () => {
   const lines: string[] = []
   for (const follows of [true, false]) {
     const play = createLiveInput((line) => lines.push(line), size, follows)
@@ -51,7 +54,7 @@ it('follows a finger where the device can, and tells older ones of the whole ges
   ])
 })
 
-it('types what is no key of its own, and makes one swipe of a turning wheel', () => {
+it('types characters that have no key code, and combines turns of the wheel into one swipe', () => {
   vi.useFakeTimers()
   const lines: string[] = []
   const play = createLiveInput((line) => lines.push(line), size, true)
@@ -66,7 +69,7 @@ it('types what is no key of its own, and makes one swipe of a turning wheel', ()
   ])
 })
 
-it('reads the size of the screen as it is held', () => {
+it('reads the size of the screen in its current orientation', () => {
   const told = '  Display: mDisplayId=0\n    init=1080x2400 420dpi cur=2400x1080 app=2274x1080 rng=1080x1017'
   expect(parseScreenSize(told)).toEqual({ width: 2400, height: 1080 })
 })

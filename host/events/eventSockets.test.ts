@@ -98,7 +98,7 @@ it.each<[string, (follower: Follower) => void | Promise<void>]>([
   ['sends no number', (follower) => void Object.assign(follower, { seq: Number.NaN })],
   ['comes back to a host that was restarted', () => host.restart()],
   ['follows an epoch that never was', (follower) => void Object.assign(follower, { epoch: 'other' })],
-])('brings a client up to date that %s', async (_name, misbehave) => {
+])('updates a client that %s', async (_name, misbehave) => {
   const follower = new Follower()
   await follower.connect()
   await follower.socket!.close()
@@ -111,7 +111,7 @@ it.each<[string, (follower: Follower) => void | Promise<void>]>([
   await follower.socket!.close()
 })
 
-it('replays just what a client missed, with no resync', async () => {
+it('sends a client only the events that it missed, without a resync', async () => {
   const { snapshotSeq, snapshotEpoch } = await readTitles()
   await createThread('missed')
   const socket = await host.client.connect({ seq: String(snapshotSeq), epoch: snapshotEpoch })
@@ -121,7 +121,7 @@ it('replays just what a client missed, with no resync', async () => {
   await socket.close()
 })
 
-it('keeps numbers whole for a client that follows other threads', async () => {
+it('leaves no gaps in the event numbers of a client that follows other threads', async () => {
   const threadId = await createThread('unfollowed')
   const socket = await host.client.connect({ threads: 'another' })
   const start = {
@@ -147,14 +147,14 @@ it('keeps numbers whole for a client that follows other threads', async () => {
   await socket.close()
 })
 
-it('admits a ticket once', async () => {
+it('accepts a ticket only once', async () => {
   const { ticket } = await host.client.post<{ ticket: string }>('/api/auth/websocket-ticket')
   const first = await host.client.connect({ ticket })
   await expect(host.client.connect({ ticket })).rejects.toThrow('401')
   await first.close()
 })
 
-it('ends the connection of a device that left without a word, and no other', async () => {
+it('closes the connection of a device that no longer responds, and no other', async () => {
   const { ticket } = await host.client.post<{ ticket: string }>('/api/auth/websocket-ticket')
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })
   try {
@@ -176,7 +176,7 @@ it('ends the connection of a device that left without a word, and no other', asy
   }
 })
 
-it('takes a page for asleep that says nothing any more, although its browser answers', async () => {
+it('considers a page asleep when it sends nothing, even if its browser still answers', async () => {
   let isAwake: (() => Promise<boolean>) | undefined
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-asleep-'))
   const options = { dataDir, port: 0, clientDir: dataDir, appVersion: '0', log: () => undefined }
@@ -204,7 +204,7 @@ it('takes a page for asleep that says nothing any more, although its browser ans
   rmSync(dataDir, { recursive: true })
 })
 
-it('keeps no connection of somebody whom it has refused', async () => {
+it('closes the connection completely after refusing a client', async () => {
   const { hostname, port } = new URL(host.address)
   const stranger = connect({ host: hostname, port: Number(port), allowHalfOpen: true })
   const closed = new Promise((resolve) => stranger.once('close', resolve).on('error', () => undefined))
@@ -217,7 +217,7 @@ it('keeps no connection of somebody whom it has refused', async () => {
   clearInterval(timer)
 })
 
-it('ends although somebody is still connected to another host through this one', async () => {
+it('can shut down while a client is connected to another host through it', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-passing-'))
   const passThrough: PassThrough = {
     claims: (path) => path === '/api/elsewhere',
@@ -236,7 +236,7 @@ it('ends although somebody is still connected to another host through this one',
   rmSync(dataDir, { recursive: true })
 })
 
-it('gives one client no more sockets than it can have windows', async () => {
+it('limits the number of sockets per client', async () => {
   const viewer = await host.pair(['session:read'])
   const opened = await Promise.allSettled(Array.from({ length: 70 }, () => viewer.connect()))
   expect(opened.filter(({ status }) => status === 'fulfilled')).toHaveLength(64)

@@ -21,19 +21,22 @@ it.each([
   ['a revert', 'checkpoint-revert', { checkpointItemId: 'm1', operationKey: 'k' }],
   ['a deletion', 'command', { kind: 'delete' }],
   ['putting it away', 'command', { kind: 'archive' }],
-])('refuses %s that was asked for before another device went on', async (_name, action, request) => {
-  const thread = await driveThread(host.client, script({ say: 'Yes?' }), { userMessageItemId: 'm1' })
-  await thread.until('finished')
-  const asSeen = await seenNow()
-  await thread.send(script({ say: 'Done.' }))
-  await thread.until('finished')
-  const before = await thread.lines()
-  await expect(thread.post(action, { ...request, asSeen })).rejects.toMatchObject({ code: 'overtaken' })
-  expect(await thread.lines()).toEqual(before)
-  await thread.post(action, { ...request, asSeen: await seenNow() })
-})
+])(
+  'refuses %s if another device has continued the thread since the user last saw it',
+  async (_name, action, request) => {
+    const thread = await driveThread(host.client, script({ say: 'Yes?' }), { userMessageItemId: 'm1' })
+    await thread.until('finished')
+    const asSeen = await seenNow()
+    await thread.send(script({ say: 'Done.' }))
+    await thread.until('finished')
+    const before = await thread.lines()
+    await expect(thread.post(action, { ...request, asSeen })).rejects.toMatchObject({ code: 'overtaken' })
+    expect(await thread.lines()).toEqual(before)
+    await thread.post(action, { ...request, asSeen: await seenNow() })
+  },
+)
 
-it('refuses it while a message waits that another device has queued since', async () => {
+it('refuses to delete a thread if another device has queued a message since', async () => {
   const thread = await driveThread(host.client, script({ ask: 'May I?' }))
   await thread.until('needs_approval')
   const asSeen = await seenNow()
@@ -45,7 +48,7 @@ it('refuses it while a message waits that another device has queued since', asyn
   await thread.post('command', { kind: 'delete', asSeen: await seenNow() })
 })
 
-it('refuses it also after restarts of the host', async () => {
+it('still refuses an outdated deletion after the host was restarted', async () => {
   const thread = await driveThread(host.client, script({ say: 'Yes?' }))
   await thread.until('finished')
   const asSeen = await seenNow()
@@ -60,7 +63,7 @@ it('refuses it also after restarts of the host', async () => {
   await thread.post('command', { kind: 'delete', asSeen: asSeenLater })
 })
 
-it('goes on with what was asked for while other threads are at work, also after a restart', async () => {
+it('archives and deletes a thread if only other threads have changed, also after a restart', async () => {
   const [ours, other] = await Promise.all([1, 2].map(() => driveThread(host.client, script({ say: 'Yes?' }))))
   await Promise.all([ours!.until('finished'), other!.until('finished')])
   const asSeen = await seenNow()

@@ -7,7 +7,7 @@ const solutions = [
   { number: 3, threadId: 'c', text: '' },
 ]
 
-it('finds the verdict among other words, and keeps only what it says of real candidates', () => {
+it('finds the verdict within a longer answer, and ignores assessments of unknown candidates', () => {
   const assessments = [3, 2].map((solution) => ({ solution, rationale: `On ${solution}` }))
   const answer = `Sure:\n\`\`\`json\n${JSON.stringify({ winner: '3', rationale: 'Uses {braces}', assessments })}\n\`\`\``
   expect(readVerdict(answer, solutions)).toEqual({
@@ -23,6 +23,6 @@ it.each([
   ['{"winner": 1}', /incomplete/],
   ['{"winner": 2, "rationale": "Best"}', /doesn't exist/],
   ['{"winner": 1, "rationale": " "}', /no reason/],
-])('refuses the answer %j', (answer, message) => {
+])("refuses the judge's answer %j", (answer, message) => {
   expect(() => readVerdict(answer, solutions)).toThrow(message)
 })

@@ -12,7 +12,7 @@ const call = (payload: HostRuntimeItem['payload']): HostRuntimeItem => ({
   streams: {},
 })
 
-it('leaves out what is long, and keeps what a closed row shows', () => {
+it('omits long details of an item, but keeps what its collapsed row shows', () => {
   const args = { pattern: 'sum' }
   const search = call({ name: 'Grep', args, result: long })
   expect(deferDetails(search)).toEqual({ ...call({ name: 'Grep', args }), detailsDeferred: true })
@@ -21,7 +21,7 @@ it('leaves out what is long, and keeps what a closed row shows', () => {
   expect(deferDetails(call({ args, result: 'short' }))).toEqual(call({ args, result: 'short' }))
 })
 
-it('keeps a long plan, which stands open for the user to agree on', () => {
+it('keeps a long plan, because the user must see it to approve it', () => {
   const plan = { kind: 'switch_mode', rawInput: { plan: long } } as const
   const item = call(toolPayload(toolItemType(plan), plan))
   expect(deferDetails(item)).toEqual(item)

@@ -16,7 +16,7 @@ function start(itemId: string, itemType: string, parentItemId?: string): Runtime
   }
 }
 
-it('forgets the thoughts that a stopped agent left without a deed, not those of its sub-agents', () => {
+it("removes a stopped agent's last thoughts if no step followed, but not those of its sub-agents", () => {
   const histories = createHistories(openStore(':memory:'))
   histories.apply(threadId, [
     start('agent', 'tool_call'),
@@ -29,7 +29,7 @@ it('forgets the thoughts that a stopped agent left without a deed, not those of 
   expect(kept).toEqual(['step of the sub-agent', 'thought of the sub-agent', 'agent'])
 })
 
-it('forgets how full the context of an agent was that has handed over', () => {
+it('forgets the context usage of an agent that has handed over to another', () => {
   const histories = createHistories(openStore(':memory:'))
   const usage = { usedTokens: 170_000, maxTokens: 200_000 }
   histories.apply(threadId, [

@@ -8,7 +8,7 @@ import type { ThreadParts } from '../threads/threadParts.ts'
 import { createHistories } from './histories.ts'
 import { createHistoryRoutes } from './historyRoutes.ts'
 
-it('tells with the newest items what is at work since long before them', () => {
+it('returns older items that are still in progress along with the newest ones', () => {
   const threadId = 't'
   const store = openStore(':memory:')
   const catalog = createCatalog(store)

@@ -8,7 +8,7 @@ import { createAttachmentRelease } from '../threads/releaseAttachments.ts'
 import { createItemStore } from './itemStore.ts'
 import { indexMessages } from './messageIndex.ts'
 
-it('finds the items of a type without reading all conversations, which would hold up the whole host', async () => {
+it('finds items of a type by an index, without reading all conversations', async () => {
   const dataDir = mkdtempSync(join(tmpdir(), 'quorvane-reads-'))
   onTestFinished(() => rmSync(dataDir, { recursive: true }))
   const store = openStore(':memory:')

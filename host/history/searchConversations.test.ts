@@ -30,7 +30,7 @@ const search = (query: string, cursor: string | null = null) =>
     cursor,
   })
 
-it('finds every message that holds the words, newest first and in pages', async () => {
+it('finds all messages that contain the words, newest first and in pages', async () => {
   for (let index = 1; index <= 1200; index += 1)
     say(index % 20 === 0 ? `Costs 5% of C:\\Work "${index}"` : 'no')
   const first = await search('5% OF c:\\work "')
@@ -54,7 +54,7 @@ it.each([
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
 })
 
-it('finds what the user answered to questions', async () => {
+it("finds the user's answers to questions", async () => {
   const questions = [
     { question: 'Which halls?', selected: [{ label: 'The first' }], customAnswer: 'And Lübeck' },
   ]
@@ -62,7 +62,7 @@ it('finds what the user answered to questions', async () => {
   expect((await search('lubeck')).entries).toMatchObject([{ excerpt: 'Which halls? The first And Lübeck' }])
 })
 
-it('finds a plan that an agent proposed, and nothing else of its calls', async () => {
+it('finds a plan that an agent proposed, but no other tool calls', async () => {
   add('tool_call', { name: 'ExitPlanMode', args: { plan: '1. Dredge the **basin**' } }, {})
   const refused = { status: 'error', result: 'Write the plan to its file first.' }
   add('tool_call', { name: 'ExitPlanMode', args: { plan: 'The basin, unseen' }, ...refused }, {})
@@ -70,7 +70,7 @@ it('finds a plan that an agent proposed, and nothing else of its calls', async (
   expect((await search('basin')).entries).toMatchObject([{ excerpt: '1. Dredge the basin' }])
 })
 
-it('finds words without blanks as they were written, and not each of their signs somewhere', async () => {
+it('finds words in a language without spaces as a whole, not by their single characters', async () => {
   for (const text of ['修改配置和颜色', '配色方案']) say(text)
   expect((await search('配色')).entries.map(({ excerpt }) => excerpt)).toEqual(['配色方案'])
 })
@@ -78,26 +78,26 @@ it('finds words without blanks as they were written, and not each of their signs
 it.each([
   ['accents', 'zurich', 'Zürich'],
   ['signs', '(tram) "zoo', 'tram'],
-])('shows the place of a match that has other %s', async (_name, query, place) => {
+])('shows an excerpt around a match that has other %s', async (_name, query, place) => {
   say(`${'word '.repeat(100)} The tram to the zoo of Zürich`)
   const [found] = (await search(query)).entries
   expect(found!.excerpt).toContain(place)
 })
 
-it('finds the first word after a picture', async () => {
+it('finds the first word after an image', async () => {
   const picture = { kind: 'image', path: '/tmp/stop.png', name: 'stop.png', source: 'attachment' }
   add('user_message', { content: [picture, { kind: 'text', text: 'Repaint it' }] }, {})
   expect((await search('repaint')).entries.map(({ excerpt }) => excerpt)).toEqual(['@stop.png Repaint it'])
 })
 
-it('shows no marks of Markdown but those that were looked for, and the stars of paths', async () => {
+it('shows excerpts without Markdown, except for marks in the query and asterisks in paths', async () => {
   say('## Fruit\n**Plums:** take `src/**/*.ts`, see [the docs](https://example.com/plums)')
   const excerptFor = async (query: string) => (await search(query)).entries[0]!.excerpt
   expect(await excerptFor('plums: take')).toBe('Fruit Plums: take src/**/*.ts, see the docs')
   expect(await excerptFor('example.com')).toContain('[the docs](https://example.com/plums)')
 })
 
-it('tells names apart that differ in signs, and knows that a word has ended', async () => {
+it('distinguishes names such as C++ and C#, and completes no word that ends with a punctuation mark', async () => {
   for (const text of ['Port it to C++ now', 'Port it to C# now', 'Cover the cases', 'Is it C++?']) say(text)
   const found = async (query: string) => (await search(query)).entries.map(({ excerpt }) => excerpt)
   expect(await found('c++')).toEqual(['Is it C++?', 'Port it to C++ now'])
@@ -105,7 +105,7 @@ it('tells names apart that differ in signs, and knows that a word has ended', as
   expect(await found('cove.')).toEqual([])
 })
 
-it('finds no names of the records in which messages are kept, and nothing that is gone or was said otherwise', async () => {
+it('finds neither internal field names nor deleted or changed messages', async () => {
   expect((await search('assistant_text')).entries).toEqual([])
   say('a password')
   expect((await search('password')).entries).toHaveLength(1)

@@ -10,7 +10,7 @@ import { findServers } from './serverPrograms.ts'
 
 const COMPILER = fileURLToPath(new URL('../../node_modules/typescript/bin/tsc', import.meta.url))
 
-it('tells the problems of a file, answers questions, and starts a server again that was killed', async () => {
+it("reports a file's problems, answers requests, and restarts a language server that was killed", async () => {
   const path = await mkdtemp(join(tmpdir(), 'quorvane-languages-'))
   const script = `#!/bin/sh\necho $$ > '${path}/pid'\nexec '${process.execPath}' '${COMPILER}' "$@"`
   await writeFile(join(path, 'tsc'), script, { mode: 0o755 })
@@ -66,7 +66,7 @@ it('tells the problems of a file, answers questions, and starts a server again t
   await expect(hover()).rejects.toMatchObject({ code: 'language_server_stopped' })
 })
 
-it('runs no program that comes with a project before the user trusts its files', async () => {
+it("runs no program from a project's folder before the user trusts it", async () => {
   const path = realpathSync(await mkdtemp(join(tmpdir(), 'quorvane-clone-')))
   const [own, clone] = [join(path, 'own'), join(path, 'clone/packages/app')]
   const addCompiler = (folder: string) => {

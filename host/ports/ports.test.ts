@@ -64,7 +64,7 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
   return ports.find((found) => found.port === port)
 }
 
-it('lists a listening program with its web address, and ends that very program', async () => {
+it('lists a listening program with its web address, and can end exactly that program', async () => {
   const { child, port } = await startServer()
   // List the ports repeatedly: on a busy machine, the program may answer too late to be recognized as a web
   // server the first time.
@@ -91,7 +91,7 @@ it('never ends the host itself', async () => {
   expect(detected.map(({ port }) => port)).not.toContain(own)
 })
 
-it('forwards pages and web sockets to whoever entered, on an origin of its own', async () => {
+it('forwards pages and web sockets to authorised browsers, on a separate origin', async () => {
   const { port: targetPort } = await startServer()
   const started = await host.client.post<StartedPortForward>('/api/ports/forward', { targetPort })
   const page = `http://127.0.0.1:${started.forward.listenPort}`
@@ -145,7 +145,7 @@ it('forwards pages and web sockets to whoever entered, on an origin of its own',
   await expect(enter).rejects.toMatchObject({ status: 404, code: 'forward_not_found' })
 })
 
-it('forwards a server that takes only secure requests', async () => {
+it('forwards a server that accepts only HTTPS', async () => {
   const { port: targetPort } = await startServer(await openCertificate(host.dataDir))
   const started = await host.client.post<StartedPortForward>('/api/ports/forward', { targetPort })
   const page = `http://127.0.0.1:${started.forward.listenPort}`
@@ -178,7 +178,7 @@ function fetchSecurely(
   })
 }
 
-it('lets other devices in over TLS only, for as long as they may reach the host and are paired', async () => {
+it('lets paired devices use a forward over TLS, until they or remote access are disabled', async () => {
   const { port: targetPort } = await startServer()
   await host.callAsWindow('setRemoteAccessEnabled', { enabled: true })
   const { lanHttpBaseUrl } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {
@@ -253,6 +253,6 @@ it.each([
     ),
     [{ port: 135, address: '0.0.0.0', pid: 1040 }],
   ],
-])('reads what %s prints', (_program, sockets, expected) => {
+])('parses the output of %s', (_program, sockets, expected) => {
   expect(sockets).toEqual(expected)
 })

@@ -21,7 +21,7 @@ import { readTokenStats } from './tokenStats.ts'
 const names = { agent: (kind: string) => kind.toUpperCase(), model: (_kind: string, model: string) => model }
 const utc = { utcOffsetMinutes: 0, window: 'all' } as const
 
-it('counts what the practice agent did and used up, also when its thread is gone', async () => {
+it('counts the prompts, tokens and costs of an agent, even after its thread was deleted', async () => {
   const host = await startTestHost()
   const usage = (inputTokens: number) => ({
     inputTokens,
@@ -69,7 +69,7 @@ it('counts what the practice agent did and used up, also when its thread is gone
   expect(costs?.totals).toMatchObject({ tokens: 330, estimatedUsd: 0.75, unpricedTokens: 0 })
 })
 
-it('sorts turns around midnight into the days of whoever asks', () => {
+it("assigns turns around midnight to the days of the client's time zone", () => {
   const store = openStore(':memory:')
   const turn = { provider: 'claude', model: 'large', tokens: [1, 2, 3, 4] as const }
   const at = (time: string) => Date.parse(`2025-03-${time}Z`)
@@ -100,7 +100,7 @@ it('sorts turns around midnight into the days of whoever asks', () => {
   expect(countsIn(-120)).toEqual(['01:3 02:0 03:1 04:0', 1])
 })
 
-it('adds up to the same sums in every list of every window', () => {
+it('returns the same totals in every list and time range', () => {
   const store = openStore(':memory:')
   const now = Date.parse('2025-06-20T15:00Z')
   seedWorkingDays(store, 400, 12, now)
@@ -147,7 +147,7 @@ it('adds up to the same sums in every list of every window', () => {
   ])
 })
 
-it('looks at one account alone', () => {
+it('can return the statistics of a single account', () => {
   const store = openStore(':memory:')
   const at = Date.parse('2025-03-01T12:00Z')
   seedActivity(store, [
@@ -171,7 +171,7 @@ it('looks at one account alone', () => {
   expect(readTokenStats(rows, names, utc, nextDay).lifetimeTokens).toBe(13)
 })
 
-it('finds the prompts that were sent before any were counted', () => {
+it('counts the prompts that were sent before there were statistics', () => {
   const store = openStore(':memory:')
   const [items, turns] = [createItemStore(store), createTurnStore(store)]
   const thread = { id: 't', projectId: 'p', agentKind: 'claude', config: { model: 'large', mode: 'plan' } }

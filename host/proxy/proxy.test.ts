@@ -62,7 +62,7 @@ async function startSocksProxy(sitePort: number) {
 
 const account = `Basic ${Buffer.from('me:pass word').toString('base64')}`
 
-it('takes fetches through the proxy, but not to this machine', async () => {
+it('sends fetch requests through the proxy, except those to this machine', async () => {
   const { asked, own } = await startProxy()
   const before = getGlobalDispatcher()
   onTestFinished(() => setGlobalDispatcher(before))
@@ -75,7 +75,7 @@ it('takes fetches through the proxy, but not to this machine', async () => {
   expect(asked).toEqual([`registry.example:80 ${account}`])
 })
 
-it("takes requests of Node's own modules there, unless they may not go where a name leads", async () => {
+it("sends requests of Node's own modules through the proxy, except to forbidden private addresses", async () => {
   const { asked } = await startProxy()
   const ask = (address: string, options = {}) =>
     new Promise<string>((resolve, reject) => {
@@ -95,7 +95,7 @@ it("takes requests of Node's own modules there, unless they may not go where a n
   expect(asked).toHaveLength(2)
 })
 
-it('takes both through a SOCKS proxy', async () => {
+it("sends requests of fetch and of Node's own modules through a SOCKS proxy", async () => {
   const { own } = await startProxy()
   const { asked, address } = await startSocksProxy(Number(new URL(own).port))
   vi.stubEnv('HTTP_PROXY', '')
@@ -132,6 +132,6 @@ it.each([
   ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp:8080' }, 'http://p:1/'],
   ['http://mycorp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp' }, 'http://p:1/'],
   ['http://a.example/', { HTTP_PROXY: 'http://p:1', NO_PROXY: '*' }, undefined],
-])('goes to %s with %o by %s', (address, env, proxy) => {
+])('for %s and the variables %o, uses the proxy %s', (address, env, proxy) => {
   expect(proxyFor(address, env)?.href).toBe(proxy)
 })

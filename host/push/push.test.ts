@@ -74,7 +74,7 @@ const notice = {
   isTerminal: false,
 } as const
 
-it('tells a device that is away, says no more than it may, and forgets one that is gone', async () => {
+it('notifies a device that is away, as its settings allow, and forgets a device that is gone', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-push-'))
   const store = openStore(':memory:')
   const host = {
@@ -172,7 +172,7 @@ it('tells a device that is away, says no more than it may, and forgets one that 
   rmSync(folder, { recursive: true })
 })
 
-it('sends nothing into its own network', async () => {
+it('refuses push addresses in the local network', async () => {
   const host = await startTestHost()
   const { publicKey } = await host.client.get<{ publicKey: string }>('/api/push/config')
   expect(Buffer.from(publicKey, 'base64url')).toHaveLength(65)
@@ -193,6 +193,6 @@ it.each([
   ['any other name there', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
   ['the own network under a known name', 'fcm.googleapis.com', '10.0.0.7', false],
   ['the same over IPv6', 'fcm.googleapis.com', 'fd00::7', false],
-])('reaches %s: %s at %s: %s', (_name, host, address, isReached) => {
+])('checks whether it may connect to %s: %s at %s: %s', (_name, host, address, isReached) => {
   expect(addressCheckFor(`https://${host}/send`)(address)).toBe(isReached)
 })

@@ -26,7 +26,7 @@ function standInStore() {
   return store satisfies KeyStore
 }
 
-it('takes over a plain file, and keeps its secrets with a key that the system has', async () => {
+it("encrypts an existing plain file with a key from the system's key store", async () => {
   const system = standInStore()
   const store = await openSecretStore(folder, system)
   expect(await store.isSealed).toBe(true)
@@ -46,14 +46,14 @@ it.each<[string, KeyStore | undefined]>([
   ],
   ['it is locked', { ...standInStore(), write: () => Promise.reject(new Error('Locked')) }],
   ['it forgets at once', { read: () => Promise.resolve(undefined), write: () => Promise.resolve() }],
-])('keeps the plain file where the key store is of no use: %s', async (_name, keyStore) => {
+])("keeps secrets in a plain file when the key store can't be used: %s", async (_name, keyStore) => {
   const store = await openSecretStore(folder, keyStore)
   expect(await store.isSealed).toBe(false)
   store.replace('other', { TOKEN: 'quiet' })
   expect(JSON.parse(file())).toEqual({ agent: { KEY: 'hush' }, other: { TOKEN: 'quiet' } })
 })
 
-it('never takes a locked store for one without secrets', async () => {
+it('never overwrites the stored secrets while the key store is locked', async () => {
   const system = standInStore()
   await (
     await openSecretStore(folder, system)
@@ -76,7 +76,7 @@ it('never takes a locked store for one without secrets', async () => {
   expect((await openSecretStore(folder, system)).read('agent')).toEqual({ KEY: 'new' })
 })
 
-it('starts while the system waits for its user to unlock it, and takes the key then', async () => {
+it('starts while the system asks the user to unlock the key store, and reads the secrets afterwards', async () => {
   const system = standInStore()
   await (
     await openSecretStore(folder, system)
@@ -98,7 +98,7 @@ it('starts while the system waits for its user to unlock it, and takes the key t
   expect(file()).not.toContain('quiet')
 })
 
-it('asks no more for a while once the user has said no, however late', async () => {
+it('does not ask again for a while after the user has refused to unlock the key store', async () => {
   const system = standInStore()
   await (
     await openSecretStore(folder, system)

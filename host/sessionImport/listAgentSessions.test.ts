@@ -15,11 +15,19 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
 it.each([
   [true, ['of /code/bakery', 'of /code/web shop']],
   [undefined, []],
-] as const)('asks for each folder when listsOneFolder is %s', async (listsOneFolder, expected) => {
-  const command = { command: process.execPath, args: ['-e', AGENT] }
-  const definition = { kind: 'x', label: 'Test agent', ...command, ...(listsOneFolder && { listsOneFolder }) }
-  const folders = ['/code/bakery', '/code/web shop'].map(ownPlace)
-  const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
-  expect(sessions).toHaveLength(1 + expected.length)
-  expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))
-})
+] as const)(
+  'asks the agent for the sessions of each folder when listsOneFolder is %s',
+  async (listsOneFolder, expected) => {
+    const command = { command: process.execPath, args: ['-e', AGENT] }
+    const definition = {
+      kind: 'x',
+      label: 'Test agent',
+      ...command,
+      ...(listsOneFolder && { listsOneFolder }),
+    }
+    const folders = ['/code/bakery', '/code/web shop'].map(ownPlace)
+    const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
+    expect(sessions).toHaveLength(1 + expected.length)
+    expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))
+  },
+)

@@ -31,7 +31,7 @@ const importAs = (threadId: string, id: string, path = `${PRACTICE_AGENT_KIND}/$
     providerSessionId: id,
   })
 
-it('lists what agents remember, without the sessions of its own threads and errands', async () => {
+it('lists the earlier sessions of agents, without those of our own threads and tasks', async () => {
   const own = await driveThread(host().client, script({ say: 'Mine' }))
   await own.until('finished')
   const sessions = [
@@ -55,7 +55,7 @@ it('lists what agents remember, without the sessions of its own threads and erra
   expect(found.facets.folders).toContain(join(folder, 'gone'))
 })
 
-it('names an agent that gave no list, and asks it anew only when told to', async () => {
+it('names an agent that could not list its sessions, and asks it again only on request', async () => {
   const past = readFileSync(file, 'utf8')
   writeFileSync(file, 'broken')
   const failed = { sessions: [], truncated: false, unlisted: [PRACTICE_AGENT_KIND] }
@@ -67,7 +67,7 @@ it('names an agent that gave no list, and asks it anew only when told to', async
   expect(unlisted).toEqual([])
 })
 
-it('imports a session once, with its history, and goes on in it', async () => {
+it('imports a session once, with its history, and can continue it', async () => {
   const { client } = host()
   const threadId = randomUUID()
   await importAs(threadId, 'oven')
@@ -93,18 +93,18 @@ it('imports a session once, with its history, and goes on in it', async () => {
 it.each([
   ['a session that no agent listed', 'made-up', undefined],
   ['another session under a listed path', 'made-up', `${PRACTICE_AGENT_KIND}/lost`],
-])('refuses %s', async (_name, id, path) => {
+])('refuses to import %s', async (_name, id, path) => {
   await expect(importAs(randomUUID(), id, path)).rejects.toMatchObject({ code: 'session_not_found' })
 })
 
-it('names a session by its first message that OpenCode has only called by its date', async () => {
+it('names a session after its first message if its title from OpenCode is only a date', async () => {
   const threadId = randomUUID()
   await importAs(threadId, 'lost', undefined, 'New session - 2026-12-30T18:12:58.013Z')
   const { thread } = await host().client.get<ThreadSnapshot>(`/api/threads/${threadId}/history`)
   expect(thread.title).toBe('Why is the oven cold?')
 })
 
-it('lists none that a thread left behind when a message was taken back or another agent took over', async () => {
+it('omits sessions that a thread abandoned after a revert or a switch to another agent', async () => {
   const own = await driveThread(host().client, script({ say: 'Mine' }))
   await own.until('finished')
   const { thread: first, runtimeItems } = await own.history()
@@ -128,7 +128,7 @@ it('lists none that a thread left behind when a message was taken back or anothe
   expect(await list({ fresh: true })).toMatchObject({ sessions: [], unlisted: [] })
 })
 
-it('keeps what sub-agents did apart from the conversation', async () => {
+it('keeps the messages of sub-agents separate from the conversation', async () => {
   const said = (text: string) => ({ content: { type: 'text', text } }) as const
   const state = { state: 'running' } as const
   const updates: EarlierSession['updates'] = [

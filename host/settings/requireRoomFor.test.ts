@@ -13,7 +13,7 @@ async function limit(limits: Partial<HostResourceAdmission>): Promise<void> {
   await host().callAsWindow('setSharedSettings', { ...DEFAULT_SHARED_SETTINGS, hostResourceAdmission })
 }
 
-it('lets an idle agent make room, and refuses to start one beside a busy one', async () => {
+it('stops an idle agent to make room for another, but does not stop a busy one', async () => {
   await limit({ maxActiveAgentSessions: 1 })
   const idle = await driveThread(host().client, script({ say: 'Done' }))
   await idle.until('finished')
@@ -23,7 +23,7 @@ it('lets an idle agent make room, and refuses to start one beside a busy one', a
   await expect(idle.restart({ prompt: 'more' })).rejects.toMatchObject(refusal)
 })
 
-it('starts no shell beyond the limit until one is closed', async () => {
+it('starts no shell beyond the limit until another one is closed', async () => {
   await limit({ maxActiveTerminalShells: 1 })
   const { client } = host()
   const start = (shellId: string) =>

@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { inBatches } from './inBatches.ts'
 import { openStore } from './openStore.ts'
 
-it('lets others have their turn between two parts, and leaves the last one to its caller', async () => {
+it('lets other tasks run between two batches, and leaves the last batch to its caller', async () => {
   const store = openStore(':memory:')
   const records = Array.from({ length: 100 }, (_, index) => index)
   const changed: number[] = []

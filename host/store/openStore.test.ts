@@ -41,7 +41,7 @@ it.each([
   expect(readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
 })
 
-it('gives the room of what was deleted back to the disk at the next start', () => {
+it('returns the space of deleted data to the disk at the next start', () => {
   const { folder } = openIn((file) => {
     const earlier = openStore(file)
     earlier.prepare('CREATE TABLE threads_of_years AS SELECT zeroblob(40000000)').run()
@@ -52,7 +52,7 @@ it('gives the room of what was deleted back to the disk at the next start', () =
   expect(statSync(join(folder, 'data')).size).toBeLessThan(1_000_000)
 })
 
-it('opens a backup beside the log of the file that it replaces, and says where that went', () => {
+it("opens a restored backup despite a newer file's log, and reports where the log was moved", () => {
   const foreignLogs: string[] = []
   const { folder } = openIn((file) => {
     openStore(file).close()
@@ -71,7 +71,7 @@ it('opens a backup beside the log of the file that it replaces, and says where t
   expect(statSync(foreignLogs[0]!).size).toBeGreaterThan(9000)
 })
 
-it('tells once of damage that it comes upon later', () => {
+it('reports damage that it finds while reading, but only once', () => {
   let told = 0
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-store-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -88,7 +88,7 @@ it('tells once of damage that it comes upon later', () => {
   expect(told).toBe(1)
 })
 
-it('waits for the disk except in a quick transaction, also after one that failed', () => {
+it('waits for the disk except in a quick transaction, even after one that failed', () => {
   const { store } = openIn()
   const isSynced = () =>
     store.prepare('SELECT * FROM pragma_synchronous').get<{ synchronous: number }>()!.synchronous === 2
@@ -98,7 +98,7 @@ it('waits for the disk except in a quick transaction, also after one that failed
   expect(store.transaction(() => store.quickTransaction(isSynced))).toBe(true)
 })
 
-it('tells of a full disk when an update finds no room, and nothing against the file', () => {
+it('reports a full disk if there is no space for updating the database', () => {
   const steps = migrations as string[]
   steps.push('CREATE TABLE big (data); PRAGMA max_page_count = 1; INSERT INTO big VALUES (zeroblob(1000000))')
   onTestFinished(() => void steps.pop())

@@ -115,7 +115,7 @@ async function carry(
 const threadsThere = async () =>
   (await destination.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
 
-it('brings conversation, attachments and uncommitted work, and acts once', async () => {
+it('transfers a thread with its attachments and uncommitted changes, and only once if repeated', async () => {
   const thread = await startThread()
   const response = await fetch(
     `${source.address}/api/files/attachment?${new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })}`,
@@ -184,7 +184,7 @@ it('brings conversation, attachments and uncommitted work, and acts once', async
   await expect(read).rejects.toMatchObject({ code: 'thread_transfer_expired' })
 })
 
-it('brings changes beside a project that is only a part of its repository', async () => {
+it("transfers changes outside the project's folder if the project is only a part of its repository", async () => {
   repository.write({ 'shop/own.txt': 'one' })
   repository.git('add', '--all')
   repository.git('commit', '--quiet', '--message=shop')
@@ -197,7 +197,7 @@ it('brings changes beside a project that is only a part of its repository', asyn
   expect(there.git('status', '--porcelain')).toBe(repository.git('status', '--porcelain'))
 })
 
-it('brings repositories that lie untracked in the project, with their commits and changes', async () => {
+it('transfers untracked repositories inside the project, with their commits and changes', async () => {
   const thread = await startThread()
   const nested = (name: string) => {
     const path = join(repository.path, name)
@@ -228,7 +228,7 @@ it('brings repositories that lie untracked in the project, with their commits an
 })
 
 it.each(['clone/.git', 'other/.GIT/hooks', 'clone/link/new'])(
-  'puts no repository among the files of git, where it would bring settings and hooks: %s',
+  'refuses a nested repository in a place where it would add git settings or hooks: %s',
   async (path) => {
     const nested = testFolder(join(repository.path, 'clone'))
     mkdirSync(nested.path)
@@ -248,7 +248,7 @@ it.each(['clone/.git', 'other/.GIT/hooks', 'clone/link/new'])(
   },
 )
 
-it('brings the messages that still wait, for the user to let go on', async () => {
+it('transfers queued messages, and pauses the queue until the user continues it', async () => {
   const thread = await driveThread(source.client, script({ wait: 60_000 } as never), {
     projectId: sourceProject,
   })
@@ -275,7 +275,7 @@ it('brings the messages that still wait, for the user to let go on', async () =>
   expect(readFileSync(moved!.path, 'utf8')).toBe('attached')
 })
 
-it('brings a message that no agent got, which can be sent there', async () => {
+it('transfers a message that no agent has received, which can then be sent on the other host', async () => {
   const threadId = randomUUID()
   const firstMessage = { prompt: script({ say: 'Heard' }), userMessageItemId: 'first' }
   const missing = { agentKind: 'acp-generic:none', config }
@@ -300,7 +300,7 @@ it('brings a message that no agent got, which can be sent there', async () => {
     .toBe('agent: Heard')
 })
 
-it('leaves nothing behind when a transfer breaks off or arrives damaged', async () => {
+it('leaves nothing behind when a transfer fails, is aborted or arrives damaged', async () => {
   const thread = await startThread()
   const known = (await threadsThere()).length
   // Ignore these refs, in which the host saves the files of a worktree before removing it. A failed transfer
@@ -333,7 +333,7 @@ it('leaves nothing behind when a transfer breaks off or arrives damaged', async 
   expect(readdirSync(join(destination.dataDir, 'transfers', 'incoming'))).toEqual([])
 })
 
-it('forgets the pieces of a client that never came back', async () => {
+it('deletes a partly uploaded package if the client does not return within an hour', async () => {
   const { address, accessToken } = destination.client
   const query = new URLSearchParams({ offset: '0', total: '9', sha256: 'x' })
   const places = () => readdirSync(join(destination.dataDir, 'transfers', 'incoming'))
@@ -353,7 +353,7 @@ it('forgets the pieces of a client that never came back', async () => {
   await expect.poll(places).toEqual([])
 })
 
-it('forgets a package that nobody fetched', async () => {
+it('deletes a package that no client has fetched within an hour', async () => {
   const { threadId } = await startThread()
   const folder = join(source.dataDir, 'transfers', 'outgoing')
   const packages = () => readdirSync(folder)
@@ -370,7 +370,7 @@ it('forgets a package that nobody fetched', async () => {
   await expect.poll(packages).toEqual(known)
 })
 
-it('clears away after a host that was killed while it wrote down its plan', async () => {
+it('removes incomplete transfer plans after the host was killed', async () => {
   const incoming = join(destination.dataDir, 'transfers', 'incoming')
   for (const name of ['a', 'b']) {
     mkdirSync(join(incoming, name), { recursive: true })
@@ -380,7 +380,7 @@ it('clears away after a host that was killed while it wrote down its plan', asyn
   await expect.poll(() => readdirSync(incoming)).toEqual([])
 })
 
-it('has all of a thread or nothing when the destination is killed at any moment', async () => {
+it('transfers a thread completely or not at all when the destination is killed', async () => {
   const thread = await startThread()
   const dataDir = mkdtempSync(join(home, 'killed-'))
   const start = () => startHostProcess(dataDir, { ...process.env, HOME: home })
@@ -412,7 +412,7 @@ it('has all of a thread or nothing when the destination is killed at any moment'
   await host.kill()
 })
 
-it('leaves what was said before the move to the memory of the source', async () => {
+it('learns nothing from messages that are older than the transfer', async () => {
   const thread = await startThread()
   const dataDir = mkdtempSync(join(home, 'memory-'))
   const host = await startHostProcess(dataDir, { ...process.env, HOME: home })
@@ -427,7 +427,7 @@ it('leaves what was said before the move to the memory of the source', async () 
   store.close()
 })
 
-it('says why a thread cannot go', async () => {
+it('explains why a thread cannot be transferred', async () => {
   const busy = await driveThread(source.client, script({ wait: 60_000 } as never), {
     projectId: sourceProject,
   })

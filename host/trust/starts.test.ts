@@ -50,7 +50,7 @@ async function openStranger() {
 
 const REFUSED = { code: 'folder_not_trusted' }
 
-it('asks before it stores a message, and starts nothing ahead in a folder that is not trusted', async () => {
+it('refuses messages and starts no agent in an untrusted folder until the user trusts it', async () => {
   const { client, project, run, ran, threads, newTask } = await openStranger()
   const { location: projectLocation } = project
   await client.call('prewarmAgent', { projectLocation, agentKind: 'gemini' })
@@ -72,7 +72,7 @@ it('asks before it stores a message, and starts nothing ahead in a folder that i
   await expect.poll(ran).toBe(true)
 })
 
-it('leaves the message of a scheduled run unsent when nobody can be asked', async () => {
+it('keeps the message of a scheduled run unsent if its folder is no longer trusted', async () => {
   const { client, project, ran, threads, newTask } = await openStranger()
   const { location: projectLocation } = project
   await client.call('trustFolder', { projectLocation })

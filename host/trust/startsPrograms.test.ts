@@ -44,7 +44,7 @@ const NEVER_IN_PROJECTS = [
   'terminals/runningProgram.ts',
 ]
 
-it('knows all modules that start programs, so that none runs what came with a folder', () => {
+it('every module that starts programs is listed with how it avoids those of a project', () => {
   const found = readdirSync(host, { recursive: true, encoding: 'utf8' })
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => file.endsWith('.ts') && !ONLY_IN_TESTS.test(file))

@@ -45,7 +45,7 @@ function cloneOf({ path }: TestFolder): TestFolder {
   return clone
 }
 
-it('asks once for each repository, and for each folder outside of one', async () => {
+it('asks for trust once for each repository, and for each folder outside of a repository', async () => {
   const repository = testRepository({ 'app/a': '1' })
   const worktree = join(testFolder().path, 'w')
   repository.git('worktree', 'add', '--quiet', worktree)
@@ -64,7 +64,7 @@ it('asks once for each repository, and for each folder outside of one', async ()
   expect([await question(plain.path), await question(inner)]).toEqual(['none', 'folder'])
 })
 
-it('never takes one folder for another', async () => {
+it('does not trust a folder that only claims to belong to a trusted repository', async () => {
   const own = testRepository({ a: '1' })
   own.git('worktree', 'add', '--quiet', join(testFolder().path, 'w'))
   const unpacked = testFolder()
@@ -85,7 +85,7 @@ it('never takes one folder for another', async () => {
   expect(await question(join(clone.path, 'new')), 'a folder that was created inside a clone').toBe('folder')
 })
 
-it("doesn't extend an answer for the home folder's own repository to everything below", async () => {
+it('does not extend the trust in a repository of the home folder to the folders inside', async () => {
   const home = testRepository({ '.bashrc': '' })
   const downloads = join(home.path, 'Downloads')
   mkdirSync(downloads)
@@ -187,7 +187,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     },
     'theirs',
   ],
-])('asks again for the branches of contributors: %s', async (_name, checkOut, wanted) => {
+])('asks for trust again only for branches of outside contributors: %s', async (_name, checkOut, wanted) => {
   const { original, fork } = project()
   const clone = cloneOf(original)
   checkOut(clone, fork)

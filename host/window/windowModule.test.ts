@@ -18,7 +18,7 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-it("keeps a window's records over a restart, apart from the host's own and from paired clients", async () => {
+it("keeps a window's state across a restart, and hides it from paired clients", async () => {
   await call('dbSetState', { key: 'view', value: '{"a":"\0"}' })
   await host.restart()
   expect(await call('dbGetState', 'view')).toBe('{"a":"\0"}')
@@ -28,7 +28,7 @@ it("keeps a window's records over a restart, apart from the host's own and from 
   ).rejects.toThrow()
 })
 
-it('keeps a secret out of the settings that windows read, and through those that they write', async () => {
+it('masks a secret in the settings that windows read, and keeps it when they write them back', async () => {
   await call('setAgentSecretSetting', { agentKind: 'a', key: 'sdkApiKey', value: 'hush' })
   const read = (await call('getSharedSettings')) as object
   expect(JSON.stringify(read)).not.toContain('hush')
@@ -37,14 +37,14 @@ it('keeps a secret out of the settings that windows read, and through those that
   expect(host.settings().agentSettings.a).toEqual({ sdkApiKey: '***********' })
 })
 
-it('keeps what another client changed in the meantime', async () => {
+it('keeps the settings that another client has changed in the meantime', async () => {
   await call('setSharedSettings', { scrollSpeed: 7 })
   await host.client.post('/api/settings', { prMergeMethod: 'rebase' })
   await call('setSharedSettings', { locale: 'de' })
   expect(host.settings()).toMatchObject({ scrollSpeed: 7, prMergeMethod: 'rebase', locale: 'de' })
 })
 
-it('keeps what two windows change in one group or list in the same moment', async () => {
+it('merges simultaneous changes of two windows to the same group or list of settings', async () => {
   const changedFrom = pickSettings(host.settings(), (key) => key === 'usage' || key === 'disabledAgents')
   const { usage } = host.settings()
   await call('setSharedSettings', {
@@ -63,7 +63,7 @@ it('keeps what two windows change in one group or list in the same moment', asyn
   })
 })
 
-it('has the default shortcuts until there is a file, and does not take a broken one for them', async () => {
+it('returns the default shortcuts until there is a file, and reports an invalid file', async () => {
   expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
   await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })
   expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [{ command: 'palette.open' }] } })
@@ -90,6 +90,6 @@ it.each([
   ['readClientDraftFile', () => ({ url: `file://${file('public')}` }), 'invalid_path'],
   ['createProjectDirectory', () => ({ parent: host.dataDir, name: '../out', kind: 'posix' }), 'invalid_name'],
   ['createProjectDirectory', () => ({ parent: host.dataDir, name: 'public', kind: 'posix' }), 'EEXIST'],
-])('%s refuses (%#)', async (name, payload, code) => {
+])('%s refuses an invalid path, name or file type (%#)', async (name, payload, code) => {
   await expect(call(name, payload())).rejects.toMatchObject({ code })
 })
