@@ -31,12 +31,9 @@ export const ToolFlagsSchema = lazy(() =>
 export type ToolFlags = z.infer<typeof ToolFlagsSchema>
 
 export type DraftChoices = {
-  /**
-   * The agents of an experiment, in which several agents do the same task. Undefined if a single agent does
-   * it.
-   */
+  /** The agents of an experiment. Undefined if a single agent does the task. */
   candidates?: readonly DraftExperimentCandidate[] | undefined
-  /** The agents of an experiment (several agents that do the same task) that the user cancelled. */
+  /** The agents of an experiment that the user cancelled. */
   endedCandidates?: readonly DraftExperimentCandidate[] | undefined
   worktree?: DraftWorktreeSelection | undefined
   /** Whether the user's uncommitted changes are moved into the new worktree. */

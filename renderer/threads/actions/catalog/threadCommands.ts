@@ -13,8 +13,8 @@ import { closeThreadWindow } from '../navigation/routeWindowNavigation.ts'
 
 /*
  * Commands for threads in a list. Each change is shown at once, whichever host owns the thread, and undone if
- * the host refuses it. Missing threads are ignored. Threads of an experiment (several agents working on one
- * prompt) can't be archived or marked as done here.
+ * the host refuses it. Missing threads are ignored. Threads of an experiment can't be archived or marked as
+ * done here.
  */
 
 export function archiveThreadCommand(threadId: string): void {

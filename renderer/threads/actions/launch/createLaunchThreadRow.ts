@@ -54,8 +54,8 @@ export function createLaunchThreadRow(launch: NewLaunch): Thread {
 }
 
 /**
- * Returns the thread group that the window shows. An experiment (several agents working on one prompt) is
- * also shown as a group, but new threads don't join it.
+ * Returns the thread group that the window shows. An experiment is also shown as a group, but new threads
+ * don't join it.
  */
 function shownGroup(): { groupId?: string; groupName?: string } {
   const { view, threads } = useAppStore.getState()

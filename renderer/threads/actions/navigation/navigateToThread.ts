@@ -20,10 +20,7 @@ import { setActiveWorkspaceId } from '../../../remote/rows/activeWorkspace.ts'
 export type NavigationOptions = {
   /** Switches to the thread's workspace, too. */
   switchWorkspace?: boolean
-  /**
-   * Shows the thread alone instead of among the panes. Defaults to true for threads of an experiment, in
-   * which several agents work on one prompt.
-   */
+  /** Shows the thread alone instead of among the panes. Defaults to true for threads of an experiment. */
   standalone?: boolean
   /** False opens the thread for reading, without resuming its agent. */
   reopenRuntime?: boolean

@@ -149,8 +149,8 @@ async function removeThreadsOnHost(
   } catch (error) {
     settleRemovals(false)
     // The host refuses to remove any of the threads if a single one can't be removed: it belongs to an
-    // experiment (several agents working on one prompt), shares its worktree with another project, or has an
-    // agent that has started working. So try them one by one.
+    // experiment, shares its worktree with another project, or has an agent that has started working. So try
+    // them one by one.
     if (
       error instanceof RemoteRequestError &&
       ['experiment_owned', 'worktree_shared', 'agent_at_work', 'overtaken'].includes(error.code ?? '')

@@ -41,7 +41,7 @@ function staleThreadIds(now: number): string[] {
 
 /**
  * Threads in panes (including hidden ones that stay mounted), in their own windows, in side chats, and in the
- * experiment on screen, in which several agents work on one prompt.
+ * experiment on screen.
  */
 function shownThreadIds(): Set<string> {
   const { view, keepAlivePaneIds } = useAppStore.getState()
