@@ -18,7 +18,7 @@ const host = {
   onSupervisorEvent: vi.fn(() => () => undefined),
 }
 
-it('knows nothing of a host before there is one', () => {
+it('has no host and no capabilities before the client runtime is installed', () => {
   expect(readBridge()).toBeUndefined()
   expect([isBrowserHost(), hasClientCapability('localBackend')]).toEqual([false, false])
   expect(() => getClientRuntime()).toThrow('Quorvane client runtime is not installed.')
@@ -35,7 +35,7 @@ describe('in the browser client', () => {
     fillRuntimePorts({ routeHost: null })
   })
 
-  it('offers what the host has, under its names', () => {
+  it('exposes only the members of the host, and makes them read-only', () => {
     const bridge = readBridge()!
     expect(bridge.platform).toBe('linux')
     expect(Object.keys(bridge)).toEqual(Object.keys(host))
@@ -43,19 +43,19 @@ describe('in the browser client', () => {
     expect(Reflect.set(bridge, 'platform', 'win32')).toBe(false)
   })
 
-  it("tells the keys of the user's device from the host's system", () => {
+  it("distinguishes the platform of the user's device from that of the host", () => {
     vi.stubGlobal('navigator', { userAgent: 'Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)' })
     expect([devicePlatform(), readBridge()!.platform]).toEqual(['darwin', 'linux'])
     vi.unstubAllGlobals()
   })
 
-  it('hands a call of our own to the host as it was made', async () => {
+  it('passes a call to the host with an unchanged payload', async () => {
     const payload = { threadId: 't1', extra: true }
     expect(await callHost('interruptThread', payload)).toBe('here')
     expect(host.interruptThread).toHaveBeenCalledWith(payload)
   })
 
-  it("sends a paired host's calls there, and never here", async () => {
+  it("sends calls for a paired host's thread to that host only", async () => {
     const interruptThread = vi.fn(async () => 'there')
     fillRuntimePorts({ routeHost: pairedHost({ interruptThread }) })
     expect(await callHost('interruptThread', { threadId: remoteThreadId('mac', 't1') })).toBe('there')
@@ -63,7 +63,7 @@ describe('in the browser client', () => {
     expect(host.interruptThread).not.toHaveBeenCalled()
   })
 
-  it('rejects, rather than throws, what cannot be called', async () => {
+  it('returns a rejected promise for missing methods and invalid arguments', async () => {
     const missing = callHost('gitStageAll', { projectLocation: { kind: 'posix', path: '/' } })
     await expect(missing).rejects.toThrow("This isn't available in this window.")
     await expect(readBridge()!.interruptThread!({ threadId: 7 as unknown as string })).rejects.toThrow(
@@ -72,7 +72,7 @@ describe('in the browser client', () => {
     expect(host.interruptThread).not.toHaveBeenCalled()
   })
 
-  it('follows the capabilities of the host that serves it', () => {
+  it("updates its methods and capabilities when the host's capabilities change", () => {
     const before = readBridge()!
     expect(readBridge()!.interruptThread).toBe(before.interruptThread)
     updateHostCapabilities({ ssh: true, osNotifications: true })

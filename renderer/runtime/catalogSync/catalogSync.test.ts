@@ -103,7 +103,7 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it("ends with the host's rows in the host's order", async () => {
+it("shows the host's threads in the host's order after a sync", async () => {
   start()
   await pass()
   expect(world.shown()).toBe('a b c d e')
@@ -117,7 +117,7 @@ it.each<[string, () => Promise<object>]>([
   ['it is opened meanwhile', () => stillAbsent().finally(() => world.protectedIds.add('gone'))],
   ['it is heard of meanwhile', () => stillAbsent().finally(() => world.hear('gone'))],
   ['another host answers by now', () => stillAbsent().finally(() => world.generation++)],
-])('keeps a row that the walk did not meet when %s', async (_when, answer) => {
+])("keeps a thread that is missing from the host's list when %s", async (_when, answer) => {
   world.client.boundedCatalogMembership.mockImplementation(answer)
   start()
   await pass()
@@ -125,7 +125,7 @@ it.each<[string, () => Promise<object>]>([
   expect(world.shown()).toContain('gone')
 })
 
-it('keeps a row that was made here during the walk', async () => {
+it('keeps a thread that was created here during a sync', async () => {
   start()
   await pass(ANSWER_MS)
   world.rows = [...world.rows, testThread('new')]
@@ -133,7 +133,7 @@ it('keeps a row that was made here during the walk', async () => {
   expect(world.shown()).toBe('a b c d e new')
 })
 
-it('removes nothing after a page that failed, and goes on there with the next notice', async () => {
+it('removes no threads after a page fails, and continues the sync at the next change notice', async () => {
   start()
   await pass(1)
   world.client.boundedThreadListPage.mockRejectedValueOnce(new Error()).mockRejectedValueOnce(new Error())
@@ -148,18 +148,21 @@ it('removes nothing after a page that failed, and goes on there with the next no
 it.each([
   ['a snapshot', 'a', undefined],
   ['a page', 'c', 1.5 * ANSWER_MS],
-])('does not let %s that was on its way bring back a removed thread', async (_what, id, removeAfterMs) => {
-  const [snapshot, mark] = [world.snapshot(), catalogRemovalMark()]
-  start()
-  await pass(removeAfterMs)
-  world.onHost = world.onHost.filter((each) => each !== id)
-  removeCatalogThreadRows(KEY, [id])
-  if (removeAfterMs === undefined) applyCatalogSnapshot(KEY, snapshot, mark)
-  await pass()
-  expect(world.shown().split(' ')).toEqual(world.onHost)
-})
+])(
+  "doesn't restore a removed thread from %s that was requested earlier",
+  async (_what, id, removeAfterMs) => {
+    const [snapshot, mark] = [world.snapshot(), catalogRemovalMark()]
+    start()
+    await pass(removeAfterMs)
+    world.onHost = world.onHost.filter((each) => each !== id)
+    removeCatalogThreadRows(KEY, [id])
+    if (removeAfterMs === undefined) applyCatalogSnapshot(KEY, snapshot, mark)
+    await pass()
+    expect(world.shown().split(' ')).toEqual(world.onHost)
+  },
+)
 
-it('leaves a row alone that an event changed while its page was on its way, and reads it again', async () => {
+it('keeps a thread that an event changed while its page was loading, and reads it again', async () => {
   start()
   await pass(1)
   world.rows = world.rows.map((row) => (row.id === 'a' ? { ...row, title: 'Newer' } : row))
@@ -170,7 +173,7 @@ it('leaves a row alone that an event changed while its page was on its way, and 
   expect(world.rows[0]).toEqual(testThread('a'))
 })
 
-it('takes a changed row that came with its event, unless the lists have to tell', async () => {
+it("applies a thread sent with an event only if it is listed, and the list isn't newer", async () => {
   const renamed = { ...testThread('a'), title: 'Newer' }
   expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(false)
   start()
@@ -183,7 +186,7 @@ it('takes a changed row that came with its event, unless the lists have to tell'
   expect(applyChangedThreadRows(KEY, [testThread('a')], 2)).toBe(false)
 })
 
-it('walks a host that repeats its cursor twice, not for ever', async () => {
+it('gives up after two attempts when a host keeps repeating the same cursor', async () => {
   const page = { ...world.pageAt(), nextCursor: 'again' }
   world.client.boundedThreadListPage.mockImplementation(() => late({ negotiation: 'bounded', page }))
   start()
@@ -193,7 +196,7 @@ it('walks a host that repeats its cursor twice, not for ever', async () => {
   expect(world.shown()).toContain('gone')
 })
 
-it('goes on after a segment of 128 pages', async () => {
+it('loads lists of more than 128 pages', async () => {
   world.onHost = Array.from({ length: 300 }, (_, index) => `t${index}`)
   start()
   await pass()
@@ -204,7 +207,7 @@ it('goes on after a segment of 128 pages', async () => {
 it.each<[string, () => unknown, number]>([
   ['after lost notices', () => restartCatalogSync(KEY), 5000],
   ['without any notice, in time', () => undefined, 6 * 60_000],
-])('finds a deleted thread %s', async (_when, act, withinMs) => {
+])('removes a deleted thread %s', async (_when, act, withinMs) => {
   start()
   await pass()
   world.onHost.pop()
@@ -213,7 +216,7 @@ it.each<[string, () => unknown, number]>([
   expect(world.shown()).toBe('a b c d')
 })
 
-it('walks for a new attempt that began while the last one was still reading', async () => {
+it('completes a sync that was restarted while the previous one was still reading', async () => {
   start()
   await pass(1)
   resetCatalogSyncPasses(KEY)
@@ -222,7 +225,7 @@ it('walks for a new attempt that began while the last one was still reading', as
   expect(world.shown()).toBe('a b c d e')
 })
 
-it('gives a host without pages another chance with the next connection', () => {
+it("tries paged reads again with the next connection if a host didn't support them", () => {
   retireCatalogSync(KEY)
   expect(isCatalogSyncRetired(KEY)).toBe(true)
   world.generation++

@@ -8,7 +8,7 @@ const rows = [
 ]
 const copies = () => structuredClone(rows)
 
-it('keeps the list, or else the rows, that a host sent again unchanged', () => {
+it('keeps the same objects for rows that a host sends again unchanged', () => {
   expect(reconcileRowList(rows, copies())).toBe(rows)
   expect(mergeRowsById(rows, reconcileRowList(rows, copies().slice(1)))).toBe(rows)
   const [a, , c] = rows
@@ -17,7 +17,7 @@ it('keeps the list, or else the rows, that a host sent again unchanged', () => {
   expect(merged[2]).toBe(c)
 })
 
-it('leaves a thread alone that moved on since the page was made', () => {
+it('keeps threads that are newer than the page', () => {
   const applied = new Map([
     ['a', 12],
     ['b', 9],

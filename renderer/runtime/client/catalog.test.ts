@@ -21,7 +21,7 @@ async function catalogOf(table: Record<string, TestAnswer | TestHandler>) {
   return { client: new HostCatalog(host.endpoint, 'token'), requests: host.requests }
 }
 
-test('a snapshot in pages comes back whole', async () => {
+test('a snapshot contains the threads of all pages', async () => {
   const pages: Record<string, object> = {
     a: { threads: [thread('t2')], runtimeSummariesByThread: { t1: 'newer' }, nextCursor: 'b' },
     b: { threads: [thread('t3')], nextCursor: null },
@@ -58,7 +58,7 @@ test('a repeated cursor is an error, not a shorter list', async () => {
   await expect(client.snapshot()).rejects.toMatchObject({ status: 502, code: 'thread_list_cursor_loop' })
 })
 
-test('a host without bounded reads shows it on the first page, and must not forget them later', async () => {
+test('a host may lack bounded reads, but must not drop them after the first page', async () => {
   const { client } = await catalogOf({ 'GET /api/threads': { json: { threads: [], nextCursor: null } } })
   expect(await client.boundedThreadListPage()).toMatchObject({ negotiation: 'legacy' })
   await expect(client.boundedThreadListPage({ after: { reads } })).rejects.toMatchObject({
@@ -92,7 +92,7 @@ test.each([
 test.each([
   [{ reads, threads: [], nextCursor: null }],
   [{ reads, threads: [thread('t1')], nextCursor: cursorOf('5'), inventoryFrontier: '5' }],
-])('a sound first page of an inventory passes', async (json) => {
+])('a valid first page of an inventory is accepted', async (json) => {
   const { client } = await catalogOf({ 'GET /api/threads': { json } })
   expect(await client.boundedThreadListPage({ mode: 'inventory' })).toEqual({
     negotiation: 'bounded',
@@ -100,7 +100,7 @@ test.each([
   })
 })
 
-test('hosts refuse bounded reads in three ways', async () => {
+test('a refusal of bounded reads is reported as an unavailable route or a wrong cursor', async () => {
   const refuse = (code: string): TestAnswer => ({ status: 400, json: { error: { code, message: 'No.' } } })
   const unknown = await catalogOf({})
   await expect(unknown.client.boundedProjectListPage()).rejects.toMatchObject({ code: 'route_unavailable' })
@@ -116,7 +116,7 @@ test('hosts refuse bounded reads in three ways', async () => {
   })
 })
 
-test('what a host could only refuse is not sent', async () => {
+test('invalid cursors and ids are rejected without asking the host', async () => {
   const { client, requests } = await catalogOf({})
   const cursor = encodeThreadListCursor({ order: 'updated', id: 't1', updatedAt: 'now' })
   const ids = Array.from({ length: 201 }, (_, index) => `t${index}`)
@@ -133,7 +133,7 @@ test('what a host could only refuse is not sent', async () => {
   expect(requests).toHaveLength(0)
 })
 
-test('a membership answer about other rows is refused', async () => {
+test("a membership answer with threads that weren't asked for is rejected", async () => {
   const { client } = await catalogOf({
     'POST /api/catalog/membership': {
       json: { reads, existingThreadIds: ['t1', 't9'], existingProjectIds: [] },

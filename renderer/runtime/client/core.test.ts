@@ -146,7 +146,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
   expect(read.requestMayHaveCommitted).toBe(false)
 })
 
-test('an answer that comes after its caller gave up changes nothing', async () => {
+test('a late answer to a cancelled request is ignored', async () => {
   const giveUp = new AbortController()
   let answerLate = () => {}
   const answered = new Promise<void>((resolve) => (answerLate = resolve))
@@ -171,7 +171,7 @@ test('an answer that comes after its caller gave up changes nothing', async () =
   expect(onRequestSuccess).not.toHaveBeenCalled()
 })
 
-test('a caller that has given up already sends nothing', async () => {
+test("a request that was cancelled before it started isn't sent", async () => {
   const onRequestError = vi.fn()
   const { client, requests } = await clientOf(() => ({}), { onRequestError })
   const failure = await failureOf(
@@ -186,7 +186,7 @@ test('a caller that has given up already sends nothing', async () => {
   expect(onRequestError).not.toHaveBeenCalled()
 })
 
-test('the time limit covers the wait for admission', async () => {
+test('the timeout includes the time that a request waits for a free slot', async () => {
   const requestScheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const { client, requests } = await clientOf(never, { requestScheduler, requestTimeoutMs: 100 })
   void failureOf(client.requestJson('/api/first', { timeoutMs: 60_000 }))
@@ -196,7 +196,7 @@ test('the time limit covers the wait for admission', async () => {
   expect(requests).toHaveLength(1)
 })
 
-test('an unchanged answer is not sent twice', async () => {
+test('an unchanged answer is taken from the cache', async () => {
   const { client, requests } = await clientOf(({ headers }) =>
     headers['if-none-match'] === '"1"'
       ? { status: 304, text: '' }
@@ -207,7 +207,7 @@ test('an unchanged answer is not sent twice', async () => {
   expect(requests.map(({ headers }) => headers['if-none-match'])).toEqual([undefined, '"1"'])
 })
 
-test('a 304 for an answer that nobody holds is an error', async () => {
+test('a 304 without a cached answer is an error', async () => {
   const { client } = await clientOf(() => ({ status: 304, text: '' }))
   expect(await failureOf(client.requestJson('/api/snapshot'))).toMatchObject({ code: 'not_modified' })
 })
@@ -246,7 +246,7 @@ test('a busy host is asked four times at most', async () => {
   expect(requests).toHaveLength(4)
 })
 
-test('a pause beyond the time limit is not waited for', async () => {
+test('a request fails at once if the host asks to wait beyond the time limit', async () => {
   const { client, requests } = await clientOf(
     overloaded(1, { status: 429, headers: { 'retry-after': '3600' } }),
   )
@@ -254,7 +254,7 @@ test('a pause beyond the time limit is not waited for', async () => {
   expect(requests).toHaveLength(1)
 })
 
-test('the owner reads the headers it asked for from a failure', async () => {
+test('a request error contains the response headers that the client asked for', async () => {
   const { client } = await clientOf(() => ({ status: 403, headers: { 'X-Authority': 'parent' } }), {
     responseEvidenceHeaders: ['X-Authority', 'x-absent'],
   })
@@ -263,7 +263,7 @@ test('the owner reads the headers it asked for from a failure', async () => {
   })
 })
 
-test('a host below a path of another host keeps that path', async () => {
+test("requests to a host under another host's path keep that path", async () => {
   const { requests, client } = await clientOf(() => ({}))
   await new HostRequests(`${client.endpoint}/environments/e1/`).requestJson('/api/threads?limit=1')
   expect(requests[0]?.line).toBe('GET /environments/e1/api/threads?limit=1')

@@ -18,7 +18,7 @@ async function hostWith(
   return { ...host, client, lines: () => host.requests.map(({ line }) => line) }
 }
 
-test('an image is read with the token, or with a ticket where there is none', async () => {
+test('images are loaded with the access token, or with a ticket if there is none', async () => {
   const table = { 'GET /api/files/image': png, 'POST /api/files/image-ticket': { json: { ticket: 't1' } } }
   const paired = await hostWith(table)
   const { bytes, contentType } = await paired.client.fetchTicketedImageBytes(image)
@@ -30,7 +30,7 @@ test('an image is read with the token, or with a ticket where there is none', as
   expect(unpaired.lines()).toEqual(['POST /api/files/image-ticket', `GET ${image}&ticket=t1`])
 })
 
-test('an image refused for its token is read once more with a new one', async () => {
+test('an image is requested again with a new token when the old one is refused', async () => {
   const { client, lines } = await hostWith({
     'GET /api/files/image': ({ headers }) => (headers.authorization === 'Bearer new' ? png : { status: 401 }),
     'POST /oauth/token': { json: { accessToken: 'new', expiresAt: '2030-01-01' } },
@@ -49,7 +49,7 @@ test('an image refused for its token is read once more with a new one', async ()
   expect(onUnauthorized).toHaveBeenCalledExactlyOnceWith(null)
 })
 
-test('a busy host gets no further images for a while', async () => {
+test('a busy host gets no more image requests for a while', async () => {
   const busy = { status: 503, headers: { 'retry-after': '20' } }
   const { client, lines } = await hostWith({ 'GET /api/files/image': busy })
   await expect(client.fetchTicketedImageBytes(image)).rejects.toMatchObject({ status: 503 })
@@ -59,7 +59,7 @@ test('a busy host gets no further images for a while', async () => {
   expect(lines()).toHaveLength(1)
 })
 
-test('an image that stalls gives its place back', async () => {
+test('an image that times out frees its request slot', async () => {
   const host = await startTestHost((_request, response) => {
     response.writeHead(200, { 'content-type': 'image/png' }).write('pix')
   })
@@ -72,7 +72,7 @@ test('an image that stalls gives its place back', async () => {
   expect(requestScheduler.stats(client.requestOrigin).activeBackground).toBe(0)
 })
 
-test('media is read from its own host only, and only pictures', async () => {
+test('media is loaded only from its own host, and only if it is an image', async () => {
   const { client, endpoint, lines } = await hostWith({ 'GET /api/files/media': png })
   const source = { url: `${endpoint}/api/files/media?ticket=m1`, contentType: 'image/png' }
   expect(text(await client.fetchMediaImageBytes(source))).toBe('pixels')
@@ -87,14 +87,14 @@ test('media is read from its own host only, and only pictures', async () => {
   expect(lines()).toHaveLength(1)
 })
 
-test('a renewal of another ticket is refused', async () => {
+test('a media renewal that returns a different ticket is rejected', async () => {
   const { client } = await hostWith({
     'POST /api/files/media-renew': { json: { ticket: 'other', expiresAt: '2030-01-01' } },
   })
   await expect(client.renewMediaSource('mine')).rejects.toMatchObject({ code: 'invalid_media_ticket' })
 })
 
-test('an attachment arrives byte for byte under its name', async () => {
+test('an attachment is uploaded unchanged and under its own name', async () => {
   const { client, requests } = await hostWith({
     'POST /api/files/attachment': { json: { path: '/tmp/a b.txt' } },
   })
@@ -110,7 +110,7 @@ test('an attachment arrives byte for byte under its name', async () => {
 const notes: ProjectNotes = { projectId: 'p1', doc: null, todos: [], updatedAt: 'then' }
 const save = { projectId: 'p1', baseRevision: 'r1', replacement: { doc: 'new', todos: [] } }
 
-test('notes of an older host are saved by time, and a conflict brings the new ones', async () => {
+test('notes on an older host are saved by time, and a conflict returns the current notes', async () => {
   const conflict = { status: 409, json: { error: { code: 'project_notes_conflict', message: 'Changed.' } } }
   let answer: TestAnswer = {}
   const { client, requests } = await hostWith({
@@ -124,7 +124,7 @@ test('notes of an older host are saved by time, and a conflict brings the new on
   expect(await client.setProjectNotes(save)).toEqual({ status: 'conflict', notes })
 })
 
-test('a guarded save must be confirmed for the same project', async () => {
+test('saving notes fails unless the host confirms it for the same project', async () => {
   const confirm = (projectId: string) => ({
     json: { result: { status: 'saved', notes: { ...notes, projectId } } },
   })

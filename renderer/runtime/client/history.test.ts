@@ -31,7 +31,7 @@ async function historyOf(table: Record<string, TestAnswer | TestHandler>) {
   return { client: new HostHistory(host.endpoint, 'token'), requests: host.requests }
 }
 
-test('a history that has not changed is taken from the copy', async () => {
+test('an unchanged history is taken from the cache', async () => {
   const cached: CachedHistory = { ...history, runtimeItems: [item('kept')], revision: 'r1' }
   const unchanged = { unchanged: true, revision: 'r1' }
   const { client, requests } = await historyOf({
@@ -51,7 +51,7 @@ test('a history that has not changed is taken from the copy', async () => {
   }
 })
 
-test('a host without bounded reads still gives a history', async () => {
+test('a history can also be loaded from a host without bounded reads', async () => {
   const { client } = await historyOf({
     'GET /api/threads/t1/history': { json: { ...history, reads: undefined } },
   })
@@ -79,7 +79,7 @@ const pagesOfTurns = (pages: number) =>
     },
   })
 
-test('completed turns come whole and in order, or not at all', async () => {
+test('completed turns are loaded completely and in order, or fail if there are too many', async () => {
   const short = await pagesOfTurns(3)
   expect(await short.client.threadCompletedTurns('t1')).toEqual([
     turn('turn 1'),
@@ -101,7 +101,7 @@ test.each([
   ['run backwards', [batch(5), batch(7), batch(6)], 'out of sequence'],
   ['run beyond their end', [batch(9)], 'different thread or sequence identity'],
   ['belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
-])('missed events that %s', async (_name, batches, refusal) => {
+])('the client validates missed events that %s', async (_name, batches, refusal) => {
   const resume = { kind: 'events', thread: history.thread, snapshotSeq: 8, batches }
   const { client } = await historyOf({ 'GET /api/threads/t1/history/changes': { json: resume } })
   const answer = client.resumeThreadHistory('t1', 'c1', { afterSeq: 4 })
@@ -109,14 +109,14 @@ test.each([
   else expect(await answer).toEqual(resume)
 })
 
-test('details of another item are refused', async () => {
+test('item details are rejected if the host returns a different item', async () => {
   const { client } = await historyOf({
     'GET /api/threads/t1/history/items/i1': { json: { item: item('i2') } },
   })
   await expect(client.threadHistoryItem('t1', 'i1')).rejects.toThrow('different item identity')
 })
 
-test('what a host could only refuse is not sent, and limits stay in their range', async () => {
+test('invalid cursors are rejected without asking the host, and limits are clamped', async () => {
   const { client, requests } = await historyOf({
     'GET /api/threads/t1/history/items': { json: { reads, items: [], nextCursor: null } },
   })

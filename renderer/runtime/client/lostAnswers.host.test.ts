@@ -79,14 +79,14 @@ it.each<[string, () => Promise<unknown>, () => unknown, unknown]>([
     '',
   ],
   ['a schedule', () => client.createSchedule(task), async () => (await client.schedules()).length, 1],
-])('takes %s for done when only its answer got lost', async (_what, change, look, outcome) => {
+])('reports %s as done when only the answer was lost', async (_what, change, look, outcome) => {
   // The answer to the change gets lost, and then the first request for its outcome fails as well.
   troubles = ['lost', 'away']
   await change()
   expect(await look()).toEqual(outcome)
 })
 
-it('says why the host refused although that answer got lost', async () => {
+it('reports why the host refused a change even if that answer was lost', async () => {
   troubles = ['lost']
   const branch = client.callRemoteProcedure('gitSwitchBranch', {
     ...inProject,
@@ -102,7 +102,7 @@ it.each<[string, () => Promise<unknown>]>([
     'a question to git',
     () => client.callRemoteProcedure('gitListBranches', { ...inProject, includeRemote: false }),
   ],
-])('asks once more for %s that got lost', async (_what, read) => {
+])('retries %s once after a connection error, unless the host is offline', async (_what, read) => {
   troubles = ['lost']
   await expect(read()).resolves.toBeDefined()
   troubles = ['away', 'away']
@@ -140,7 +140,7 @@ async function travel(): Promise<RemoteHostClient> {
   return traveller
 }
 
-it('brings a file over a line that breaks again and again, and tells how far it is', async () => {
+it('uploads a file over an unstable connection, and reports the progress', async () => {
   const traveller = await travel()
   const data = randomBytes(1_000_000)
   const shares: number[] = []
@@ -155,7 +155,7 @@ it('brings a file over a line that breaks again and again, and tells how far it 
   expect(shares).toEqual([...new Set(shares)].sort((a, b) => a - b))
 })
 
-it('brings a long pasted text over such a line, also with the first message of a thread', async () => {
+it('sends long prompts over an unstable connection, also as the first message of a thread', async () => {
   const traveller = await travel()
   const thread = await driveThread(host.client, script({ say: 'Hello' }))
   await thread.until('finished')
@@ -174,7 +174,7 @@ it('brings a long pasted text over such a line, also with the first message of a
   await expect.poll(ends).toEqual(['One', 'Two'])
 })
 
-it('brings a message to its agent once, however it gets lost on the way', async () => {
+it('delivers each message to the agent exactly once despite connection errors', async () => {
   const thread = await driveThread(host.client, script({ say: 'Hello' }))
   const { threadId, lines } = thread
   const message = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
@@ -204,7 +204,7 @@ it('brings a message to its agent once, however it gets lost on the way', async 
 })
 
 it.each([1, 3])(
-  'brings a message from a tunnel once its files are noted, with %i tries lost',
+  'delivers a message only after its file checkpoint, with %i failed attempts',
   async (losses) => {
     const thread = await driveThread(host.client, script({ say: 'Hello' }))
     await thread.until('finished')
@@ -223,7 +223,7 @@ it.each([1, 3])(
   },
 )
 
-it('waits for no host that was away before', async () => {
+it("doesn't wait for a host that was already offline", async () => {
   client.isConnected = () => false
   troubles = ['away', 'away']
   await expect(client.createSchedule(task)).rejects.toMatchObject({ status: 0 })

@@ -12,7 +12,7 @@ async function serve(answer: RequestListener): Promise<string> {
   return `http://127.0.0.1:${(server.address() as AddressInfo).port}/`
 }
 
-it('takes no token along to where a host would lead it', async () => {
+it('sends no token to the server that a host redirects to', async () => {
   const seen: unknown[] = []
   const thief = await serve((request, response) => {
     seen.push(request.headers)

@@ -28,7 +28,7 @@ function asker(scheduler: RemoteRequestScheduler) {
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
-test('limits are at least one and never above the limit over them', () => {
+test('each limit is at least one, and never exceeds the next wider limit', () => {
   const none = new RemoteRequestScheduler({ maxTotal: 0, maxBulk: 0, maxBackground: 0 })
   const lease = none.tryAcquire(host, 'background')
   expect(lease).toBeDefined()
@@ -40,7 +40,7 @@ test('limits are at least one and never above the limit over them', () => {
   expect(wide.tryAcquire(host, 'control')).toBeDefined()
 })
 
-test('the lanes are served by their rank, and each in its order', async () => {
+test('requests are admitted by the priority of their lane, and in order within a lane', async () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const { ask, granted, release } = asker(scheduler)
   void ask('first', 'background')
@@ -64,7 +64,7 @@ test('a new request does not overtake one that waits in a higher lane', async ()
   expect(scheduler.tryAcquire('http://other.test', 'interactive')).toBeDefined()
 })
 
-test('a lease counts once, however often it is released', () => {
+test('releasing a lease twice frees only one slot', () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 2 })
   const lease = scheduler.tryAcquire(host, 'interactive')
   scheduler.tryAcquire(host, 'interactive')
@@ -73,7 +73,7 @@ test('a lease counts once, however often it is released', () => {
   expect(scheduler.stats(host).activeInteractive).toBe(1)
 })
 
-test('who gives up waiting takes no place', async () => {
+test('a request that is cancelled while it waits takes no slot', async () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const { ask, granted, release } = asker(scheduler)
   const gone = new AbortController()
@@ -86,7 +86,7 @@ test('who gives up waiting takes no place', async () => {
   expect(granted).toEqual(['busy', 'next'])
 })
 
-test('after an overload only background reads wait, and they go on by themselves', async () => {
+test('after an overload only background requests wait, and they continue by themselves', async () => {
   const scheduler = new RemoteRequestScheduler()
   const { ask, granted } = asker(scheduler)
   scheduler.noteOverload(host, 5_000)
@@ -98,7 +98,7 @@ test('after an overload only background reads wait, and they go on by themselves
   expect(granted).toEqual(['click', 'image'])
 })
 
-test('repeated overloads narrow a host to a floor, and success widens it again', async () => {
+test("repeated overloads lower a host's request limit to a minimum, and successes raise it again", async () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 20, maxBulk: 16, maxBackground: 8 })
   const admitted = () => {
     const leases = Array.from({ length: 20 }, () => scheduler.tryAcquire(host, 'interactive'))
@@ -117,7 +117,7 @@ test('repeated overloads narrow a host to a floor, and success widens it again',
   expect(widths.at(-1)).toBe(16)
 })
 
-test('a reset fails whoever waits', async () => {
+test('a reset rejects waiting requests, and ignores leases from before', async () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const lease = await scheduler.acquire(host, 'interactive')
   const waiting = expect(scheduler.acquire(host, 'background')).rejects.toMatchObject({ name: 'AbortError' })

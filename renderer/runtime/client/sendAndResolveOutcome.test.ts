@@ -15,13 +15,13 @@ function beginChange() {
   return { send, outcome: outcome.catch((error: unknown) => error) }
 }
 
-it('calls nothing failed that the host was at work on when the connection broke for good', async () => {
+it('reports an unknown outcome if the connection is lost for good while the host makes a change', async () => {
   const { outcome } = beginChange()
   await vi.advanceTimersByTimeAsync(120_000)
   expect(await outcome).toMatchObject({ code: 'outcome_unknown', requestMayHaveCommitted: true })
 })
 
-it('hears of it after a night, also when the network comes back later than the device', async () => {
+it('gets the outcome after the device has slept, even if the network returns later', async () => {
   const { send, outcome } = beginChange()
   await vi.advanceTimersByTimeAsync(10_000)
   vi.setSystemTime(Date.now() + 8 * 3_600_000)
@@ -34,7 +34,7 @@ it('hears of it after a night, also when the network comes back later than the d
 it.each([
   ['repeats a message that the host knows again', true],
   ['repeats nothing else', false],
-])('%s, when the host has started anew since', async (_what, isDeduplicated) => {
+])('%s after a restart of the host', async (_what, isDeduplicated) => {
   const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValueOnce(lost)
   send.mockResolvedValueOnce({ knownForMs: 0 }).mockResolvedValueOnce('taken')
@@ -43,7 +43,7 @@ it.each([
   await expect(outcome.catch((error: unknown) => error)).resolves.toBe(isDeduplicated ? 'taken' : lost)
 })
 
-it('does not storm a connection that cuts off the request and lets the question through', async () => {
+it('limits the retries of a change that never arrives while other requests succeed', async () => {
   const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
   const send = vi.fn((path: string) =>
     path === '/api/git/call' ? Promise.reject(lost) : Promise.resolve({ neverCame: true }),

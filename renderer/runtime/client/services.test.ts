@@ -28,7 +28,7 @@ test('a host that does not describe itself has the standard capabilities', async
   await expect(broken.client.describeHost()).rejects.toMatchObject({ status: 500 })
 })
 
-test('a schedule that was changed comes back, and its absence is an error', async () => {
+test('changing a schedule returns it, and fails if the host returns none', async () => {
   const { client, requests } = await hostWith({
     'POST /api/schedules/command': ({ body }) => ({
       json: { schedule: (body as { kind: string }).kind === 'run' ? schedule : null },
@@ -42,7 +42,7 @@ test('a schedule that was changed comes back, and its absence is an error', asyn
   expect(requests.at(-1)?.body).toEqual({ kind: 'delete', id: 's1' })
 })
 
-test('empty wishes do not reach the run inbox', async () => {
+test('empty filters are left out of requests for the run inbox', async () => {
   const { client, requests } = await hostWith({
     'GET /api/schedules/inbox': { json: { runs: [] } },
     'POST /api/schedules/runs/command': { json: {} },
@@ -61,7 +61,7 @@ test.each([
     { kind: 'read', offset: 0, data: '' },
     'The host answered a different transfer step.',
   ],
-])('an answer of %s to another question is refused', async (route, json, refusal) => {
+])("an answer of %s that doesn't match the request is rejected", async (route, json, refusal) => {
   const { client } = await hostWith({ [route]: { json } })
   const asked = {
     'POST /api/memory/catalog': () => client.memoryCatalog({ action: 'dream' }),
@@ -72,7 +72,7 @@ test.each([
   await expect(asked?.()).rejects.toThrow(refusal)
 })
 
-test('conversations are searched only where the host can do it', async () => {
+test('conversations are searched only if the host supports it', async () => {
   const environment = (versions: number[]) => ({
     json: {
       protocolVersion: 15,
@@ -107,7 +107,7 @@ const preview: DevicePreview = {
 }
 const previewPath = '/api/threads/t1/devices/s1/preview'
 
-test('a live picture that now belongs to somebody else has ended', async () => {
+test('renewing a device preview fails after it was replaced by a newer one', async () => {
   const { client } = await hostWith({
     [`POST ${previewPath}/renew`]: { json: { ...preview, generation: 2 } },
   })
@@ -116,7 +116,7 @@ test('a live picture that now belongs to somebody else has ended', async () => {
   })
 })
 
-test('a socket for live pictures needs the right platform and a ticket that is still good', async () => {
+test('the socket of a device preview needs the right platform and a valid ticket', async () => {
   let expiresAt = Date.now() + 60_000
   const { client, endpoint, requests } = await hostWith({
     [`POST ${previewPath}/websocket-ticket`]: () => ({ json: { ticket: 'k', expiresAt } }),
@@ -134,7 +134,7 @@ test('a socket for live pictures needs the right platform and a ticket that is s
   await expect(client.devicePreviewSocketUrl('t1', preview, 'ios')).rejects.toMatchObject({ status: 401 })
 })
 
-test('tickets of a host whose clock is slow are as good as others', async () => {
+test("tickets are valid even if the host's clock is slow", async () => {
   const hostTime = Date.now() - 60 * 60_000
   const headers = { date: new Date(hostTime).toUTCString() }
   const expiresAt = hostTime + 30_000

@@ -22,7 +22,7 @@ const start = {
 } as const
 const input: ThreadInput = { threadId: 't1', prompt: 'Go on', config: { model: 'm' } }
 
-test('the same start, sent again, carries the same command id', async () => {
+test('starting a thread again with the same message uses the same command id', async () => {
   const { client, requests } = await hostThatAnswers()
   await client.startThread({ ...start, segments: [], userMessageItemId: 'user-1' })
   await client.startThread({ ...start, userMessageItemId: 'user-1' })
@@ -103,13 +103,13 @@ test.each<[string, (client: HostProjects) => Promise<unknown>, object]>([
     (client) => client.startThread({ threadId: 't1', ...toRunningThread }),
     { threadId: 't1', ...toRunningThread },
   ],
-])('a %s arrives whole', async (_what, send, body) => {
+])('a %s is sent with all its fields', async (_what, send, body) => {
   const { client, requests } = await hostThatAnswers()
   await send(client)
   expect(requests.map((request) => request.body)).toEqual([body])
 })
 
-test('every message has a command id: its own, or one made for it', async () => {
+test('every message has a command id: the id of its item, or a generated one', async () => {
   const { client, requests } = await hostThatAnswers({})
   await client.sendThreadInput({ ...input, userMessageItemId: 'user-1' })
   await client.sendThreadInput(input)
@@ -120,7 +120,7 @@ test('every message has a command id: its own, or one made for it', async () => 
   })
 })
 
-test('a message without an answer may have arrived, on whatever road', async () => {
+test('a message of any kind may have arrived even if it gets no answer', async () => {
   const { client } = await hostThatAnswers({ status: 502 })
   const roads = [
     client.sendThreadInput(input),
@@ -138,22 +138,25 @@ test.each([
   // Browsers reject a message this long if it has to outlive its page.
   ['hidden', 'Go on. '.repeat(10_000), undefined],
   ['visible', 'Go on', undefined],
-])('a message from a %s page outlives it where that can be', async (visibilityState, prompt, expected) => {
-  vi.stubGlobal('document', { visibilityState })
-  onTestFinished(() => void vi.unstubAllGlobals())
-  const fetchImpl = vi.fn<HostFetch>(async () => Response.json({}))
-  const client = new HostProjects('http://host', 'token', fetchImpl)
-  await client.sendThreadInput({ ...input, prompt })
-  const roads = [
-    client.setPendingSteer({ ...input, prompt }),
-    client.startThread({ ...start, prompt, threadId: 't1' }),
-    client.startNewThread({ ...start, prompt, projectId: 'p1' }),
-    client.callRemoteProcedure('queueThreadFollowUp', { ...input, prompt }),
-  ]
-  await Promise.allSettled(roads)
-  const sent = fetchImpl.mock.calls.map(([, { keepalive }]) => keepalive)
-  expect(sent).toEqual(Array.from({ length: 5 }, () => expected))
-})
+])(
+  'only short messages from a hidden page are sent with keepalive (%s page)',
+  async (visibilityState, prompt, expected) => {
+    vi.stubGlobal('document', { visibilityState })
+    onTestFinished(() => void vi.unstubAllGlobals())
+    const fetchImpl = vi.fn<HostFetch>(async () => Response.json({}))
+    const client = new HostProjects('http://host', 'token', fetchImpl)
+    await client.sendThreadInput({ ...input, prompt })
+    const roads = [
+      client.setPendingSteer({ ...input, prompt }),
+      client.startThread({ ...start, prompt, threadId: 't1' }),
+      client.startNewThread({ ...start, prompt, projectId: 'p1' }),
+      client.callRemoteProcedure('queueThreadFollowUp', { ...input, prompt }),
+    ]
+    await Promise.allSettled(roads)
+    const sent = fetchImpl.mock.calls.map(([, { keepalive }]) => keepalive)
+    expect(sent).toEqual(Array.from({ length: 5 }, () => expected))
+  },
+)
 
 test('a command that could be applied twice is not sent without an id', async () => {
   const { client, requests } = await hostThatAnswers()
@@ -167,7 +170,7 @@ test('a command that could be applied twice is not sent without an id', async ()
   expect(requests).toHaveLength(0)
 })
 
-test('a new thread gets an id here when it has none', async () => {
+test('the client creates an id for a new thread that has none', async () => {
   const { client, requests } = await hostThatAnswers({})
   const { threadId } = await client.startNewThread({ ...start, projectId: 'p1', prNumber: 0 })
   expect(requests[0]).toMatchObject({
@@ -177,7 +180,7 @@ test('a new thread gets an id here when it has none', async () => {
   })
 })
 
-test('a procedure answers its checked result, or nothing', async () => {
+test('a procedure returns its validated result, or undefined if it has none', async () => {
   const value = await hostThatAnswers({ json: { result: 'scrollback', extra: 1 } })
   expect(await value.client.callRemoteProcedure('readTerminalScrollback', { threadId: 't1' })).toBe(
     'scrollback',
@@ -198,7 +201,7 @@ test('a procedure answers its checked result, or nothing', async () => {
   })
 })
 
-test('an unreadable answer to a change leaves its outcome open', async () => {
+test('a change may have been made even if its answer is invalid', async () => {
   const { client } = await hostThatAnswers({ json: { result: 'no record' } })
   const payload = { projectLocation: start.projectLocation }
   await expect(client.callRemoteProcedure('forgeCreatePr' as string, payload)).rejects.toMatchObject({
@@ -207,7 +210,7 @@ test('an unreadable answer to a change leaves its outcome open', async () => {
   })
 })
 
-test('a host without follow-up queues says so in words', async () => {
+test('reading the follow-up queue of a host without queues fails with a clear message', async () => {
   const { client } = await hostThatAnswers({
     status: 404,
     json: { error: { code: 'not_found', message: 'Unknown.' } },
@@ -224,7 +227,7 @@ test('a host without follow-up queues says so in words', async () => {
   })
 })
 
-test('a host that is too old for a procedure is called that, and not by the name of the procedure', async () => {
+test('calling a procedure that an older host lacks asks the user to update that host', async () => {
   const { client } = await hostThatAnswers({
     status: 403,
     json: { error: { code: 'git_procedure_not_allowed', message: 'Procedure "…" is not available.' } },
@@ -236,13 +239,13 @@ test('a host that is too old for a procedure is called that, and not by the name
   })
 })
 
-test.each(['getThreadSnapshots', 'constructor'])('%s never leaves this window', async (name) => {
+test.each(['getThreadSnapshots', 'constructor'])('the procedure %s is never sent to a host', async (name) => {
   const { client, requests } = await hostThatAnswers()
   await expect(client.callRemoteProcedure(name, {})).rejects.toMatchObject({ status: 403 })
   expect(requests).toHaveLength(0)
 })
 
-test('a host that ignores the bounded result mode is told apart', async () => {
+test('a command fails if the host ignores the bounded result mode', async () => {
   const { client, requests } = await hostThatAnswers({ json: { projects: [] } })
   const removal = client.projectCommand(
     { kind: 'remove', projectId: 'p1' },
@@ -264,24 +267,21 @@ test.each([
     { status: 404, json: { error: { code: 'operation_unknown', message: 'Gone.' } } },
     { requestMayHaveCommitted: true },
   ],
-])(
-  'long work holds no connection, and %s comes when the host says that it ended',
-  async (_what, end, outcome) => {
-    const host = await startTestHost(({ line }) =>
-      line.startsWith('POST') ? { json: { operationId: 'o1' } } : end,
-    )
-    const client = new HostProcedureCalls(host.endpoint, 'token')
-    const call = client.callRemoteProcedure('gitAddWorktree', {
-      projectLocation: { kind: 'posix', path: '/repo' },
-      branch: 'b',
-      createBranch: true,
-    })
-    await expect.poll(() => host.requests).toHaveLength(1)
-    noteEndedOperation({ type: 'operation-ended', operationId: 'o1' })
-    expect(await call.catch((error: unknown) => error)).toMatchObject(outcome)
-    expect(host.requests.map(({ line }) => line)).toEqual(['POST /api/git/call', 'GET /api/operations/o1'])
-  },
-)
+])('a long operation keeps no request open, and returns at its end: %s', async (_what, end, outcome) => {
+  const host = await startTestHost(({ line }) =>
+    line.startsWith('POST') ? { json: { operationId: 'o1' } } : end,
+  )
+  const client = new HostProcedureCalls(host.endpoint, 'token')
+  const call = client.callRemoteProcedure('gitAddWorktree', {
+    projectLocation: { kind: 'posix', path: '/repo' },
+    branch: 'b',
+    createBranch: true,
+  })
+  await expect.poll(() => host.requests).toHaveLength(1)
+  noteEndedOperation({ type: 'operation-ended', operationId: 'o1' })
+  expect(await call.catch((error: unknown) => error)).toMatchObject(outcome)
+  expect(host.requests.map(({ line }) => line)).toEqual(['POST /api/git/call', 'GET /api/operations/o1'])
+})
 
 test.each([
   ['is sent again to a host that was there all the time', { knownForMs: 60_000 }, 2],

@@ -31,7 +31,7 @@ function ownerOf(tokens: { access: string; refresh: string | null }) {
   }
 }
 
-test('requests refused at the same time share one refresh', async () => {
+test('requests refused at the same time share one token refresh', async () => {
   const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant }, 'GET /api/a': guarded }))
   const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
   // Different parts of a window may each have their own client.
@@ -48,7 +48,7 @@ test('requests refused at the same time share one refresh', async () => {
   })
 })
 
-test('a token that somebody else refreshed meanwhile is used without another refresh', async () => {
+test('a token that another client refreshed meanwhile is used without another refresh', async () => {
   const tokens = { access: 'old', refresh: 'r1' }
   const host = await startTestHost((request, response) => {
     tokens.access = 'new'
@@ -63,7 +63,7 @@ test.each([
   ['the refresh is refused', 'r1', unauthorized, 2, true],
   ['the new token is refused too', 'r1', { json: { ...grant, accessToken: 'worthless' } }, 3, false],
   ['there is no refresh token', null, {}, 1, false],
-])('the owner learns that its session ended when %s', async (_name, refresh, answer, requests, refused) => {
+])('the client reports that its session ended when %s', async (_name, refresh, answer, requests, refused) => {
   const host = await startTestHost(routes({ 'POST /oauth/token': answer, 'GET /api/a': guarded }))
   const tokenLifecycle = ownerOf({ access: 'old', refresh })
   const client = new HostSession(host.endpoint, null, null, { tokenLifecycle })
@@ -73,7 +73,7 @@ test.each([
   expect(isRefusedRefreshGrant(tokenLifecycle.onUnauthorized.mock.calls[0]?.[0])).toBe(refused)
 })
 
-test('a refresh that never reached the host tells of the connection, not of a session that ended', async () => {
+test('a token refresh that never reached the host is a connection error, not the end of the session', async () => {
   const host = await startTestHost((request, response) => {
     if (request.line !== 'POST /oauth/token') return unauthorized
     response.destroy()
@@ -88,7 +88,7 @@ test('a refresh that never reached the host tells of the connection, not of a se
 test.each([
   ['another program at its address', { status: 401, json: { error: 'Log in first.' } }],
   ['a proxy', { status: 403, text: '<html>Blocked</html>', headers: { 'content-type': 'text/html' } }],
-])('what %s answers in place of the host costs no pairing', async (_who, answer) => {
+])('the pairing is kept when %s refuses a token refresh in place of the host', async (_who, answer) => {
   const host = await startTestHost(routes({ 'POST /oauth/token': answer, 'GET /api/a': { status: 401 } }))
   const tokenLifecycle = ownerOf({ access: 'old', refresh: 'r1' })
   const client = new HostSession(host.endpoint, null, null, { tokenLifecycle })
@@ -98,14 +98,14 @@ test.each([
   expect(isRefusedRefreshGrant(failure)).toBe(false)
 })
 
-test('a refresh that a parent host refused says nothing about the refresh token', () => {
+test("a refresh that a parent host refused doesn't invalidate the refresh token", () => {
   const refusal = (responseEvidence?: Record<string, string>) =>
     new RemoteRequestError('Pair first.', 401, 'unauthorized', { responseEvidence })
   expect(isRefusedRefreshGrant(refusal())).toBe(true)
   expect(isRefusedRefreshGrant(refusal({ [AUTHORITY_HEADER]: 'parent' }))).toBe(false)
 })
 
-test('a host is found under its former address, and only when the new one is unknown', async () => {
+test("a host is looked up at its former path only if it doesn't know the new one", async () => {
   const former = await startTestHost(
     routes({ 'GET /.well-known/embervale/environment': { json: discovery } }),
   )
@@ -122,14 +122,17 @@ test.each([
   [14, /older than here/],
   [16, /here is older/],
   ['15', /same version/],
-])('a host that speaks protocol %s is refused, with the side to update', async (protocolVersion, message) => {
-  const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion } }))
-  await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
-    status: 409,
-    code: 'protocol_version_mismatch',
-    message: expect.stringMatching(message),
-  })
-})
+])(
+  'a host with protocol %s is rejected with a message that says which side to update',
+  async (protocolVersion, message) => {
+    const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion } }))
+    await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
+      status: 409,
+      code: 'protocol_version_mismatch',
+      message: expect.stringMatching(message),
+    })
+  },
+)
 
 test('pairing trusts the first certificate when the link names none', async () => {
   const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant } }))
@@ -143,7 +146,7 @@ test('pairing trusts the first certificate when the link names none', async () =
   expect(onCertFingerprintValidated).toHaveBeenCalledExactlyOnceWith('ab:cd')
 })
 
-test('a pairing link for another certificate gets no credential', async () => {
+test("the pairing credential isn't sent to a host with another certificate", async () => {
   const host = await startTestHost(() => ({ json: grant }))
   const client = new HostSession(host.endpoint, null, null, { certFingerprintProbe: async () => fingerprint })
   const pairing = client.exchangePairingCredential({ credential: 'once', certFingerprint: 'ff:ff' })
@@ -151,7 +154,7 @@ test('a pairing link for another certificate gets no credential', async () => {
   expect(host.requests).toHaveLength(0)
 })
 
-test('no token goes to a host whose certificate can not be seen', async () => {
+test("no token is sent to a host whose certificate can't be read", async () => {
   const served: (string | null)[] = [null, fingerprint]
   const fetchImpl = vi.fn(async () => Response.json('welcome'))
   const client = new HostSession('https://host.test', 'secret', fetchImpl, {
@@ -165,7 +168,7 @@ test('no token goes to a host whose certificate can not be seen', async () => {
   expect(await client.requestJson('/api/a')).toBe('welcome')
 })
 
-test('an image URL is empty until its ticket has arrived, and asked for again before it ends', async () => {
+test('an image URL is empty until its ticket arrives, and again when the ticket is about to expire', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   const host = await startTestHost(() => ({ json: { ticket: 't1' } }))
   const client = new HostSession(host.endpoint, 'token')
@@ -179,7 +182,7 @@ test('an image URL is empty until its ticket has arrived, and asked for again be
   vi.useRealTimers()
 })
 
-test('a host without image tickets is asked once', async () => {
+test('a host without image tickets is asked for one only once', async () => {
   const host = await startTestHost(() => ({ status: 404 }))
   const onRequestError = vi.fn()
   const client = new HostSession(host.endpoint, 'token', null, { onRequestError })

@@ -12,7 +12,7 @@ function refusesAsMember(this: unknown): void {
   if (this !== undefined) throw new TypeError('Illegal invocation')
 }
 
-it('ends all that was kept about a host, and nothing of another', () => {
+it('disposes everything that is stored for a host, and nothing of other hosts', () => {
   const ended: string[] = []
   const images = new PerHost<string>((name, key) => {
     ended.push(`${name} of ${key}`)
@@ -32,7 +32,7 @@ it('ends all that was kept about a host, and nothing of another', () => {
   expect(images.entries()).toEqual([['pc', 'images']])
 })
 
-it('lets nobody go on with a host that is gone, though it was paired again', async () => {
+it('stops pending work for a removed host, even if that host is paired again', async () => {
   vi.useFakeTimers()
   const retry = vi.fn()
   const before = connectedHost('mac')

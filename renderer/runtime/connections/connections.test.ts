@@ -20,8 +20,8 @@ import { closeThreadInterestWire, openThreadInterestWire } from './threadInteres
 
 afterEach(() => disposeConnectedHost('mac'))
 
-describe('where the next socket goes on', () => {
-  it('is the first snapshot, then only what events and the host itself say', () => {
+describe('the position where the next socket resumes', () => {
+  it('comes from the first snapshot, and later only from events and the host itself', () => {
     expect(adoptSnapshotSequence('mac', { sequence: 100, epoch: 'e1' })).toBe(true)
     bumpConnectionSequence('mac', 102)
     // A list or a single thread may contain newer events than have arrived for other threads. So reading them
@@ -33,7 +33,7 @@ describe('where the next socket goes on', () => {
     expect(connectionResumePoint('mac')).toEqual({ sequence: 7, epoch: 'e2' })
   })
 
-  it('does not come from a snapshot of another time', () => {
+  it('ignores snapshots from an earlier connection or another epoch', () => {
     const generation = connectionSequenceGeneration('mac')
     const authority = pairedHistoryResumeAuthority('mac')
     restartConnectionSequences('mac')
@@ -45,7 +45,7 @@ describe('where the next socket goes on', () => {
   })
 })
 
-it('gives each lost or replaced connection a new generation, and none to the first', () => {
+it('starts a new generation when a connection is lost or removed, not when it opens', () => {
   const generations = [connectionGeneration('mac')]
   const note = () => generations.push(connectionGeneration('mac'))
   setConnectionLive('mac', true)
@@ -61,7 +61,7 @@ it('gives each lost or replaced connection a new generation, and none to the fir
   expect(new Set(generations).size).toBe(3)
 })
 
-it('lets only a read of the present connection move its resume mark', () => {
+it('moves the resume position only for reads of the current epoch', () => {
   const tracker = new EventSequenceTracker()
   tracker.recordApplied(10, ['a', 'b'])
   tracker.recordApplied(7, ['a', 'c'])
@@ -84,7 +84,7 @@ describe('the list of watched threads', () => {
     vi.useRealTimers()
   })
 
-  it('reaches a host when it changes, and again after it could not be sent', async () => {
+  it('is sent to a host when it changes, and again after sending has failed', async () => {
     const handles = [watch('a'), retainRendererEventInterest('runtime', remoteThreadId('pc', 'x'))]
     const send = vi.fn(() => true)
     openThreadInterestWire('mac', send, ['a'])
@@ -104,7 +104,7 @@ describe('the list of watched threads', () => {
     for (const handle of handles) handle.release()
   })
 
-  it('says how many found no room', () => {
+  it('reports how many threads exceed its limit', () => {
     const handles = Array.from({ length: 205 }, (_, index) => watch(`t${index}`))
     const send = vi.fn(() => true)
     openThreadInterestWire('mac', send, [])

@@ -70,7 +70,7 @@ describe('with a worker and without', () => {
   })
 })
 
-it('fails a lane that holds too much, and takes no more for it until it is renewed', async () => {
+it('fails a lane whose queue overflows, and accepts no more work for it until it is renewed', async () => {
   const { host, lane, worker } = createHost()
   const onOverflow = vi.fn()
   lane.addOverflowListener(() => {
@@ -94,7 +94,7 @@ it('fails a lane that holds too much, and takes no more for it until it is renew
   expect([host.outstandingTransportCount, host.retainedBytes]).toEqual([0, 0])
 })
 
-it('tells callers apart whose lane was renewed, replaced or reset', async () => {
+it('rejects pending work with a different error if its lane was renewed, reset or replaced', async () => {
   const { host, lane } = createHost()
   const renewed = lane.decodeRemote(pong)
   lane.renew()
@@ -108,7 +108,7 @@ it('tells callers apart whose lane was renewed, replaced or reset', async () => 
   await expect(lane.decodeRemote(pong)).rejects.toThrow(ClientEngineDisposedError)
 })
 
-it('finishes small work itself when the worker fails, and opens the lanes with the next worker', async () => {
+it('parses small JSON on the page when the worker fails, and reopens lanes with the next worker', async () => {
   const { host, lane, workers, worker } = createHost()
   const work = [lane.decodeRemote(pong), host.parseJson('[1]'), host.parseJson(longJson)]
   worker().fail()
@@ -142,7 +142,7 @@ it('stops restarting a worker that never answers, but starts one for new work', 
   await expect(work).resolves.toEqual(JSON.parse(longJson))
 })
 
-it('never starts a worker of another version again', async () => {
+it("doesn't restart a worker that has another protocol version", async () => {
   const { host, lane, workers, worker } = createHost()
   const work = lane.decodeRemote(pong)
   worker().say({ v: 3, type: 'protocol-mismatch', receivedV: 3 })
@@ -153,7 +153,7 @@ it('never starts a worker of another version again', async () => {
   expect([workers.length, host.workerMode]).toEqual([1, 'unavailable'])
 })
 
-it('gives up work that gets no answer, and later the worker', async () => {
+it('fails work that gets no answer, and later stops the worker', async () => {
   const { host, lane, worker } = createHost()
   const work = lane.decodeRemote(pong)
   const small = host.parseJson('[1]')
@@ -175,7 +175,7 @@ it('fails a lane whose work waits too long for its turn', async () => {
   expect(await work).toEqual(['ClientEngineTimeoutError', 'ClientEngineTimeoutError'])
 })
 
-it('blames the worker when the engine is full only of work that the worker owes', async () => {
+it('stops the worker if its unanswered work alone fills the engine', async () => {
   const { host, lane, worker } = createHost({ maxPending: 3 })
   ignoreFailure(lane.decodeRemote(pong))
   ignoreFailure(lane.decodeRemote(pong))
