@@ -10,7 +10,7 @@ it.each([
   ['a repository', ''],
   ['a folder in one', 'apps/web shop/'],
 ])(
-  'keeps many new files of %s as they are, also those that changed, went or were pruned',
+  'snapshots many new files in %s, also after some were changed, deleted or pruned by Git',
   async (_name, place) => {
     const repository = testRepository({ [`${place}README.md`]: 'Bread' })
     const folder = testFolder(join(repository.path, place))
@@ -41,7 +41,7 @@ it.each([
   },
 )
 
-it('keeps files whose line ends git would refuse, and does without those that have just gone', async () => {
+it('snapshots files whose line endings Git would reject, and skips files deleted meanwhile', async () => {
   const folder = testRepository({ 'old.txt': 'Rye\n' })
   folder.git('config', 'core.autocrlf', 'input')
   folder.git('config', 'core.safecrlf', 'true')
@@ -53,7 +53,7 @@ it('keeps files whose line ends git would refuse, and does without those that ha
   expect(folder.git('ls-tree', '--name-only', tree)).toBe('new.txt\nold.txt\n')
 })
 
-it('shows the names of files to no other user of the machine', async () => {
+it('hides file names from other users of the machine', async () => {
   const { path } = testRepository({ 'secret-plan.md': 'Bread' })
   const rights = await withPrivateIndex(path, async (env) => statSync(dirname(env.GIT_INDEX_FILE)).mode)
   expect(rights & 0o077).toBe(0)

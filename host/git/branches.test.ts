@@ -32,7 +32,7 @@ function twoClones(files: Record<string, string>) {
   return { remote, mine, theirs }
 }
 
-describe('what begins with a hyphen or runs commands', () => {
+describe('a name or URL that Git would read as an option or command', () => {
   const folder = testRepository({ a: '1' })
   const projectLocation = folder.location
   const trap = `--upload-pack=touch ${folder.path}/oops`
@@ -55,7 +55,7 @@ describe('what begins with a hyphen or runs commands', () => {
       'cloneRepo',
       { parentLocation: projectLocation, name: 'x', source: { kind: 'url', url: 'ext::sh -c "touch oops"' } },
     ],
-  ] as const)('is refused by %s', async (name, options) => {
+  ] as const)('is rejected by %s', async (name, options) => {
     const payload = { projectLocation, ...options } as never
     await expect(call(name, payload)).rejects.toMatchObject({ code: 'invalid_git_name' })
     expect(folder.read('oops')).toBeUndefined()
@@ -71,7 +71,7 @@ describe('with a remote', () => {
     )
   })
 
-  it('says how to get what a first push lacks, with unrelated histories only for one of its own', async () => {
+  it('suggests --allow-unrelated-histories after a rejected push only if the histories are unrelated', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const stranger = testRepository({ b: '1' })
     stranger.git('remote', 'add', 'origin', remote.path)
@@ -84,7 +84,7 @@ describe('with a remote', () => {
     await expect(push(stranger)).rejects.toThrow('--no-rebase --allow-unrelated-histories origin main')
   })
 
-  it('brings back no commits that were rewritten after their push, but those of others', async () => {
+  it('refuses to pull back pushed commits that the user has rewritten, but pulls those of others', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     const { location } = mine
     commit(mine, { a: '2' })
@@ -121,7 +121,7 @@ describe('with a remote', () => {
     ])
   })
 
-  it('rebases no merge with changes of its own, which git would drop', async () => {
+  it('refuses to rebase a merge commit with extra changes, which Git would drop', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     const push = (files: Record<string, string>) => {
       commit(theirs, files)
@@ -143,7 +143,7 @@ describe('with a remote', () => {
     expect(mine.git('ls-files')).toBe('a\nb\nc\nd\n')
   })
 
-  it('adds no remote whose address is mistyped, unless the user insists', async () => {
+  it('refuses to add a remote without a repository at its URL, unless the user insists', async () => {
     const { mine } = twoClones({ a: '1' })
     const mistyped = { projectLocation: mine.location, remote: 'fork', url: `${mine.path}-fork` }
     await expect(call('gitAddRemote', mistyped)).rejects.toMatchObject({ code: 'no_repository_there' })
@@ -153,7 +153,7 @@ describe('with a remote', () => {
     expect(mine.git('remote')).toBe('fork\nlocal\norigin\n')
   })
 
-  it.each([true, false])('asks the remote only once for its news, rebasing: %s', async (rebase) => {
+  it.each([true, false])('fetches from the remote only once per pull (rebase: %s)', async (rebase) => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     commit(theirs, { b: '1' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -166,7 +166,7 @@ describe('with a remote', () => {
     expect(mine.read('b')).toBe('1')
   })
 
-  it('brings back no branch that was deleted on the remote, unless it is pushed', async () => {
+  it('recreates a branch that was deleted on the remote when pushing, but not when syncing', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine
     mine.git('switch', '--quiet', '--create', 'merged')
@@ -180,7 +180,7 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'merged')).toContain('merged')
   })
 
-  it('pushes the main branch to a remote that was emptied and has got another branch since', async () => {
+  it('pushes the main branch again after it was deleted on the remote', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine
     mine.git('remote', 'set-head', 'origin', 'main')
@@ -191,7 +191,7 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'main')).toContain('main')
   })
 
-  it('brings back no main branch that was renamed on the remote, unless that is wanted', async () => {
+  it('does not recreate a main branch that was renamed on the remote until the clone knows the new name', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine
     mine.git('remote', 'set-head', 'origin', 'main')
@@ -204,7 +204,7 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'main')).toContain('main')
   })
 
-  it('pushes to an empty repository that it was cloned from, or where it follows a deleted branch of its own', async () => {
+  it('syncs with an empty remote, and syncs a branch whose local upstream was deleted', async () => {
     const remote = testFolder()
     remote.git('init', '--quiet', '--bare', '--initial-branch=main')
     const mine = testRepository()
@@ -220,7 +220,7 @@ describe('with a remote', () => {
     expect(remote.git('for-each-ref', '--format=%(refname:short)')).toBe('main\nside\n')
   })
 
-  it('deletes no tags and notes that were never pushed, and fetches those of others', async () => {
+  it('keeps unpushed tags and notes when pruning, and fetches those of others', async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     mine.git('config', 'fetch.pruneTags', 'true')
     mine.git('config', '--add', 'remote.origin.fetch', '+refs/notes/*:refs/notes/*')
@@ -244,7 +244,7 @@ describe('with a remote', () => {
     ])
   })
 
-  it('syncs a branch that follows another one of the same repository', async () => {
+  it('syncs a branch that tracks another local branch', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'side', '--track', 'main')
     commit(mine, { b: '1' })
@@ -255,7 +255,7 @@ describe('with a remote', () => {
     expect(remote.git('ls-tree', '--name-only', 'side')).toBe('a\nb\nc\n')
   })
 
-  it('pushes new branches, fetches and lists what others have, and starts from it', async () => {
+  it('pushes a new branch, which another clone can fetch, list and start a worktree from', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     await call('gitSwitchBranch', { projectLocation: theirs.location, branch: 'feature/x', createNew: true })
     commit(theirs, { b: '1' })
@@ -295,7 +295,7 @@ describe('with a remote', () => {
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
   })
 
-  it('switches to the branch of origin where other remotes have one of that name, unless one was named', async () => {
+  it('switches to the branch of origin if several remotes have that name, unless a remote is given', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     for (const branch of ['fix', 'oat']) theirs.git('branch', branch)
     theirs.git('push', '--quiet', 'origin', 'fix', 'oat')
@@ -307,7 +307,7 @@ describe('with a remote', () => {
     expect(await call('gitSwitchBranch', named)).toMatchObject({ tracking: 'fork/oat' })
   })
 
-  it("lets a worktree that checks out a remote's branch pull from it", async () => {
+  it('tracks the remote branch of the same name in a worktree that starts from it', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     theirs.git('push', '--quiet', 'origin', 'main:fix')
     mine.git('fetch', '--quiet', 'origin')
@@ -331,7 +331,7 @@ describe('with a remote', () => {
     ["a contributor's own, as gh notes it", { remote: 'FORK', merge: 'refs/heads/patch' }, 'patch'],
     ['the one that it names for pushes', { remote: 'origin', pushRemote: 'fork' }, 'fix'],
     ['the one that had it before', { remote: 'fork', merge: 'refs/heads/fix' }, 'fix'],
-  ])('pushes a branch to %s, not to the usual remote', async (_place, settings, name) => {
+  ])('pushes a branch to its own remote instead of origin: %s', async (_place, settings, name) => {
     const { remote, mine } = twoClones({ a: '1' })
     const fork = testFolder()
     fork.git('clone', '--quiet', '--bare', remote.path, '.')
@@ -345,7 +345,7 @@ describe('with a remote', () => {
     expect(remote.git('branch').trim()).toBe('* main')
   })
 
-  it('pushes a branch that was begun at another one of the remote under its own name', async () => {
+  it('pushes a branch under its own name even if it tracks another remote branch', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix', '--track', 'origin/main')
     commit(mine, { b: '1' })
@@ -355,7 +355,7 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
-  it('has nothing left to push once a fork has the commits, though the original lacks them', async () => {
+  it("counts commits as pushed once the user's fork has them, even if the original repository doesn't", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     const fork = testFolder()
     fork.git('clone', '--quiet', '--bare', remote.path, '.')
@@ -375,7 +375,7 @@ describe('with a remote', () => {
     expect(await status()).toMatchObject({ tracking: 'origin/main', ahead: 0, isPushedElsewhere: true })
   })
 
-  it('knows what was pushed without an upstream', async () => {
+  it('detects that a branch without an upstream was pushed', async () => {
     const { mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'patch', '--no-track')
     commit(mine, { b: '1' })
@@ -387,7 +387,7 @@ describe('with a remote', () => {
     expect(await status()).not.toHaveProperty('isPushedElsewhere')
   })
 
-  it("makes no new branch of a pull request that isn't the user's", async () => {
+  it("refuses to push a branch that was checked out from someone else's pull request", async () => {
     const { remote, mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'patch')
     mine.git('config', 'branch.patch.remote', 'origin')
@@ -397,7 +397,7 @@ describe('with a remote', () => {
     expect(remote.git('branch').trim()).toBe('* main')
   })
 
-  it('follows what was pushed, where it followed a local branch', async () => {
+  it('tracks the remote branch after a push, even if it tracked a local branch before', async () => {
     const { mine } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix', '--track', 'main')
     commit(mine, { fix: '1' })
@@ -407,7 +407,7 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
-  it('knows where the only branch of a clone came from, and merges both ways', async () => {
+  it("finds the source of a clone's only branch on the remote, and merges both ways", async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix')
     commit(mine, { fix: '1' })
@@ -431,7 +431,7 @@ describe('with a remote', () => {
     expect(mine.git('ls-tree', '--name-only', 'main')).toBe('a\nfix\nnews\n')
   })
 
-  it('offers a way around local changes, and takes it', async () => {
+  it('refuses a pull that would overwrite local changes, unless it may stash them', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n', b: 'one\n' })
     commit(theirs, { a: 'two\n' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -451,7 +451,7 @@ describe('with a remote', () => {
     expect([mine.read('a'), mine.read('b')]).toEqual(['two\n', 'mine\n'])
   })
 
-  it('names what is in the way outside a project that is a part of its repository', async () => {
+  it('names files outside the project folder that block a switch, pull or commit', async () => {
     const { mine, theirs } = twoClones({ 'app/a': '1\n', 'lib/ä [1]': 'one\n' })
     const projectLocation = testFolder(join(mine.path, 'app')).location
     const named = (start: string) => ({
@@ -487,7 +487,7 @@ describe('with a remote', () => {
     expect(mine.git('status', '--porcelain')).toBe('')
   })
 
-  it('merges a new file with the one that was pulled, and so does the command that users are told', async () => {
+  it('reports a conflict between a new file and a pulled one, also when the kept stash is applied', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { new: 'theirs\n' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -505,7 +505,7 @@ describe('with a remote', () => {
     expect(mine.git('status', '--porcelain')).toBe('AA new\n?? other\n')
   })
 
-  it('says how to join a branch with the one that the remote began by itself', async () => {
+  it('suggests a command that joins a branch with an unrelated one on the remote', async () => {
     const { remote } = twoClones({ 'README.md': 'By the forge\n' })
     const mine = testRepository({ a: '1' })
     mine.git('remote', 'add', 'origin', remote.path)
@@ -517,7 +517,7 @@ describe('with a remote', () => {
     expect(remote.git('ls-tree', '--name-only', 'main')).toBe('README.md\na\n')
   })
 
-  it('tells of submodules whose commits a push names and nobody else can get', async () => {
+  it('warns once about each unpushed submodule commit that a push refers to', async () => {
     const { mine } = twoClones({ a: '1' })
     const library = testRepository({ a: '1' })
     mine.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
@@ -583,7 +583,7 @@ describe('with a remote', () => {
     server.close()
   })
 
-  it('commits while a pull and a sync wait for a remote that says nothing', async () => {
+  it('stages changes while a pull and a sync wait for an unresponsive remote', async () => {
     const { mine } = twoClones({ a: '1' })
     let asked = 0
     const server = createServer(() => (asked += 1))
@@ -604,7 +604,7 @@ describe('with a remote', () => {
     expect((await waiting).map(({ status }) => status)).toEqual(['rejected', 'rejected'])
   })
 
-  it('stages while a sync waits for the tests that a hook runs', async () => {
+  it('stages changes while a sync waits for a pre-push hook', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     commit(mine, { a: '2' })
     const hook = join(mine.path, '.git/hooks/pre-push')
@@ -622,7 +622,7 @@ describe('with a remote', () => {
     expect(remote.git('show', 'main:a')).toBe('2')
   })
 
-  it('syncs by rebase where the user has set pulls up so', async () => {
+  it('syncs with a rebase if the user has set pull.rebase', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     commit(theirs, { b: '1' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -648,7 +648,7 @@ describe('with a remote', () => {
     expect(mine.git('rev-parse', 'HEAD')).toBe(before)
   })
 
-  it("does not call a pull done when git's own stash no longer fits", async () => {
+  it("reports conflicts of Git's autostash instead of a successful pull", async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { a: 'theirs\n' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -659,7 +659,7 @@ describe('with a remote', () => {
     })
   })
 
-  it('clones into a new folder only, once, whatever a killed clone has left there', async () => {
+  it('clones once into a new folder, even if an interrupted clone left files behind', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const parent = testFolder()
     parent.write({ '.copy.cloning/HEAD': 'half' })
@@ -678,7 +678,7 @@ describe('with a remote', () => {
   })
 })
 
-it('leaves no commit behind that is on no branch', async () => {
+it('refuses to switch away from commits that are on no branch', async () => {
   const folder = testRepository({ a: '1' })
   const switchTo = (branch: string, createNew = false) =>
     call('gitSwitchBranch', { projectLocation: folder.location, branch, createNew })
@@ -692,7 +692,7 @@ it('leaves no commit behind that is on no branch', async () => {
   expect(folder.git('show', 'kept:a')).toBe('2')
 })
 
-it('lists a thread by the branch that its agent has switched the worktree to', async () => {
+it("updates a thread's branch when its agent switches the worktree to another one", async () => {
   const folder = testRepository({ a: '1' })
   const worktree = testFolder()
   folder.git('worktree', 'add', '--quiet', '-b', 'first', worktree.path)
@@ -705,7 +705,7 @@ it('lists a thread by the branch that its agent has switched the worktree to', a
   await expect.poll(async () => (await thread.history()).thread.worktreeBranch).toBe('second')
 })
 
-it('checks branches out though the post-checkout hook fails, as that of Git LFS does without it', async () => {
+it('checks out branches even if the post-checkout hook fails, as when Git LFS is missing', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('branch', 'other')
   folder.git('branch', 'target')
@@ -724,7 +724,7 @@ it('checks branches out though the post-checkout hook fails, as that of Git LFS 
   expect(await call('gitMergeToSource', { ...merge, sourceBranch: 'target' })).toEqual({ merged: true })
 })
 
-it('deletes no branch unasked whose only work was reverted within it', async () => {
+it('refuses to delete an unmerged branch without force, even if its commits were reverted', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
   folder.git('symbolic-ref', 'refs/remotes/origin/HEAD', 'refs/remotes/origin/main')
@@ -736,7 +736,7 @@ it('deletes no branch unasked whose only work was reverted within it', async () 
   await expect(deleted).rejects.toMatchObject({ code: 'branch_not_merged' })
 })
 
-it('turns to another branch under no agent, but begins one for its work', async () => {
+it('refuses to switch branches while an agent is working, but allows creating one', async () => {
   const folder = testRepository({ a: '1' })
   const switchTo = (branch: string, createNew = false) =>
     call('gitSwitchBranch', { projectLocation: folder.location, branch, createNew })
@@ -771,7 +771,7 @@ describe('worktrees', () => {
   it.each([
     ['moves', false, { a: '1\n', new: undefined }],
     ['copies', true, changes],
-  ])('%s uncommitted changes into a new one', async (_name, keepChangesInSource, left) => {
+  ])('%s uncommitted changes into a new worktree', async (_name, keepChangesInSource, left) => {
     const folder = testRepository({ a: '1\n', '.gitignore': '.env*\nbuild' })
     folder.write({ ...changes, '.env.local': 'secret', 'packages/x/.env': 'x', 'build/out': 'x' })
     folder.git('add', '--intent-to-add', 'new')
@@ -802,7 +802,7 @@ describe('worktrees', () => {
     expect(folder.git('stash', 'list')).toBe('')
   })
 
-  it('brings the ignored files that the project names, by folder or path, also from a part of its repository', async () => {
+  it("copies the ignored files that match the project's patterns into a new worktree", async () => {
     const folder = testRepository({ a: '1', 'shop/b': '1', '.gitignore': 'certs\n*.local\n.cache' })
     const wanted = ['certs/key', 'shop/certs/deep/key', 'shop/conf/x.local', 'conf/y.local']
     folder.write(Object.fromEntries([...wanted, '.cache/x', 'shop/other/x.local'].map((path) => [path, 'x'])))
@@ -820,7 +820,7 @@ describe('worktrees', () => {
     )
   })
 
-  it('names it as git does, and hides it, in a project that is reached by a link', async () => {
+  it('returns the path that Git lists, and stays out of the status, if the project is a symlink', async () => {
     const folder = testRepository({ a: '1' })
     const link = join(testFolder().path, 'link')
     symlinkSync(folder.path, link)
@@ -843,7 +843,7 @@ describe('worktrees', () => {
       { staged: ' M app/a\n?? app/new\n', left: 'M  app/a\n?? app/clone/\n?? app/new\n', a: '2' },
     ],
   ])(
-    'has only the changes that the user sees %s, not those beside the project',
+    'keeps changes outside the project folder when uncommitted changes are %s to a new worktree',
     async (_name, keepChangesInSource, { staged, left, a }) => {
       const folder = testRepository({ 'app/a': '1', 'lib/b': '1', 'lib/c': '1', 'lib/d': '1' })
       folder.write({ 'app/a': '2', 'app/new': 'n', 'lib/b': '2', 'lib/new': 'n', 'lib/c': '2' })
@@ -869,7 +869,7 @@ describe('worktrees', () => {
     },
   )
 
-  it('is the same part of its repository that the project is', async () => {
+  it('opens the same subfolder of the repository as the project', async () => {
     const folder = testRepository({ 'app/a': '1', other: '1' })
     const { location: projectLocation, path } = testFolder(join(folder.path, 'app'))
     folder.write({ other: 'changed', 'app/a': 'changed' })
@@ -902,7 +902,7 @@ describe('worktrees', () => {
     expect(existsSync(join(worktreeRoot, 'x'))).toBe(false)
   })
 
-  it('gives each a folder of its own, named after its branch', async () => {
+  it('creates each worktree in a separate folder that is named after its branch', async () => {
     const folder = testRepository({ a: '1' })
     const root = testFolder().path
     const add = (branch: string, worktreeRoot = root) =>
@@ -917,7 +917,7 @@ describe('worktrees', () => {
     })
   })
 
-  it('leaves nothing of one that could not be made whole', async () => {
+  it('removes a new worktree and its branch if creating it fails halfway', async () => {
     const folder = testRepository({ conf: '1', '.gitignore': '.env' })
     folder.git('switch', '--quiet', '--create', 'newer')
     folder.git('rm', '--quiet', 'conf')
@@ -936,7 +936,7 @@ describe('worktrees', () => {
     expect(folder.git('branch', '--list', 'x')).toBe('')
   })
 
-  it('has the work named that it holds in ignored folders, before it goes', async () => {
+  it('lists repositories in ignored folders whose work would be lost with the worktree', async () => {
     const folder = testRepository({ '.gitignore': 'clones\nnode_modules\n' })
     folder.write({ 'node_modules/cake/index.js': '' })
     folder.git('init', '--quiet', 'clones/mine')
@@ -948,7 +948,7 @@ describe('worktrees', () => {
     expect(await list()).toEqual(['clones/agent', 'clones/mine'])
   })
 
-  it('has changes named that lie beside the part of it that is the project, before it goes', async () => {
+  it('lists changes outside the project folder that would be lost with the worktree', async () => {
     const folder = testRepository({ 'app/a': '1', 'lib/a b': '1', 'lib/old': '1' })
     folder.write({ 'app/a': '2', 'lib/a b': '2', 'lib/ä': '1' })
     folder.git('mv', 'lib/old', 'lib/new')
@@ -964,7 +964,7 @@ describe('worktrees', () => {
     expect(await list()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/sub', 'lib/ä'])
   })
 
-  it('is neither listed nor committed where an agent makes one inside the checkout, unlike other repositories', async () => {
+  it('leaves worktrees inside the checkout out of status and commits, unlike other repositories', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location
     folder.git('worktree', 'add', '--quiet', '-b', 'mine', join(folder.path, '.agent/worktrees/mine'))
@@ -986,7 +986,7 @@ describe('worktrees', () => {
     expect(folder.git('status', '--porcelain')).toBe('?? .agent/\n')
   })
 
-  it('begins at a branch, not at the tag of its name', async () => {
+  it('starts a worktree from a branch rather than from a tag of the same name', async () => {
     const folder = testRepository({ a: '1' })
     folder.git('tag', 'next')
     folder.git('switch', '--quiet', '--create', 'next')
@@ -1003,7 +1003,7 @@ describe('worktrees', () => {
     expect(await call('gitGetWorktreeSourceBranch', source)).toMatchObject({ sourceBranch: 'next' })
   })
 
-  it('needs a commit to begin with', async () => {
+  it('refuses to create a worktree before the first commit', async () => {
     const { location } = testRepository()
     const options = { projectLocation: location, branch: 'x', createBranch: true, startPoint: 'main' }
     await expect(
@@ -1011,7 +1011,7 @@ describe('worktrees', () => {
     ).rejects.toMatchObject({ code: 'no_commit' })
   })
 
-  it('takes no branch for checked out whose worktree was deleted by hand', async () => {
+  it('frees a branch whose worktree was deleted by hand, unless its disk may be unplugged', async () => {
     const folder = testRepository({ a: '1' })
     const on = (branch: string) => ({ projectLocation: folder.location, branch })
     const loseWorktreeOf = (branch: string, disk = '.') => {
@@ -1043,7 +1043,7 @@ describe('worktrees', () => {
     })
   })
 
-  it('merges beside a repository that was cloned to be read, but not beside one with work of its own', async () => {
+  it('refuses to merge if a repository inside the worktree has unpushed work, but allows plain clones', async () => {
     const folder = testRepository({ a: '1' })
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
@@ -1087,7 +1087,7 @@ describe('worktrees', () => {
     expect(folder.read('committed/a')).toBe('1')
   })
 
-  it('merges no link to commits of a submodule that only the worktree has', async () => {
+  it('refuses to merge while a submodule has commits or changes that exist only in the worktree', async () => {
     const library = testRepository({ a: '1' })
     const folder = testRepository({ a: '1' })
     const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
@@ -1120,7 +1120,7 @@ describe('worktrees', () => {
     expect(await merge()).toMatchObject({ merged: false, error: expect.stringContaining(': lib.') as string })
   })
 
-  it('merges into a submodule that is a project of its own', async () => {
+  it('merges a worktree of a submodule that is opened as a project', async () => {
     const library = testRepository({ a: '1' })
     const folder = testRepository({ a: '1' })
     folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'lib')
@@ -1140,7 +1140,7 @@ describe('worktrees', () => {
     expect(lib.read('b')).toBe('1')
   })
 
-  it('merges a worktree with new files in a submodule, unless it is to go', async () => {
+  it('merges a worktree with new files in a submodule only if the worktree is kept', async () => {
     const library = testRepository({ a: '1' })
     const folder = testRepository({ a: '1' })
     const add = ['submodule', '--quiet', 'add', library.path, 'lib']
@@ -1160,7 +1160,7 @@ describe('worktrees', () => {
     expect(await merge(true)).toMatchObject({ merged: false })
   })
 
-  it('merges no worktree that is to go while one or a repository inside it has work of its own', async () => {
+  it('refuses to merge and remove a worktree while a repository or worktree inside it has work', async () => {
     const folder = testRepository({ a: '1', '.gitignore': 'clones' })
     folder.git('config', 'status.showUntrackedFiles', 'no')
     const worktree = testFolder()
@@ -1229,7 +1229,7 @@ describe('worktrees', () => {
     expect((await call('gitListWorktrees', { projectLocation })).worktrees).toHaveLength(2)
   })
 
-  it('tells what a hook has against a merge', async () => {
+  it('reports the output of a hook that refuses a merge', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     const worktree = testFolder()
     mine.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
@@ -1254,7 +1254,7 @@ describe('worktrees', () => {
     })
   })
 
-  it('brings news of the source in around local changes, and gives those back', async () => {
+  it('stashes local changes while the source branch is merged, and restores them', async () => {
     const folder = testRepository({ a: 'one\n', b: 'one\n' })
     folder.git('switch', '--quiet', '--create', 'feature')
     commit(folder, { a: 'feature\n' })
@@ -1298,7 +1298,7 @@ describe('worktrees', () => {
     expect(folder.git('stash', 'list', '--format=%H').trim()).toBe(again.stashCommit)
   })
 
-  it('answers reads of a worktree that is removed meanwhile', async () => {
+  it('answers status requests for a worktree while it is being removed', async () => {
     const main = testRepository({ a: '1\n' })
     const projectLocation = main.location
     for (const branch of ['one', 'two', 'three']) {
@@ -1315,7 +1315,7 @@ describe('worktrees', () => {
     }
   })
 
-  it('removes only the one that is meant', async () => {
+  it('removes a worktree only if its branch and owner are as expected', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location
     const worktreeRoot = testFolder().path

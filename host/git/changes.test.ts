@@ -45,7 +45,7 @@ const NASTY = [
 ]
 
 describe('status', () => {
-  it('lists every change by its plain path from the asked folder', async () => {
+  it('lists every change by its path relative to the requested folder', async () => {
     const folder = testRepository({
       'app/old name': 'a\nb\nc\nd\n',
       'app/gone': 'x\n',
@@ -68,7 +68,7 @@ describe('status', () => {
     })
   })
 
-  it('says the same in a summary, apart from the lines', async () => {
+  it('returns the same changes in a summary as in full detail, without line counts', async () => {
     const text = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join('')
     const files = {
       'old name': text,
@@ -110,7 +110,7 @@ describe('status', () => {
     }
   })
 
-  it('counts the same lines when it knows what had changed before', async () => {
+  it('counts the same lines when it reuses an earlier status', async () => {
     const text = 'a\nb\nc\nd\ne\nf\n'
     const folder = testRepository({ again: 'x\n', back: 'x\n', taken: 'x\n', next: 'x\n', 'app/old': text })
     folder.write({ again: 'y\n', back: 'y\n', taken: 'y\n', new: 'y\n' })
@@ -124,7 +124,7 @@ describe('status', () => {
     expect([status.totalInsertions, status.totalDeletions]).toEqual([6, 3])
   })
 
-  it('tells where the branch stands, and hides the password of its remote', async () => {
+  it("reports how far the branch is ahead, and hides the password in its remote's URL", async () => {
     const folder = testRepository({ a: '1' })
     folder.git('remote', 'add', 'origin', 'https://me:secret@github.com/owner/repo.git')
     folder.git('update-ref', 'refs/remotes/origin/main', 'HEAD')
@@ -147,7 +147,7 @@ describe('status', () => {
     })
   })
 
-  it('answers for a folder without repository', async () => {
+  it('reports that a folder is not a repository', async () => {
     const folder = testFolder()
     expect(await call('getGitStatus', { projectLocation: folder.location })).toMatchObject({
       isRepo: false,
@@ -174,7 +174,7 @@ describe('staging and reverting', () => {
     expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['? two +1 -0'] })
   })
 
-  it('says why it leaves what changed inside a submodule', async () => {
+  it('refuses to revert or commit changes inside a submodule, and says why', async () => {
     const inner = testRepository({ a: '1' })
     const folder = testRepository({ b: '1' })
     const projectLocation = folder.location
@@ -205,7 +205,7 @@ describe('staging and reverting', () => {
     expect(folder.git('status', '--porcelain')).toBe('')
   })
 
-  it('lists a submodule with changed files once, also beside more conflicts than a command can name', async () => {
+  it('lists a changed submodule once, even with more conflicts than fit on a command line', async () => {
     const inner = testRepository({ a: '1' })
     const names = Array.from({ length: 90 }, (_one, index) => `${index}`.padEnd(200, 'x'))
     const withAll = (content: string) => Object.fromEntries(names.map((name) => [name, content]))
@@ -225,7 +225,7 @@ describe('staging and reverting', () => {
     expect([conflicts.length, unstaged]).toEqual([names.length, ['M inner +0 -0']])
   })
 
-  it('shows new files of a submodule, and blames them for no commit that finds nothing', async () => {
+  it("lists a submodule with only new files, but doesn't blame it when there is nothing to commit", async () => {
     const inner = testRepository({ a: '1' })
     const folder = testRepository({ 'part/b': '1' })
     const projectLocation = folder.location
@@ -253,7 +253,7 @@ describe('staging and reverting', () => {
     await expect(commitHere()).rejects.toThrow('"part/clone" is ignored or a repository of its own')
   })
 
-  it.each(NASTY)('touches only the file that is named %j', async (name) => {
+  it.each(NASTY)('stages, unstages and reverts only the file named %j', async (name) => {
     // Git must not treat `[id]` as a pattern, which would also match `i`.
     const folder = testRepository({ [name]: 'old\n', i: 'old\n' })
     const projectLocation = folder.location
@@ -276,7 +276,7 @@ describe('staging and reverting', () => {
     ['a folder', 'conf', 'conf/new', 'conf'],
     ['a folder with ignored files', 'conf', 'conf/.env', 'conf'],
     ['a file', 'conf/old', 'conf', 'conf'],
-  ])('keeps %s that took the place of a deleted file', async (_what, deleted, added, inTheWay) => {
+  ])('refuses to restore a deleted file that %s has replaced', async (_what, deleted, added, inTheWay) => {
     const folder = testRepository({ [deleted]: 'old', '.gitignore': '.env', other: 'old' })
     rmSync(join(folder.path, 'conf'), { recursive: true })
     folder.write({ [added]: 'mine', other: 'new' })
@@ -296,7 +296,7 @@ describe('staging and reverting', () => {
     ])
   })
 
-  it('deletes a new file of which git was told', async () => {
+  it('deletes a new file added with --intent-to-add when it is reverted', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location
     for (const name of ['gitRevert', 'gitRevertAll'] as const) {
@@ -308,7 +308,7 @@ describe('staging and reverting', () => {
     }
   })
 
-  it('commits new files in a folder that the checkout leaves out, and deletes none there', async () => {
+  it('commits new files outside a sparse checkout, and deletes no others there', async () => {
     const folder = testRepository({ 'shop/a': '1', 'docs/a': '1' })
     const projectLocation = folder.location
     folder.git('sparse-checkout', 'set', 'shop')
@@ -350,7 +350,7 @@ describe('staging and reverting', () => {
 })
 
 describe('diffs', () => {
-  it('shows what the other side made of a file that ours has deleted', async () => {
+  it('shows the incoming changes to a file that our branch has deleted', async () => {
     const folder = testRepository({ a: 'one\n' })
     const { location: projectLocation } = folder
     folder.git('checkout', '--quiet', '-b', 'theirs')
@@ -423,7 +423,7 @@ describe('diffs', () => {
     expect(comparable(diff)).toBe(unstaged['untracked "file"'])
   })
 
-  it('gives the whole texts of both sides, but nothing from outside', async () => {
+  it('returns the old and new text of a file, but of none outside the project', async () => {
     const folder = testRepository({ old: 'a\nb\nc\n' })
     folder.git('mv', 'old', 'new')
     folder.write({ new: 'a\nb\nc\nd\n' })
@@ -440,7 +440,7 @@ describe('diffs', () => {
 })
 
 describe('commits', () => {
-  it('takes messages of any form, and only what lies under the folder', async () => {
+  it('accepts any commit message, and commits only files inside the project folder', async () => {
     const folder = testRepository({ 'app/a': '1' })
     folder.write({ 'app/a': '2', 'app/new': '1', outside: '1' })
     folder.git('config', 'commit.cleanup', 'strip')
@@ -457,7 +457,7 @@ describe('commits', () => {
     })
   })
 
-  it('writes messages as they are where the terminal of the user has another encoding', async () => {
+  it('keeps special characters in a message if Git is set to another encoding', async () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     for (const setting of ['commitEncoding', 'logOutputEncoding'])
@@ -469,7 +469,7 @@ describe('commits', () => {
     expect(commit?.subject).toBe('Brötchen')
   })
 
-  it('leaves alone what is staged outside the folder', async () => {
+  it('leaves out files that are staged outside the project folder', async () => {
     const folder = testRepository({ 'app/a': '1', 'app/b': '1', b: '1', c: '1' })
     folder.write({ 'app/a': '2', 'app/b': '2', b: '2', new: 'new' })
     folder.git('mv', 'c', 'app/c')
@@ -484,7 +484,7 @@ describe('commits', () => {
     })
   })
 
-  it('takes only what the user was shown, and so does whatever else is done with all changes', async () => {
+  it('commits, reverts and stages only the files that the user was shown', async () => {
     const folder = testRepository({ a: '1\n', b: '1\n', moved: 'same\n' })
     const projectLocation = folder.location
     const old = Buffer.concat([Buffer.from(folder.path), Buffer.from('/Br\xf6tchen', 'latin1')])
@@ -511,7 +511,7 @@ describe('commits', () => {
     expect(folder.git('status', '--porcelain')).toBe('A  staged\n?? .env\n')
   })
 
-  it('leaves out a repository that was only cloned into the folder, until it is staged by name', async () => {
+  it('leaves out a repository that was cloned into the folder, until the user stages it by name', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location
     folder.git('clone', '--quiet', '.', 'lib [1]')
@@ -531,7 +531,7 @@ describe('commits', () => {
     expect(await status(folder)).toMatchObject({ staged: ['A lib [1] +1 -0'] })
   })
 
-  it('tells a hook that refused, with all it printed', async () => {
+  it('names the hook that refused a commit, with its complete output', async () => {
     const folder = testRepository({ a: '1' })
     const hook = join(folder.path, '.git/hooks/pre-commit')
     // Long lines must not block the host.
@@ -544,7 +544,7 @@ describe('commits', () => {
     })
   })
 
-  it('leaves staged what was, and nothing else, when a hook refuses it', async () => {
+  it('leaves staged exactly what was staged before when a hook refuses the commit', async () => {
     const folder = testRepository()
     const { location: projectLocation } = folder
     const hook = join(folder.path, '.git/hooks/pre-commit')
@@ -560,7 +560,7 @@ describe('commits', () => {
     expect(await ask('unknown')).toEqual({})
   })
 
-  it('finds a commit that an earlier run of the host has begun, whatever hooks have made of its message', async () => {
+  it('finds a commit that the host began before a restart, even if a hook changed its message', async () => {
     const folder = testRepository({ a: '1' })
     const { location: projectLocation } = folder
     const after = folder.git('rev-parse', 'HEAD').trim()
@@ -585,7 +585,7 @@ describe('commits', () => {
   })
 })
 
-it('waits for a lock that somebody else holds for a moment', async () => {
+it("waits until another process releases Git's index lock", async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: '2' })
   const lock = join(folder.path, '.git/index.lock')
@@ -595,6 +595,6 @@ it('waits for a lock that somebody else holds for a moment', async () => {
   expect(await status(folder)).toMatchObject({ staged: ['M a +1 -1'] })
 })
 
-it.runIf(process.platform === 'linux')('names a new file that nobody can read', async () => {
+it.runIf(process.platform === 'linux')("shows a new file that can't be read as binary", async () => {
   expect(await addedFileDiff('/proc/self', 'mem')).toMatch(/^Binary files .* differ$/m)
 })

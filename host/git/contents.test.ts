@@ -34,33 +34,38 @@ const filesOf = (folder: TestFolder, commit: string) =>
 it.each([
   ['in a repository with commits', { gone: '1', 'old name': 'same\n', a: '1' }],
   ['for the first commit', {}],
-])('leaves all changes to the commit that they are meant for, %s', async (_name, files) => {
-  const folder = testRepository(files)
-  const odd = ['[id] "ä"\n', '-rf', ':(top)x']
-  folder.write({ a: '2', 'new/file': '1', ...Object.fromEntries(odd.map((name) => [name, '1'])) })
-  writeFileSync(Buffer.concat([Buffer.from(`${folder.path}/`), Buffer.from('Br\xf6tchen', 'latin1')]), '1')
-  const isFirst = !('gone' in files)
-  if (!isFirst) {
-    rmSync(join(folder.path, 'gone'))
-    renameSync(join(folder.path, 'old name'), join(folder.path, 'new name'))
-  }
-  const before = folder.git('status', '--porcelain')
-  const commit = await freeze(folder)
-  expect(folder.git('status', '--porcelain')).toBe(before)
-  commitByAgent(folder, { 'agent.txt': '1' })
-  expect(filesOf(folder, 'HEAD')).toEqual(['A', 'agent.txt'])
+])(
+  "keeps changes that were saved for the user's commit out of an agent's commit, %s",
+  async (_name, files) => {
+    const folder = testRepository(files)
+    const odd = ['[id] "ä"\n', '-rf', ':(top)x']
+    folder.write({ a: '2', 'new/file': '1', ...Object.fromEntries(odd.map((name) => [name, '1'])) })
+    writeFileSync(Buffer.concat([Buffer.from(`${folder.path}/`), Buffer.from('Br\xf6tchen', 'latin1')]), '1')
+    const isFirst = !('gone' in files)
+    if (!isFirst) {
+      rmSync(join(folder.path, 'gone'))
+      renameSync(join(folder.path, 'old name'), join(folder.path, 'new name'))
+    }
+    const before = folder.git('status', '--porcelain')
+    const commit = await freeze(folder)
+    expect(folder.git('status', '--porcelain')).toBe(before)
+    commitByAgent(folder, { 'agent.txt': '1' })
+    expect(filesOf(folder, 'HEAD')).toEqual(['A', 'agent.txt'])
 
-  folder.write({ a: 'later', later: '1' })
-  const { commit: made } = await commit()
-  expect(made).toEqual({ sha: folder.git('rev-parse', 'HEAD').trim(), subject: 'Mine' })
-  expect(folder.git('show', 'HEAD:a')).toBe('2')
-  const added = [...odd, 'Br\ufffdtchen', 'new/file', ...(isFirst ? ['a'] : ['new name'])]
-  const others = isFirst ? [] : ['D', 'gone', 'D', 'old name', 'M', 'a']
-  expect(filesOf(folder, 'HEAD').sort()).toEqual([...added.flatMap((name) => ['A', name]), ...others].sort())
-  expect(folder.git('status', '--porcelain')).toBe(' M a\n?? later\n')
-})
+    folder.write({ a: 'later', later: '1' })
+    const { commit: made } = await commit()
+    expect(made).toEqual({ sha: folder.git('rev-parse', 'HEAD').trim(), subject: 'Mine' })
+    expect(folder.git('show', 'HEAD:a')).toBe('2')
+    const added = [...odd, 'Br\ufffdtchen', 'new/file', ...(isFirst ? ['a'] : ['new name'])]
+    const others = isFirst ? [] : ['D', 'gone', 'D', 'old name', 'M', 'a']
+    expect(filesOf(folder, 'HEAD').sort()).toEqual(
+      [...added.flatMap((name) => ['A', name]), ...others].sort(),
+    )
+    expect(folder.git('status', '--porcelain')).toBe(' M a\n?? later\n')
+  },
+)
 
-it('commits the changes of a project that is a part of its repository, and leaves its neighbour', async () => {
+it('commits changes inside the project folder, but not in a neighbouring folder', async () => {
   const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
   const app = testFolder(join(folder.path, 'app'))
   folder.write({ 'app/a': '2', 'other/b': '2', 'other/new': '1' })
@@ -74,7 +79,7 @@ it('commits the changes of a project that is a part of its repository, and leave
 })
 
 it.each([true, false])(
-  'commits what a slow hook has formatted, also when an agent commits meanwhile (message written: %s)',
+  'commits files as a hook formatted them, even if an agent commits meanwhile (written message: %s)',
   async (isWritten) => {
     const folder = testRepository({ a: '1', b: '1' })
     const { location: projectLocation } = folder
@@ -110,7 +115,7 @@ it('keeps what the user has staged while a hook ran', async () => {
   expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual(['M  b\n', 'later'])
 })
 
-it('commits the rest when an agent has committed some of the changes as they were', async () => {
+it('commits the remaining changes after an agent has committed some of them', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', b: '2' })
   const commit = await freeze(folder)
@@ -140,7 +145,7 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
     (folder) => folder.git('merge', '--quiet', '--no-commit', '--no-ff', 'other'),
     /merge or rebase has begun/,
   ],
-])('commits nothing when %s since', async (_name, happen, refusal) => {
+])('commits nothing if %s after the changes were saved', async (_name, happen, refusal) => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.git('switch', '--quiet', '--create', 'other')
   commitByAgent(folder, { other: '1' })
@@ -159,21 +164,24 @@ it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
   ['one was committed', (folder) => commitByAgent(folder, { new: '1' }), /have changed .*: new\./],
   ['the branch was switched', ({ git }) => git('switch', '--quiet', '--create', 'x'), /another branch/],
   ['only others have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
-])('takes a typed message only for what the user saw: %s', async (_what, act, refusal) => {
-  const folder = testRepository({ a: '1', b: '1' })
-  const { location: projectLocation } = folder
-  folder.write({ a: '2', b: '2', new: '1' })
-  const { branch, unstaged } = await call('getGitStatus', { projectLocation })
-  const revisions = Object.fromEntries(unstaged.map(({ path, revision }) => [path, revision!]))
-  act(folder)
-  const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
-  const shown = Object.keys(revisions)
-  const asSeen = { branch, revisions }
-  const made = call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, asSeen })
-  if (!refusal) return expect(await made).toMatchObject({ commit: { subject: 'Mine' } })
-  await expect(made).rejects.toThrow(refusal)
-  expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
-})
+])(
+  'commits with a typed message only if the changes are still as the user saw them: %s',
+  async (_what, act, refusal) => {
+    const folder = testRepository({ a: '1', b: '1' })
+    const { location: projectLocation } = folder
+    folder.write({ a: '2', b: '2', new: '1' })
+    const { branch, unstaged } = await call('getGitStatus', { projectLocation })
+    const revisions = Object.fromEntries(unstaged.map(({ path, revision }) => [path, revision!]))
+    act(folder)
+    const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
+    const shown = Object.keys(revisions)
+    const asSeen = { branch, revisions }
+    const made = call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, asSeen })
+    if (!refusal) return expect(await made).toMatchObject({ commit: { subject: 'Mine' } })
+    await expect(made).rejects.toThrow(refusal)
+    expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
+  },
+)
 
 it('unstages what a refused merge commit has staged', async () => {
   const folder = testRepository({ a: '1', b: '1' })
@@ -188,7 +196,7 @@ it('unstages what a refused merge commit has staged', async () => {
   expect(folder.git('status', '--porcelain')).toBe('M  a\n M b\n?? new\n')
 })
 
-it('leaves nothing to be reverted when a hook outlives the host', async () => {
+it('leaves no changes behind after a commit whose hook outlives the host', async () => {
   const folder = testRepository({ a: 'one\n' })
   const { location: projectLocation } = folder
   folder.write({ '.git/info/exclude': 'began\ngo\n', a: 'two\n', new: '1' })

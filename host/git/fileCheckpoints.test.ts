@@ -12,7 +12,7 @@ import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
 const { host, call } = hostForFolders()
 
-it('gives files back as they were at a message, and touches nothing else', async () => {
+it('restores files as they were at a message, but leaves ignored files and commits alone', async () => {
   const folder = testRepository({
     kept: 'one\n',
     gone: 'one\n',
@@ -57,7 +57,7 @@ it('gives files back as they were at a message, and touches nothing else', async
   expect(folder.read('other/new')).toBe('after\n')
 })
 
-it('keeps the first state of a message, and takes that of the next for a turn that is finished late', async () => {
+it("keeps a message's first checkpoint, and ends a turn reported late at the next message's", async () => {
   const folder = testRepository({ a: '1' })
   const at = { threadId: 't2', projectLocation: folder.location }
   const create = async (checkpointItemId: string) =>
@@ -75,7 +75,7 @@ it('keeps the first state of a message, and takes that of the next for a turn th
   expect(late.checkpoint.commit).toBe(second)
 })
 
-it('takes back only what the turns have changed, and brings it back at a press', async () => {
+it("reverts only files that the agent's turns have changed, and can undo that", async () => {
   const folder = testRepository({ code: 'one\n', 'my notes': 'one\n', gone: 'one\n' })
   const threadId = 't4'
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
@@ -118,7 +118,7 @@ it('takes back only what the turns have changed, and brings it back at a press',
   ])
 })
 
-it('leaves what the user has changed after a message that the host refused', async () => {
+it('keeps what the user changed after a refused message when that message is reverted', async () => {
   const folder = testRepository({ code: 'one\n', notes: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   await checkpoints.create(folder.path, 't16', 'refused')
@@ -130,7 +130,7 @@ it('leaves what the user has changed after a message that the host refused', asy
 })
 
 it.each(['again', 'with the next one'])(
-  'leaves what the user has changed until a message reached an agent that was sent %s',
+  'keeps what the user changed before an undelivered message was sent %s',
   async (how) => {
     const folder = testRepository({ code: 'one\n', notes: 'one\n' })
     const store = openStore(':memory:')
@@ -149,7 +149,7 @@ it.each(['again', 'with the next one'])(
   },
 )
 
-it("keeps the lines that others have written into the agent's files, where both can be told apart", async () => {
+it("reverts only the agent's lines in files that the user also edited, if they can be separated", async () => {
   const lines = (...changes: [number, string][]) => {
     const text = Array.from({ length: 12 }, (_line, index) => `${index}`)
     for (const [index, line] of changes) text[index] = line
@@ -188,7 +188,7 @@ it("keeps the lines that others have written into the agent's files, where both 
   expect(read()).toEqual(present)
 })
 
-it("leaves alone what the user has saved in our editor while the agent worked, but not the agent's part of it", async () => {
+it("reverts the agent's edits, but not what the user saved in the editor during the turn", async () => {
   const files = { mine: '1\n', shared: '1\n\n\n\n2\n', gone: '1\n', agents: '1\n' }
   const folder = testRepository({ ...files, 'parts/plain': '1\n', 'parts/agents': '1\n' })
   symlinkSync('/dev/zero', join(folder.path, 'endless'))
@@ -230,7 +230,7 @@ it("leaves alone what the user has saved in our editor while the agent worked, b
   expect(moved).toEqual(['1\n', '1\n', undefined])
 })
 
-it('says which files remotes have as the agent left them', async () => {
+it("says which of the agent's changes were already pushed", async () => {
   // Give the first commit an old date: Git can't tell which of two commits is newer if both were made within
   // the same second.
   vi.stubEnv('GIT_COMMITTER_DATE', '2026-01-01T00:00:00Z')
@@ -249,7 +249,7 @@ it('says which files remotes have as the agent left them', async () => {
   expect(found).toMatchObject({ files: ['a', 'b'], pushed: ['a'] })
 })
 
-it('leaves what was changed after a kill of the host, and names it', async () => {
+it('keeps and lists files that were changed after the host was killed', async () => {
   const folder = testRepository({ code: 'one\n', notes: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   await checkpoints.create(folder.path, 't14', 'm1')
@@ -264,7 +264,7 @@ it('leaves what was changed after a kill of the host, and names it', async () =>
   expect(folder.read('notes')).toBe('mine\n')
 })
 
-it('leaves files as they are that are ignored or too large by now, and offers them neither way', async () => {
+it('leaves files alone that are now ignored or too large, also when the revert is undone', async () => {
   const folder = testRepository({ code: 'one\n', kept: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   folder.write({ '.env': 'A=1\n', data: 'small', 'old.log': 'one\n' })
@@ -291,7 +291,7 @@ it('leaves files as they are that are ignored or too large by now, and offers th
 it.each([
   ['', []],
   [' at a word during the turn', ['m2']],
-])('takes back what the turn has done in the worktree to which its agent moved%s', async (_how, steering) => {
+])("reverts a turn's changes in the worktree to which its agent moved%s", async (_how, steering) => {
   const folder = testRepository({ code: 'one\n' })
   const store = openStore(':memory:')
   const said =
@@ -314,7 +314,7 @@ it.each([
 })
 
 it.each(['ended', 'was killed'])(
-  'leaves what the user writes after the host %s in the middle of a turn',
+  'does not revert what the user wrote after the host %s in the middle of a turn',
   async (how) => {
     const folder = testRepository({ code: 'one\n', notes: 'one\n' })
     const { client, dataDir, restart } = host()
@@ -348,7 +348,7 @@ it.each(['ended', 'was killed'])(
   },
 )
 
-it('takes back what an agent has done since it read a steering message, and nothing from before', async () => {
+it('reverts only what the agent did after it read a steering message', async () => {
   const folder = testRepository({ code: 'one\n', more: 'one\n' })
   const { client } = host()
   const command = { kind: 'add-existing', path: folder.path }
@@ -375,7 +375,7 @@ it('takes back what an agent has done since it read a steering message, and noth
   expect(['code', 'more', 'notes'].map(folder.read)).toEqual(['by the agent\n', 'one\n', 'mine\n'])
 })
 
-it("keeps the user's own files where an agent comes back from its worktree in the middle of a turn", async () => {
+it("keeps the user's files when an agent returns from its worktree in the middle of a turn", async () => {
   const folder = testRepository({ 'part/code': 'one\n' })
   const part = join(folder.path, 'part')
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
@@ -389,7 +389,7 @@ it("keeps the user's own files where an agent comes back from its worktree in th
   expect(folder.read('part/code')).toBe('mine\n')
 })
 
-it('leaves what came with a pull, a rebase or another branch while the agent worked', async () => {
+it('does not revert commits of others that a rebase brought in during the turn', async () => {
   const folder = testRepository({ a: '1', b: '1', c: '1', d: '1' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   const commit = (files: Record<string, string>) => {
@@ -408,7 +408,7 @@ it('leaves what came with a pull, a rebase or another branch while the agent wor
   expect(await checkpoints.filesToRevert(folder.path, 't5', 'm1')).toMatchObject({ files: ['b', 'c', 'd'] })
 })
 
-it('sees a change of the same length that was made right after a commit', async () => {
+it('snapshots a file that was changed to the same length right after a commit', async () => {
   for (const text of ['2', '3', '4', '5']) {
     const folder = testRepository({ a: '1' })
     folder.write({ a: text })
@@ -417,7 +417,7 @@ it('sees a change of the same length that was made right after a commit', async 
   }
 })
 
-it('reads the lists of ignored files of no earlier messages when a turn ends or a thread opens', async () => {
+it('reads no lists of ignored files of earlier messages when a turn ends or a thread opens', async () => {
   const folder = testRepository({ '.gitignore': '*.log', 'one.log': '' })
   const store = openStore(':memory:')
   let read: unknown[] = []
@@ -441,7 +441,7 @@ it('reads the lists of ignored files of no earlier messages when a turn ends or 
   expect(JSON.stringify(read).split('one.log')).toHaveLength(2)
 })
 
-it('lets go of what it kept for removed threads, and of what git refused to at another time', async () => {
+it('deletes the checkpoints of removed threads, and tries again if Git failed', async () => {
   const folder = testRepository({ a: '1' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   const threads = ['t11', 't12']
@@ -464,7 +464,7 @@ it('lets go of what it kept for removed threads, and of what git refused to at a
   expect(checkpoints.removedBefore('9999')).toEqual([])
 })
 
-it('lets go of what it kept up to a given moment, even if that is the very same', async () => {
+it('deletes checkpoints up to and including a given moment', async () => {
   const folder = testRepository({ a: '1' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   for (const message of ['m1', 'm2', 'm3']) await checkpoints.create(folder.path, 't13', message)
@@ -473,7 +473,7 @@ it('lets go of what it kept up to a given moment, even if that is the very same'
   expect(kept()).toMatchObject([{ checkpointItemId: 'm3' }])
 })
 
-it('offers none outside a repository', async () => {
+it('creates no checkpoints outside a repository', async () => {
   const projectLocation = testFolder().location
   const asked = call('createFileCheckpoint', { threadId: 't3', projectLocation, checkpointItemId: 'm' })
   await expect(asked).rejects.toMatchObject({ status: 404 })

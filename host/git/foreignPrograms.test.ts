@@ -17,7 +17,7 @@ import { distrustFolder } from '../testing/trustFolders.ts'
 
 const { call } = hostForFolders()
 
-it('starts no program of a repository that somebody only looks at', async () => {
+it("starts no programs from a repository's settings when showing its status and diffs", async () => {
   const inner = testRepository({ a: '1' })
   const outer = testRepository({ f: 'old' })
   const mark = join(outer.path, '..', `ran-${process.pid}`)
@@ -102,7 +102,7 @@ it("runs no hooks from a contributor's branch when it is checked out", async () 
 })
 
 describe("a repository's own settings", () => {
-  it('start no filter before the user allows it, and never lose what it would have done', async () => {
+  it('start no filter until the user allows it, and block staging until then', async () => {
     const inner = testRepository({ a: '1' })
     const outer = testRepository({ f: 'old', '.gitattributes': '* filter=a=b.c\n' })
     const mark = join(outer.path, '..', `filtered-${process.pid}`)
@@ -191,7 +191,7 @@ describe("a repository's own settings", () => {
         outer.write({ '.git': 'gitdir: real \n' })
       },
     ],
-  ])('are found in %s', async (_, arrange) => {
+  ])('are searched for programs in %s', async (_, arrange) => {
     const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
     const mark = join(outer.path, '..', `found-${process.pid}`)
     onTestFinished(() => rmSync(mark, { force: true }))
@@ -220,19 +220,22 @@ describe("a repository's own settings", () => {
         writeFileSync(join(outer.path, '.git'), Buffer.concat([Buffer.from('gitdir: '), odd]))
       },
     ],
-  ])('let git do nothing where the name of %s hides them', async (_, arrange) => {
-    const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
-    const mark = join(outer.path, '..', `hidden-${process.pid}`)
-    onTestFinished(() => rmSync(mark, { force: true }))
-    addInner(outer, `touch ${mark}; cat`)
-    outer.git('config', 'filter.x.clean', `touch ${mark}; cat`)
-    arrange(outer, Buffer.concat([Buffer.from(join(outer.path, 'odd')), Buffer.from([0xff])]))
-    rmSync(mark, { force: true })
-    outer.write({ f: 'new' })
-    await expect(look(outer)).rejects.toMatchObject({ code: 'repository_misread' })
-    await expect(runGit(outer.path, ['status'])).rejects.toMatchObject({ code: 'repository_misread' })
-    expect(existsSync(mark)).toBe(false)
-  })
+  ])(
+    "block all Git commands if they can't be read because the name of %s is not valid UTF-8",
+    async (_, arrange) => {
+      const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
+      const mark = join(outer.path, '..', `hidden-${process.pid}`)
+      onTestFinished(() => rmSync(mark, { force: true }))
+      addInner(outer, `touch ${mark}; cat`)
+      outer.git('config', 'filter.x.clean', `touch ${mark}; cat`)
+      arrange(outer, Buffer.concat([Buffer.from(join(outer.path, 'odd')), Buffer.from([0xff])]))
+      rmSync(mark, { force: true })
+      outer.write({ f: 'new' })
+      await expect(look(outer)).rejects.toMatchObject({ code: 'repository_misread' })
+      await expect(runGit(outer.path, ['status'])).rejects.toMatchObject({ code: 'repository_misread' })
+      expect(existsSync(mark)).toBe(false)
+    },
+  )
 
   it.each([
     [
@@ -270,7 +273,7 @@ describe("a repository's own settings", () => {
       ],
     ],
     ['fetch', 'a program that knows what to keep', (program: string) => [['gc.recentObjectsHook', program]]],
-  ])('hold %s back for %s', async (command, _, settings) => {
+  ])('block %s because of %s', async (command, _, settings) => {
     const { path, git: set } = testRepository({ f: 'old' })
     const mark = join(path, '..', `reached-${process.pid}`)
     onTestFinished(() => rmSync(mark, { force: true }))
@@ -300,7 +303,7 @@ describe("a repository's own settings", () => {
     ['protocol.file.allow', 'always', undefined],
     ['merge.ours.driver', 'true', undefined],
     ['gpg.ssh.program', './f', './f'],
-  ])('name a program by %s = %s: %s', (key, value, command) => {
+  ])('start this program with %s = %s: %s', (key, value, command) => {
     const printed = `global\0${key}\n${value}\0local\0core.bare\0local\0${key}\n${value}\0`
     expect(listPrograms(printed).map((program) => program.command)).toEqual(command ? [command] : [])
   })

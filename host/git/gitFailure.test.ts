@@ -94,12 +94,12 @@ fatal: the remote end hung up unexpectedly`,
 usage: git fetch [<options>] [<repository> [<refspec>...]]`,
     "This machine's git is too old for this. Update git, then try again.",
   ],
-])('tells why git, or a remote, refused: %#', (errors, sentence) => {
+])('explains why Git or the remote refused (case %#)', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)
 })
 
-it('leaves out the colours of a hook, which no note shows', () => {
+it("removes terminal colours from a hook's output", () => {
   const errors = '\u001B[1;31m✘ Blanks at the end of a line\u001B[0m\n  cart.php\n'
   const output = Buffer.from('\u001B[32m✔\u001B[39m Types\n')
   const { message, printed } = new GitFailure(['commit'], { exitCode: 1, output, errors })
@@ -107,7 +107,7 @@ it('leaves out the colours of a hook, which no note shows', () => {
   expect(message).not.toContain('\u001B')
 })
 
-it('tells how to trust a folder of another user', () => {
+it('explains how to trust a folder that belongs to another user', () => {
   const errors = `fatal: detected dubious ownership in repository at '/mnt/shop'
 To add an exception for this directory, call:
 
@@ -117,7 +117,7 @@ To add an exception for this directory, call:
   expect(sentence).toContain('run git config --global --add safe.directory /mnt/shop in a terminal')
 })
 
-it("leaves out git's advice where there is better", () => {
+it("replaces Git's hints by our own advice when a push is rejected", () => {
   const errors = `To https://github.com/team/shop.git
  ! [rejected]        main -> main (fetch first)
 hint: Updates were rejected because the remote contains work that you do
@@ -128,7 +128,7 @@ hint: not have locally.`
   expect(message).not.toContain('hint:')
 })
 
-it('names the lock that a killed git has left, since waiting would not help', () => {
+it('names the lock file that a killed Git process has left behind', () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-lock-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const lock = join(folder, 'index.lock')

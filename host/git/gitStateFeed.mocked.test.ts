@@ -41,7 +41,7 @@ async function watchProject({ path, location: projectLocation }: TestFolder) {
   return { projectId, projectLocation }
 }
 
-it('tells what changes in watched projects and their worktrees, until nobody watches', async () => {
+it('sends Git changes in watched projects and worktrees until the last client stops watching', async () => {
   const folder = testRepository({ a: '1\n', '.gitignore': 'ignored' })
   const { projectId, projectLocation } = await watchProject(folder)
   await seen(({ projects }) => projects[projectId]?.branches)
@@ -92,7 +92,7 @@ it('tells what changes in watched projects and their worktrees, until nobody wat
   expect(frames.length).toBe(count)
 })
 
-it('asks git once for all who want to know the same, and never tells what is over', async () => {
+it('caches the status of a watched project, but never returns an outdated one', async () => {
   const folder = testRepository({ a: '1\n' })
   const { projectId, projectLocation } = await watchProject(folder)
   const readSnapshot = async () => {
@@ -111,7 +111,7 @@ it('asks git once for all who want to know the same, and never tells what is ove
   await call('gitUnwatchProject', { projectId })
 })
 
-it('follows a repository that is taken away, and one that is made in its place', async () => {
+it('notices when a watched repository is moved away and when a new one is created there', async () => {
   const folder = testRepository({ a: '1\n' })
   const { projectId, projectLocation } = await watchProject(folder)
   renameSync(join(folder.path, '.git'), join(testFolder().path, 'away'))
@@ -123,7 +123,7 @@ it('follows a repository that is taken away, and one that is made in its place',
   await call('gitUnwatchProject', { projectId })
 })
 
-it('tells no window that begins how a project stood where it was before it moved', async () => {
+it("forgets the status of a project's old folder once the project is relocated", async () => {
   const folder = testRepository({ a: '1\n' })
   const { projectId } = await watchProject(folder)
   const path = join(testFolder().path, 'moved')

@@ -52,7 +52,11 @@ function seededRandom(seed: number) {
 type Files = Map<string, string>
 type State = { files: Files; index: Files; stored: ReadonlySet<string>; head: string }
 
-it.each(Array.from({ length: WALKS }, (_, index) => FIRST + index))('loses nothing on walk %i', walk, 300_000)
+it.each(Array.from({ length: WALKS }, (_, index) => FIRST + index))(
+  'loses no content in random sequence %i of edits and Git requests',
+  walk,
+  300_000,
+)
 
 async function walk(seed: number): Promise<void> {
   const random = seededRandom(seed)

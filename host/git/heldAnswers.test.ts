@@ -18,7 +18,7 @@ it.each<Row>([
   ['a commit', (answers) => answers.changed('git'), { status: 2, branches: 2 }],
   ['a command that only reads', () => runGit(tmpdir(), ['diff', '--raw']), { status: 1, branches: 1 }],
   ['any other command of the host', () => runGit(tmpdir(), ['version']), { status: 2, branches: 2 }],
-])('reads anew after %s only what may have changed', async (_after, happen, times) => {
+])('reloads after %s only what may have changed', async (_after, happen, times) => {
   const answers = new HeldAnswers()
   answers.isWatched = true
   const read = vi.fn(async (name: string) => name)
@@ -32,7 +32,7 @@ it.each<Row>([
   expect({ status: countOf('status'), branches: countOf('branches') }).toEqual(times)
 })
 
-it('shares only what is being read as long as changes may be missed, and no failure', async () => {
+it("shares only reads in progress while the folder isn't watched, and never caches failures", async () => {
   const answers = new HeldAnswers()
   const read = vi.fn(async () => 'clean')
   await Promise.all([answers.read(status, read), answers.read(status, read)])

@@ -13,7 +13,7 @@ import { unstashChanges } from './unstash.ts'
 
 const { call, host } = hostForFolders()
 
-it('goes back to a checkpoint without deleting what was there but left out', async () => {
+it('restores a checkpoint without deleting files that it had left out', async () => {
   const folder = testRepository({ '.gitignore': '.env\ncache/\n*.log\n' })
   folder.write({ '.env': 'secret', 'cache/a/b': 'old', 'logs/a.log': 'old', large: '' })
   truncateSync(join(folder.path, 'large'), 21 * 1024 * 1024)
@@ -39,16 +39,21 @@ it('discards only the new files that the status lists', async () => {
   expect(existsSync(join(folder.path, 'gone'))).toBe(false)
 })
 
-it.each(['gitRevert', 'gitStage', 'gitUnstage'] as const)('keeps %s inside the project', async (name) => {
-  const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
-  folder.write({ 'other/b': 'mine' })
-  const projectLocation = testFolder(join(folder.path, 'app')).location
-  await expect(call(name, { projectLocation, filePath: '../other/b' })).rejects.toMatchObject({ status: 403 })
-  expect(folder.git('status', '--porcelain')).toBe(' M other/b\n')
-})
+it.each(['gitRevert', 'gitStage', 'gitUnstage'] as const)(
+  'rejects a path outside the project in %s',
+  async (name) => {
+    const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
+    folder.write({ 'other/b': 'mine' })
+    const projectLocation = testFolder(join(folder.path, 'app')).location
+    await expect(call(name, { projectLocation, filePath: '../other/b' })).rejects.toMatchObject({
+      status: 403,
+    })
+    expect(folder.git('status', '--porcelain')).toBe(' M other/b\n')
+  },
+)
 
 it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
-  'takes no option for a stash in %s',
+  'rejects an option in place of a stash commit in %s',
   async (name) => {
     const folder = testRepository({ a: '1' })
     folder.write({ a: '2' })
@@ -61,7 +66,7 @@ it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
   },
 )
 
-it.each(['own', 'docs'])('runs no program that the %s settings of a repository name', async (kind) => {
+it.each(['own', 'docs'])("runs no programs named in a repository's settings (%s)", async (kind) => {
   const folder = testRepository({ 'docs/a': '1', 'docs/.gitattributes': 'a diff=x filter=x' })
   const touch = `touch ${join(folder.path, 'ran')}; cat`
   if (kind === 'own') {
@@ -83,7 +88,7 @@ it.each(['own', 'docs'])('runs no program that the %s settings of a repository n
   expect(folder.read('ran')).toBeUndefined()
 })
 
-it('commits nothing of changes that are on their way to a worktree, whichever window asks for it', async () => {
+it('does not commit changes that are being moved to a worktree', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', b: '2', c: 'new' })
   const { location: projectLocation } = folder
@@ -100,7 +105,7 @@ it('commits nothing of changes that are on their way to a worktree, whichever wi
   expect(['a', 'b', 'c'].map((name) => worktree.read(name))).toEqual(['2', '2', 'new'])
 })
 
-it('limits what one call reads of new files, however it names them', async () => {
+it('limits how much one request reads of new files, even if it repeats a file under other paths', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ big: 'x'.repeat(4_000_000) })
   const untrackedPaths = Array.from({ length: 100 }, (_, index) => `${'./'.repeat(index)}big`)
@@ -112,7 +117,7 @@ it('limits what one call reads of new files, however it names them', async () =>
 it.each([
   ['brings them back', {}, 'mine', []],
   ['says where they are when the user has gone on', { b: 'newer' }, '1', [expect.stringContaining('stash')]],
-])('after dying in a pull with changes set aside, %s', async (_name, meanwhile, text, log) => {
+])('restarts after dying in a pull with stashed changes, and %s', async (_name, meanwhile, text, log) => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: 'mine' })
   const dataDir = testFolder().path
@@ -145,7 +150,7 @@ it.each([
   expect(next.log).toEqual([...log, ...log])
 })
 
-it('can bring back what a sync has set aside for its rebase, should the host die then', async () => {
+it('notes the changes that a sync stashes for its rebase, in case the host dies', async () => {
   const remote = testRepository({ a: '1', b: '1' })
   remote.git('config', 'receive.denyCurrentBranch', 'ignore')
   const folder = testFolder(join(testFolder().path, 'clone'))
@@ -175,7 +180,7 @@ it('can bring back what a sync has set aside for its rebase, should the host die
   left.close()
 })
 
-it('gives branches back that it held for a merge when it was killed', async () => {
+it('removes the temporary worktree of an interrupted merge after a restart', async () => {
   const folder = testRepository({ a: '1' })
   const host = await startTestHost()
   await addProject(host.client, folder.path)
@@ -213,7 +218,7 @@ describe('an unfinished merge', () => {
     return folder
   }
 
-  it('is not given up for a pull that was to rebase', async () => {
+  it('is not aborted by a pull with rebase', async () => {
     const remote = testRepository({ a: '1\n' })
     const folder = testFolder(join(testFolder().path, 'clone'))
     testFolder().git('clone', '--quiet', remote.path, folder.path)
@@ -231,7 +236,7 @@ describe('an unfinished merge', () => {
     expect(existsSync(join(folder.path, '.git/MERGE_HEAD'))).toBe(true)
   })
 
-  it('is not lost when the changes are to move to a worktree', async () => {
+  it('is kept when the user asks to move the changes to a new worktree', async () => {
     const folder = conflicting('merge')
     folder.write({ a: 'resolved\n' })
     folder.git('add', 'a')
@@ -247,7 +252,7 @@ describe('an unfinished merge', () => {
   })
 
   it.each(['gitCommit', 'gitAbortMerge'] as const)(
-    'gives back with %s what was set aside for it, also to a client that has forgotten',
+    "restores the changes stashed for it after %s, even if the client doesn't name the stash",
     async (name) => {
       const folder = conflicting('merge')
       const { location } = folder
@@ -267,7 +272,7 @@ describe('an unfinished merge', () => {
     ['committed', ['commit', '--quiet', '--all', '--message=merged'], 'draft'],
     ['committed, and they are back already', ['commit', '--quiet', '--all', '--message=merged'], 'newer'],
     ['given up', ['merge', '--abort'], 'draft'],
-  ])('gives back what was set aside for it when it is %s in a terminal', async (_how, command, text) => {
+  ])('restores the changes stashed for it when it is %s in a terminal', async (_how, command, text) => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
     folder.write({ new: 'draft' })
@@ -288,7 +293,7 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.git('stash', 'list'), { timeout: 15_000 }).toBe('')
   })
 
-  it('keeps what was set aside for it through a rebase that takes its place', async () => {
+  it('restores the changes stashed for it only after a rebase that replaced it is finished', async () => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
     folder.write({ new: 'draft' })
@@ -305,7 +310,7 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe('draft')
   })
 
-  it('keeps its conflicts while all else is unstaged and staged, also where no markers show them', async () => {
+  it('keeps its conflicts when all files are unstaged and staged, even without conflict markers', async () => {
     const folder = testRepository({ text: '1\n', picture: '\0one', gone: '1\n', b: '1\n' })
     const commitAll = (files: Record<string, string>) => {
       folder.write(files)
@@ -326,7 +331,7 @@ describe('an unfinished merge', () => {
     expect(folder.git('diff', '--cached', '--name-only', '--diff-filter=M')).toBe('b\n')
   })
 
-  it('waits for conflicts beside a project that is a part of its repository, and says so until they are resolved', async () => {
+  it('reports conflicts outside the project folder until they are resolved', async () => {
     const folder = testRepository({ a: '1\n', 'app/b': '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: text })
@@ -346,7 +351,7 @@ describe('an unfinished merge', () => {
     expect(folder.git('show', 'HEAD:a')).toBe('resolved\n')
   })
 
-  it('is not committed with its conflicts', async () => {
+  it("can't be committed while files have conflicts", async () => {
     const folder = conflicting('merge')
     const commit = () => call('gitCommit', { projectLocation: folder.location, message: 'all', addAll: true })
     await call('gitStageAll', { projectLocation: folder.location })
@@ -365,7 +370,7 @@ describe('an unfinished merge', () => {
   })
 
   it.each(['merge', 'rebase', 'stash'] as const)(
-    'is not committed with conflicts of a %s that somebody has staged as they were',
+    "can't be committed with unresolved conflicts of a %s, even if they are staged",
     async (kind) => {
       const folder = kind === 'stash' ? conflictingStash() : conflicting(kind)
       // Lock files often have this attribute, so that Git treats them as binary.
@@ -391,7 +396,7 @@ describe('an unfinished merge', () => {
     },
   )
 
-  it('tells its markers from those that a text about git has of its own', async () => {
+  it('tells its conflict markers from those in a text about Git', async () => {
     const sampleOf = (branch: string) => `<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> ${branch}\n`
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
@@ -410,44 +415,41 @@ describe('an unfinished merge', () => {
     expect(folder.git('diff', '--name-only', '--diff-filter=U')).toBe('')
   })
 
-  it.each(['rebase', 'cherry-pick'])(
-    'is finished by the commits of its steps when it is a %s',
-    async (command) => {
-      const folder = testRepository({ a: '1\n' })
-      const commitAs = (text: string) => {
-        folder.write({ a: `${text}\n` })
-        folder.git('commit', '--quiet', '--all', `--message=${text}`)
-      }
-      folder.git('switch', '--quiet', '--create', 'work')
-      for (const text of ['one', '#2 two', 'three']) commitAs(text)
-      folder.git('switch', '--quiet', 'main')
-      commitAs('main')
-      if (command === 'rebase') folder.git('switch', '--quiet', 'work')
-      expect(() => folder.git(command, command === 'rebase' ? 'main' : 'main..work')).toThrow()
+  it.each(['rebase', 'cherry-pick'])('is finished by committing each step of a %s', async (command) => {
+    const folder = testRepository({ a: '1\n' })
+    const commitAs = (text: string) => {
+      folder.write({ a: `${text}\n` })
+      folder.git('commit', '--quiet', '--all', `--message=${text}`)
+    }
+    folder.git('switch', '--quiet', '--create', 'work')
+    for (const text of ['one', '#2 two', 'three']) commitAs(text)
+    folder.git('switch', '--quiet', 'main')
+    commitAs('main')
+    if (command === 'rebase') folder.git('switch', '--quiet', 'work')
+    expect(() => folder.git(command, command === 'rebase' ? 'main' : 'main..work')).toThrow()
 
-      const projectLocation = folder.location
-      const resolve = async (text: string) => {
-        const { mergeMessage, unfinishedCommand } = await call('getGitStatus', { projectLocation })
-        expect({ mergeMessage, unfinishedCommand }).toEqual({
-          mergeMessage: text,
-          unfinishedCommand: command,
-        })
-        folder.write({ a: `main and ${text}\n` })
-        await call('gitCommit', { projectLocation, message: `${text}, settled`, addAll: false })
-      }
-      await expect(resolve('one')).rejects.toMatchObject({ code: 'sequence_stopped' })
-      await expect(resolve('#2 two')).rejects.toMatchObject({ code: 'sequence_stopped' })
-      await resolve('three')
-      expect(folder.git('status', '--branch', '--porcelain')).toBe(
-        `## ${command === 'rebase' ? 'work' : 'main'}\n`,
-      )
-      expect(folder.git('log', '-4', '--format=%s')).toBe(
-        'three, settled\n#2 two, settled\none, settled\nmain\n',
-      )
-    },
-  )
+    const projectLocation = folder.location
+    const resolve = async (text: string) => {
+      const { mergeMessage, unfinishedCommand } = await call('getGitStatus', { projectLocation })
+      expect({ mergeMessage, unfinishedCommand }).toEqual({
+        mergeMessage: text,
+        unfinishedCommand: command,
+      })
+      folder.write({ a: `main and ${text}\n` })
+      await call('gitCommit', { projectLocation, message: `${text}, settled`, addAll: false })
+    }
+    await expect(resolve('one')).rejects.toMatchObject({ code: 'sequence_stopped' })
+    await expect(resolve('#2 two')).rejects.toMatchObject({ code: 'sequence_stopped' })
+    await resolve('three')
+    expect(folder.git('status', '--branch', '--porcelain')).toBe(
+      `## ${command === 'rebase' ? 'work' : 'main'}\n`,
+    )
+    expect(folder.git('log', '-4', '--format=%s')).toBe(
+      'three, settled\n#2 two, settled\none, settled\nmain\n',
+    )
+  })
 
-  it('says that a rebase waits for changes beside the step that was committed, and goes on with them', async () => {
+  it('reports a rebase that waits for other uncommitted changes, and continues after their commit', async () => {
     const folder = conflicting('rebase')
     folder.git('config', 'user.name', 'Me')
     folder.write({ a: 'resolved\n', b: 'changed with it\n' })
@@ -485,7 +487,7 @@ describe('an unfinished merge', () => {
     expect(folder.git('log', '-2', '--format=%an %s')).toBe('test@example.com settled\nTest main\n')
   })
 
-  it('goes on with a rebase though another program held the index for a moment, and keeps who wrote what', async () => {
+  it('continues a rebase after another program locked the index briefly, and keeps the authors', async () => {
     const folder = testRepository({ a: '1\n', b: '1\n' })
     folder.git('switch', '--quiet', '--create', 'work')
     for (const name of ['a', 'b', 'c']) {
@@ -515,7 +517,7 @@ mkdir .git/held || exit 0
   })
 
   it.each(['merge', 'merge --squash', 'rebase', 'cherry-pick'])(
-    'is given up as a whole when it is a %s',
+    'is aborted completely when it is a %s',
     async (command) => {
       const folder = conflicting(command)
       const abort = () => call('gitAbortMerge', { worktreeLocation: folder.location })
@@ -550,7 +552,7 @@ it.each([
   ['gitPull', {}],
   ['gitPullRebase', { 'branch.main.remote': 'origin', 'branch.main.merge': 'refs/heads/main' }],
   ['gitSync', { 'branch.main.remote': 'origin', 'branch.main.merge': 'refs/heads/main' }],
-] as const)('keeps commits that were never pushed with %s from a mirror', async (name, settings) => {
+] as const)('keeps unpushed commits in a worktree of a mirror clone after %s', async (name, settings) => {
   const folder = testRepository({ a: '1\n' })
   folder.git('config', 'receive.denyCurrentBranch', 'ignore')
   const [mirror, worktree] = [testFolder(), testFolder()]
@@ -570,7 +572,7 @@ it.each([
   expect(folder.git('branch', '--list', 'theirs')).not.toBe('')
 })
 
-it('says that a worktree is merged only when its work is', async () => {
+it('refuses to merge a worktree that has switched to another branch', async () => {
   const folder = testRepository({ a: '1\n' })
   const worktree = testFolder()
   folder.git('tag', 'work')
@@ -598,7 +600,7 @@ it('says that a worktree is merged only when its work is', async () => {
   })
 })
 
-it('leaves everything where it is when another git holds the index while changes are set aside', async () => {
+it('changes nothing if another Git process locks the index while changes are stashed', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n', new: 'mine\n' })
   const inGit = (name: string) => join(folder.path, '.git', name)
@@ -629,7 +631,7 @@ function commitOn(folder: TestFolder, branch: string, files: Record<string, stri
   folder.git('commit', '--quiet', `--message=${branch}`)
 }
 
-it('refuses a merge over staged changes before git has cleared what no stash has', async () => {
+it('refuses a merge over staged changes before Git deletes anything that no stash contains', async () => {
   const folder = testRepository({ a: '1\n', b: '1\n', settings: 'shared\n', place: 'file\n' })
   folder.git('branch', 'feature')
   commitOn(folder, 'feature', { a: '2\n' })
@@ -651,7 +653,7 @@ it('refuses a merge over staged changes before git has cleared what no stash has
   expect(read()).toEqual(['mine\n', 'mine\n', 'staged\n'])
 })
 
-it('keeps a copy of an ignored file that the other branch tracks', async () => {
+it('keeps a copy of an ignored file that is overwritten by switching branches', async () => {
   const folder = testRepository({ a: '1\n', '.gitignore': '.env\n' })
   folder.git('branch', 'feature')
   commitOn(folder, 'feature', { '.env': 'theirs' })
@@ -662,7 +664,7 @@ it('keeps a copy of an ignored file that the other branch tracks', async () => {
 })
 
 it.each(['merge', 'rebase', 'am'])(
-  'gives a stopped %s up, but not what was written since',
+  'keeps copies of later edits when a stopped %s is aborted',
   async (command) => {
     const folder = testRepository({ a: '1\n', b: '1\n' })
     folder.git('branch', 'feature')
@@ -681,7 +683,7 @@ it.each(['merge', 'rebase', 'am'])(
   },
 )
 
-it('finishes a stopped git am with the author of each patch, but leaves none out by itself', async () => {
+it('finishes a stopped git am with the author of each patch, and skips no patch by itself', async () => {
   const folder = testRepository({ a: '1\n', b: '1\n' })
   folder.git('branch', 'feature')
   folder.git('config', 'user.name', "An O'Author")
@@ -702,7 +704,7 @@ it('finishes a stopped git am with the author of each patch, but leaves none out
   expect(existsSync(join(folder.path, '.git/rebase-apply'))).toBe(false)
 })
 
-it('puts back all that was set aside but for files that somebody has written meanwhile', async () => {
+it('restores all stashed changes except to files that were written meanwhile', async () => {
   const folder = testRepository({ 'app/a': '1\n', 'app/b': '1\n' })
   const app = join(folder.path, 'app')
   folder.write({ 'app/a': 'mine\n', 'app/[new]': 'mine\n', 'new too': 'mine\n' })

@@ -16,7 +16,7 @@ beforeEach(() => void (disk.percentFree = () => 50))
 
 const { host, call } = hostForFolders()
 
-it('keeps the whole folder of a deleted worktree, out of sight of git', async () => {
+it("keeps the whole folder of a deleted worktree, hidden from the project's Git status", async () => {
   const project = testRepository({ a: '1', '.gitignore': 'data\nnotes/\ninner/\n' })
   const worktree = testFolder(join(project.path, 'trees/work'))
   project.git('worktree', 'add', '--quiet', worktree.path)
@@ -49,7 +49,7 @@ it('keeps the whole folder of a deleted worktree, out of sight of git', async ()
   expect(kept.git('rev-parse', '--show-toplevel').trim()).toBe(project.path)
 })
 
-it('says what no copy holds where the disk is almost full', async () => {
+it('lists ignored files that would be lost because the disk is almost full', async () => {
   const project = testRepository({ a: '1', '.gitignore': 'data\n.env\n' })
   const worktree = testFolder(join(testFolder().path, 'work'))
   project.git('worktree', 'add', '--quiet', worktree.path)
@@ -59,7 +59,7 @@ it('says what no copy holds where the disk is almost full', async () => {
   expect(seen).toMatchObject({ ignored: ['.env', 'data'], lost: ['data'] })
 })
 
-it('deletes folders after their time, and the oldest earlier while the disk is almost full', async () => {
+it('deletes expired folders, and the oldest ones earlier if the disk is almost full', async () => {
   const parent = testFolder().path
   const names = ['old', 'first', 'second', 'third']
   const places: string[] = []

@@ -17,7 +17,7 @@ it.each([
   ['ssh://git@ssh.github.com:443/team/shop.git', 'https://github.com/team/shop'],
   ['git@forge.example:team/shop.git', 'https://forge.example/team/shop'],
   ['https://github-work/team/shop.git', 'https://github-work/team/shop'],
-])('knows the forge behind %s', (url, expected) => {
+])('finds the web address of the remote %s', (url, expected) => {
   const home = testFolder()
   home.write({ '.ssh/config': SSH })
   vi.stubEnv('HOME', home.path)
@@ -25,7 +25,7 @@ it.each([
   expect(describeRemote({ name: 'origin', url })?.url).toBe(expected)
 })
 
-it("knows the forge behind a short form of the user's own", async () => {
+it("finds the web address of a remote that uses the user's insteadOf setting", async () => {
   const home = testFolder()
   home.write({ settings: '[url "git@github.com:"]\n  insteadOf = gh:\n' })
   vi.stubEnv('GIT_CONFIG_GLOBAL', `${home.path}/settings`)

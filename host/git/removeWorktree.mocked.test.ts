@@ -17,7 +17,7 @@ vi.mock('./git.ts', async (original) => {
   return { ...real, git }
 })
 
-it('removes a worktree with its branch though some of its files must stay, and tells where', async () => {
+it("removes a worktree and its branch even if some files can't be deleted, and returns their path", async () => {
   const folder = testRepository({ a: '1\n' })
   const path = join(testFolder().path, 'wt')
   folder.git('worktree', 'add', '--quiet', '-b', 'own', path)

@@ -43,7 +43,7 @@ function worktreeAtWork() {
   return { project, worktree }
 }
 
-it('keeps all work of a worktree, for any other checkout', async () => {
+it('copies all work of a worktree so that any other checkout can restore it', async () => {
   const { project, worktree } = worktreeAtWork()
   const before = worktree.git('status', '--porcelain')
   const { copy, leftOut } = await keepCopy(worktree.path)
@@ -71,7 +71,7 @@ it('keeps all work of a worktree, for any other checkout', async () => {
   expect(project.git('show', ':staged')).toBe('2\n')
 })
 
-it('keeps nothing of a clean folder, and only the named files where some are named', async () => {
+it('copies nothing from a clean folder, and only the requested files if some are named', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   expect(await keepCopy(folder.path)).toEqual({ leftOut: [] })
   folder.write({ a: '2', b: '2', 'part/new': 'new', 'part/other': 'new' })
@@ -81,7 +81,7 @@ it('keeps nothing of a clean folder, and only the named files where some are nam
   expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('part/new\n')
 })
 
-it('says which files it could not keep, and works before the first commit', async () => {
+it('lists files that could not be copied, and works before the first commit', async () => {
   const folder = testRepository()
   folder.write({ closed: 'x', open: 'x' })
   folder.git('add', 'open')
@@ -91,7 +91,7 @@ it('says which files it could not keep, and works before the first commit', asyn
   expect(folder.git('show', `${copy!.commit}:open`)).toBe('x')
 })
 
-it('keeps no ignored files where a push would publish them', async () => {
+it('copies no ignored files if a push would publish them', async () => {
   const folder = testRepository({ '.gitignore': '.env' })
   folder.write({ '.env': 'KEY=1' })
   folder.git('config', 'remote.backup.mirror', 'true')
@@ -102,7 +102,7 @@ it('keeps no ignored files where a push would publish them', async () => {
   expect(folder.git('ls-tree', '-r', '--name-only', `${copy!.commit}^3`)).toBe('new\n')
 })
 
-it('keeps changes also where the index is damaged', async () => {
+it('copies changes even if the index is damaged', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', new: 'new', '.git/index': 'damaged' })
   const { copy } = await keepCopy(folder.path)
@@ -110,7 +110,7 @@ it('keeps changes also where the index is damaged', async () => {
   expect(folder.git('show', `${copy!.commit}^3:new`)).toBe('new')
 })
 
-it("names a branch's own commits before they are deleted", async () => {
+it('lists the unmerged commits of a branch before deleting it', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('switch', '--quiet', '--create', 'lonely')
   folder.git('commit', '--quiet', '--allow-empty', '--message=only here')
@@ -123,7 +123,7 @@ it("names a branch's own commits before they are deleted", async () => {
   })
 })
 
-it("deletes a remote's branch only as it was last seen here", async () => {
+it('deletes a remote branch only if all its commits were fetched before', async () => {
   const remote = testRepository({ a: '1' })
   remote.git('branch', 'shared')
   const mine = testFolder()
@@ -139,7 +139,7 @@ it("deletes a remote's branch only as it was last seen here", async () => {
   expect(mine.git('log', '--format=%s', '-1', '--glob=refs/quorvane/copies')).toBe("a colleague's\n")
 })
 
-it("keeps the work of an agent's helpers, whose worktrees lie in its own", async () => {
+it("keeps the work of an agent's helpers whose worktrees are inside the removed one", async () => {
   const project = testRepository({ a: '1', '.gitignore': 'helpers/' })
   const outer = testFolder(join(project.path, '..', `${basename(project.path)}-outer`))
   project.git('worktree', 'add', '--quiet', outer.path)
@@ -157,7 +157,7 @@ it("keeps the work of an agent's helpers, whose worktrees lie in its own", async
   expect(project.git('log', '--branches=detached-*', '-1', '--format=%s')).toBe("a helper's\n")
 })
 
-it('clears copies when their time is over', async () => {
+it('deletes expired copies', async () => {
   const store = openStore(':memory:')
   onTestFinished(followSafetyCopies({ store } as HostContext))
   const repositories = () => readHostValue(store, 'repositoriesWithCopies')
@@ -181,7 +181,7 @@ it.each([
   ['a file', 'deleteProjectEntry', { path: 'folder' }],
   ['changes to a file', 'gitRevert', { filePath: 'folder/new' }],
   ['all changes', 'gitRevertAll', {}],
-] as const)('tells where %s can be found again', async (_name, procedure, payload) => {
+] as const)('tells clients from which copy they can restore %s', async (_name, procedure, payload) => {
   const project = testRepository({ a: '1' })
   project.git('switch', '--quiet', '--create', 'lonely')
   project.git('commit', '--quiet', '--allow-empty', '--message=only here')
@@ -202,26 +202,29 @@ it.each([
 it.each([
   ['discards it', 'gitRevertAll', { shown: ['huge'] }, undefined],
   ['a branch overwrites it', 'gitSwitchBranch', { branch: 'other', createNew: false }, "the branch's"],
-] as const)('names a file of which no copy can be kept before %s', async (_how, procedure, payload, left) => {
-  const folder = testRepository({ a: '1' })
-  folder.git('switch', '--quiet', '--create', 'other')
-  folder.write({ huge: "the branch's" })
-  folder.git('add', 'huge')
-  folder.git('commit', '--quiet', '--message=huge')
-  folder.git('switch', '--quiet', 'main')
-  if (procedure === 'gitSwitchBranch') folder.write({ '.git/info/exclude': 'huge\n' })
-  folder.write({ huge: 'mine' })
-  truncateSync(join(folder.path, 'huge'), 101 * 1024 * 1024)
-  const act = (mayLose: string[]) =>
-    call(procedure, { projectLocation: folder.location, ...payload, mayLose } as never)
-  const message = expect.stringMatching(/\nhuge$/) as string
-  await expect(act([])).rejects.toMatchObject({ code: 'no_copy', message })
-  expect(statSync(join(folder.path, 'huge')).size).toBeGreaterThan(1000)
-  await act(['huge'])
-  expect(folder.read('huge')).toBe(left)
-})
+] as const)(
+  'asks before losing a file that is too large for a copy: %s',
+  async (_how, procedure, payload, left) => {
+    const folder = testRepository({ a: '1' })
+    folder.git('switch', '--quiet', '--create', 'other')
+    folder.write({ huge: "the branch's" })
+    folder.git('add', 'huge')
+    folder.git('commit', '--quiet', '--message=huge')
+    folder.git('switch', '--quiet', 'main')
+    if (procedure === 'gitSwitchBranch') folder.write({ '.git/info/exclude': 'huge\n' })
+    folder.write({ huge: 'mine' })
+    truncateSync(join(folder.path, 'huge'), 101 * 1024 * 1024)
+    const act = (mayLose: string[]) =>
+      call(procedure, { projectLocation: folder.location, ...payload, mayLose } as never)
+    const message = expect.stringMatching(/\nhuge$/) as string
+    await expect(act([])).rejects.toMatchObject({ code: 'no_copy', message })
+    expect(statSync(join(folder.path, 'huge')).size).toBeGreaterThan(1000)
+    await act(['huge'])
+    expect(folder.read('huge')).toBe(left)
+  },
+)
 
-it('gives stashed changes back if a merge would overwrite a file of which no copy can be kept', async () => {
+it('restores stashed changes if a merge would overwrite a file that is too large for a copy', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('switch', '--quiet', '--create', 'source')
   folder.write({ huge: 'theirs' })
@@ -235,7 +238,7 @@ it('gives stashed changes back if a merge would overwrite a file of which no cop
   expect([folder.read('a'), folder.git('stash', 'list')]).toEqual(['mine', ''])
 })
 
-it('tells no host that has ended, whichever began first', async () => {
+it('no longer notifies a host that has ended, whichever started first', async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
   const follow = (name: string) =>

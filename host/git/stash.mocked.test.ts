@@ -26,7 +26,7 @@ vi.mock('./git.ts', async (original) => {
   return { ...real, git: during(real.git), runGit: during(real.runGit) }
 })
 
-it("takes and forgets its own stash only, while an agent's come into the same list", async () => {
+it('restores and drops only its own stash while an agent stashes changes too', async () => {
   const folder = testRepository({ a: '1\n' })
   const worktree = testFolder()
   folder.git('worktree', 'add', '--quiet', '-b', 'work', worktree.path)

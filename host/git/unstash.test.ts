@@ -114,7 +114,7 @@ it.each<[string, Case]>([
   expect(Object.fromEntries(found)).toEqual(staged)
 })
 
-it('undoes only the conflicts of a pull, and keeps only these in the stash', async () => {
+it('reverts only files with conflicts when a pull is aborted, and keeps only these in the stash', async () => {
   const folder = testRepository({ a: text(), b: text(), c: text() })
   stageFiles({ a: text({ 2: 'mine' }), c: text({ 2: 'mine' }) })(folder)
   folder.write({ b: text({ 2: 'mine' }), draft: 'mine' })
@@ -131,7 +131,7 @@ it('undoes only the conflicts of a pull, and keeps only these in the stash', asy
   expect(folder.git('status', '--porcelain')).toBe('M  a\nUU b\nUU c\n?? draft\n')
 })
 
-it('moves new files to a worktree that a sparse checkout leaves out', async () => {
+it('moves changes outside a sparse checkout to a new worktree', async () => {
   const folder = testRepository({ 'in/a': '1', 'out/b': '1', 'out/c': '1' })
   folder.git('sparse-checkout', 'set', 'in')
   folder.write({ 'out/b': 'mine', 'out/new': 'mine' })

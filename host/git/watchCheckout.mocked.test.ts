@@ -11,7 +11,7 @@ vi.mock('chokidar', async (original) => {
   return { ...real, watch: watch.mockImplementation(real.watch) }
 })
 
-it('looks for a deleted file also where the system spells its name in another way', async () => {
+it('notices a deleted file even if the system spells its name differently', async () => {
   const folder = testRepository({ 'Müller.txt': '1\n' })
   const checkout = await watchCheckout(folder.path, {
     withBranches: false,

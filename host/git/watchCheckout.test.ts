@@ -16,7 +16,7 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
     (folder) => renameSync(folder.path, join(testFolder().path, 'moved')),
     true,
   ],
-])('tells when it begins whether it has missed %s', async (_meanwhile, happen, isTold) => {
+])('reports what changed while the watcher started: %s', async (_meanwhile, happen, isTold) => {
   const folder = testRepository({ 'src/a': '1\n', b: '1\n' })
   await pause(50)
   const began = performance.now()
@@ -35,7 +35,7 @@ it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boo
   await watch.close()
 })
 
-it('tells what has become of each file, and nothing of one that was only there to be written first', async () => {
+it('reports which files were changed, deleted or created, except temporary ones', async () => {
   const folder = testRepository({ 'src/a': '1\n', 'src/b': '1\n' })
   const told: string[] = []
   const watch = await watchCheckout(folder.path, {
@@ -62,35 +62,32 @@ it('tells what has become of each file, and nothing of one that was only there t
 it.each([
   ['that was there', false],
   ['that is added while it is watched', true],
-])(
-  'tells of a commit in a submodule %s, after which there is something to commit here',
-  async (_, isLate) => {
-    const library = testRepository({ a: '1' })
-    const folder = testRepository({ b: '1' })
-    const add = () => {
-      folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
-      folder.git('commit', '--quiet', '--message=x')
-    }
-    if (!isLate) add()
-    const told = vi.fn()
-    const watch = await watchCheckout(folder.path, {
-      withBranches: true,
-      ignoredFolders: () => Promise.resolve([]),
-      changed: told,
-      failed: () => undefined,
-    })
-    await watch.complete
-    if (isLate) {
-      told.mockClear()
-      add()
-      await expect.poll(() => watch.hasSubmodules).toBe(true)
-      // A file watcher that has just started reports the time of the last change that it may have missed.
-      await expect.poll(() => told.mock.calls).toContainEqual(['git', expect.any(Number)])
-    }
+])('reports a commit in a submodule %s', async (_, isLate) => {
+  const library = testRepository({ a: '1' })
+  const folder = testRepository({ b: '1' })
+  const add = () => {
+    folder.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, 'my lib')
+    folder.git('commit', '--quiet', '--message=x')
+  }
+  if (!isLate) add()
+  const told = vi.fn()
+  const watch = await watchCheckout(folder.path, {
+    withBranches: true,
+    ignoredFolders: () => Promise.resolve([]),
+    changed: told,
+    failed: () => undefined,
+  })
+  await watch.complete
+  if (isLate) {
     told.mockClear()
-    const { git } = testFolder(join(folder.path, 'my lib'))
-    git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
-    await expect.poll(() => told.mock.calls).toContainEqual(['git'])
-    await watch.close()
-  },
-)
+    add()
+    await expect.poll(() => watch.hasSubmodules).toBe(true)
+    // A file watcher that has just started reports the time of the last change that it may have missed.
+    await expect.poll(() => told.mock.calls).toContainEqual(['git', expect.any(Number)])
+  }
+  told.mockClear()
+  const { git } = testFolder(join(folder.path, 'my lib'))
+  git('-c', 'user.name=x', '-c', 'user.email=x', 'commit', '--quiet', '--allow-empty', '--message=x')
+  await expect.poll(() => told.mock.calls).toContainEqual(['git'])
+  await watch.close()
+})

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { GitStatusEntry } from '../../renderer/contracts/records/git/gitStatus.ts'
 import { type CheckoutNews, WatchedCheckout } from './watchedCheckout.ts'
 
-it('looks now and then at a checkout that the system will not watch, and tells only what is new', async () => {
+it("polls a checkout that the system can't watch, and reports only new changes", async () => {
   vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] })
   let totalInsertions = 0
   let changes: CheckoutNews['changes'][] = []

@@ -41,7 +41,7 @@ it.each<[kind: string, make: () => TestFolder]>([
     },
   ],
   ['no commit', () => testRepository()],
-])('lists the checkouts of a repository with %s as git does', async (_kind, make) => {
+])('lists the same checkouts as git worktree list in a repository with %s', async (_kind, make) => {
   const folder = make()
   const listed = folder
     .git('worktree', 'list', '--porcelain')
@@ -56,14 +56,14 @@ it.each<[kind: string, make: () => TestFolder]>([
   expect(checkouts.map(({ root, branch, commit }) => ({ root, branch, commit }))).toEqual(listed)
 })
 
-it('finds the files of a repository that lies elsewhere', async () => {
+it('finds the main checkout if its Git folder is elsewhere', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.git('init', '--quiet', '--separate-git-dir', join(testFolder().path, 'own'))
   add(folder, '-b', 'feature')
   expect((await listWorktrees(folder.path))[0]).toMatchObject({ root: folder.path, branch: 'main' })
 })
 
-it('keeps what was committed in submodules and never pushed when their worktree goes', async () => {
+it('keeps unpushed commits of submodules when their worktree is removed', async () => {
   const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
   const [inner, library, folder] = [0, 0, 0].map(() => testRepository({ a: '1\n' })) as [
     TestFolder,
@@ -105,7 +105,7 @@ it('keeps what was committed in submodules and never pushed when their worktree 
   }
 })
 
-it('asks nobody about a submodule whose commit has left its remote since', async () => {
+it('removes a worktree whose submodule commit has disappeared from its remote', async () => {
   const allowed = ['-c', 'protocol.file.allow=always', 'submodule', '--quiet']
   const [library, folder] = [testRepository({ a: '1\n' }), testRepository({ a: '1\n' })]
   folder.git(...allowed, 'add', library.path, 'lib')
@@ -125,7 +125,7 @@ it.each([
   ['origin', "where the user's fork went on", 'new', { upstream: 'old' }],
   ['origin', 'where both are the same', 'old', { upstream: 'old' }],
   ['origin', "where somebody's fork went on", 'old', { eve: 'new' }],
-])('takes a branch of two remotes from %s, %s', async (remote, _case, origin, others) => {
+])('starts from the right remote if two have the branch: %s, %s', async (remote, _case, origin, others) => {
   const folder = testRepository({ a: '1\n' })
   folder.git('tag', 'old')
   folder.git('commit', '--quiet', '--allow-empty', '--message=newer')
