@@ -39,7 +39,7 @@ it.each([
   expect(await host.callAsWindow('ghListAccounts', { runtime })).toEqual({ accounts })
 })
 
-it('lists repositories as the chosen account, and asks no host that the user never signed in to', async () => {
+it('lists repositories as the chosen account, and contacts no forge without a signed-in account', async () => {
   const host = await hostWithGh(SEVERAL_ACCOUNTS)
   const list = (forge: string) =>
     host.callAsWindow('ghListRepos', { runtime, account: { host: forge, login: 'ada' } })

@@ -4,7 +4,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { testFolder } from '../git/testRepository.ts'
 import { accountEnvironment, activeLogin, runGh } from './gh.ts'
 
-it('leaves room for what somebody waits for, however many lists are slow', async () => {
+it('runs a command for a waiting user while many background commands are slow', async () => {
   const { path } = testFolder()
   const [program, go] = [join(path, 'gh'), join(path, 'go')]
   writeFileSync(program, `#!/bin/sh\nuntil [ "$1" = merge ] || [ -e '${go}' ]; do sleep 0.1; done\n`, {
@@ -16,7 +16,7 @@ it('leaves room for what somebody waits for, however many lists are slow', async
   await Promise.all(lists)
 })
 
-it('runs at most four at once, however many are asked for', async () => {
+it('runs at most four gh commands at once', async () => {
   const { path } = testFolder()
   const [program, log] = [join(path, 'gh'), join(path, 'log')]
   writeFileSync(program, `#!/bin/sh\necho 1 >> '${log}'; sleep 0.3; echo -1 >> '${log}'; exit $1\n`, {
@@ -34,7 +34,7 @@ it('runs at most four at once, however many are asked for', async () => {
   expect(Math.max(...counts)).toBeLessThanOrEqual(4)
 })
 
-it('names the account of a token in the environment, and still acts as another when told to', async () => {
+it('finds the account of a token in the environment, and can still act as another one', async () => {
   const program = join(testFolder().path, 'gh')
   const status = [
     '  ✓ Logged in to github.com account robot (GH_TOKEN)\n  - Active account: true',

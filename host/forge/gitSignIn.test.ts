@@ -13,7 +13,7 @@ git credential approve <.git/answer
 `
 
 it.skipIf(!hasGh)(
-  'signs in as `gh` where the user has no other way, only to its hosts, and leaves nothing of it behind',
+  'signs in with `gh` if the user has no other credentials, only to its hosts, and stores none',
   async () => {
     const user = testFolder()
     const [own, kept] = [join(user.path, 'own'), join(user.path, 'kept')]

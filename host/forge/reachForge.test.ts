@@ -8,7 +8,7 @@ import type { HostContext } from '../hostContext.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { reachForge } from './reachForge.ts'
 
-it('asks about a clone, and its worktrees, as the account that was chosen for it', async () => {
+it('uses the account with which a repository was cloned, also in its worktrees', async () => {
   const { path: folder } = testFolder()
   const status = ['grace (keyring)\n  - Active account: true', 'ada (keyring)\n  - Active account: false']
   const lines = status.map((account) => `  ✓ Logged in to github.com account ${account}`).join('\n')
@@ -38,7 +38,7 @@ it('asks about a clone, and its worktrees, as the account that was chosen for it
   }
 })
 
-it('asks as the account that sees the repository, where the active one does not', async () => {
+it("uses another account if the active one can't see the repository", async () => {
   const { path: folder } = testFolder()
   const { path } = testRepository({ 'README.md': 'Bread' })
   testFolder(path).git('remote', 'add', 'origin', 'https://github.com/team/secret.git')
@@ -74,7 +74,7 @@ esac
   expect((await reach()).account.login).toBe('ada')
 })
 
-it('asks about a remote whose repository is gone once, however many branches follow it', async () => {
+it('requests a missing repository only once, even if several branches track it', async () => {
   const { path: folder } = testFolder()
   const { path, git } = testRepository({ 'README.md': 'Bread' })
   git('remote', 'add', 'origin', 'https://github.com/team/bakery.git')
@@ -103,7 +103,7 @@ esac
 it.each([
   ['the key opens it', 'git@github.com:team/shop.git'],
   ['no key opens it', 'https://github.com/team/shop.git'],
-])('clones by SSH for those who told `gh` so, if %s', async (_name, origin) => {
+])('clones with a URL that works if `gh` prefers SSH and %s', async (_name, origin) => {
   const { path: folder } = testFolder()
   const script = `#!/bin/sh\ncase "$*" in *git_protocol) echo ssh ;; *user) echo ada ;; *) echo '✓ Logged in to github.com account ada' ;; esac\n`
   writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })
@@ -124,7 +124,7 @@ it.each([
   expect(testFolder(join(folder, 'shop')).git('config', 'remote.origin.url').trim()).toBe(origin)
 })
 
-it('lists nothing for a project that has no repository, no remote or no folder', async () => {
+it('lists no pull requests for a project without a repository, remote or folder', async () => {
   const host = await startTestHost()
   onTestFinished(() => host.stop())
   const folder = testFolder()

@@ -10,7 +10,7 @@ it.skipIf(!hasGh)('reads all jobs of a run, however many pages they fill', async
   expect(run.jobs.map(({ name }) => name)).toEqual(jobs.map(([name]) => name))
 })
 
-it.skipIf(!hasGh)('lists as many runs as somebody wants to look back on', async () => {
+it.skipIf(!hasGh)('lists the newest 50 runs, or as many as the client requests', async () => {
   const { shop, call } = await startHostWithForge()
   const first = shop.run('main', 'Tests', { unit: 'success' })
   const later = Array.from({ length: 129 }, (_, index) => ({ ...first, id: first.id + index + 1 }))

@@ -17,7 +17,7 @@ it.each([
   expect(readDefinition(source)).toEqual({ triggers, dispatchable, inputs: [] })
 })
 
-it('reads inputs as people write them', () => {
+it('reads workflow inputs that lack fields or have values of other types', () => {
   const { inputs } = readDefinition(`on:
   workflow_dispatch:
     inputs:

@@ -18,7 +18,7 @@ const answer = JSON.stringify({
 })
 
 describe.skipIf(!hasGh)('review guides', () => {
-  it('has one written, quotes the changes themselves, and tells when they have moved on', async () => {
+  it('are written by an agent, quote the real changes, and become stale after new commits', async () => {
     const { shop, call } = await startHostWithForge()
     installStandInAgent({ bin: join(dirname(shop.folder), 'bin') }, 'opencode', {
       models: { one: 'One' },

@@ -10,7 +10,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     world.shop.commit('fix', 'Fix it', { 'a.txt': 'b\n' })
   })
 
-  it('is opened once, however often it is asked, with a text too long for an argument', async () => {
+  it('is created only once if requested twice, and may have a very long description', async () => {
     const body = '"$(why)"\n'.repeat(7000)
     const first = await world.call('ghCreatePr', { ...request, body, isDraft: true })
     expect(first).toMatchObject({ number: 1, state: 'draft', source: { repository: 'team/shop' } })
@@ -20,7 +20,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ])
   })
 
-  it('goes from a fork to where `gh` was told, and is known as the one of its branch', async () => {
+  it('is opened from a fork in the repository that `gh` uses by default, and found by its branch', async () => {
     const { project, shop, call } = world
     project.git('remote', 'rename', 'origin', 'upstream')
     project.git('config', 'remote.upstream.gh-resolved', 'base')
@@ -42,7 +42,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ['follows it', 'mine/fix'],
     ['goes on following where it was begun', 'origin/main'],
   ])(
-    'goes to the cloned repository from a fork that was added, where the branch %s',
+    'is opened in the cloned repository from an added fork, where the branch %s',
     async (_name, followed) => {
       const { project, forge, shop, call } = world
       forge.serve('shop', shop.folder, 'Robin')
@@ -62,7 +62,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
-  it('goes to the cloned repository from a fork that was added, though both were renamed since', async () => {
+  it('is opened in the cloned repository from an added fork, even if both were renamed', async () => {
     const { project, forge, shop, call } = world
     shop.formerName = 'team/stall'
     forge.serve('shop', shop.folder, 'Robin').formerName = 'rob/stall'
@@ -82,7 +82,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ['', 'team/shop', 'robin/shop'],
     [' after both were renamed', 'team/booth', 'rob/booth'],
   ])(
-    "isn't opened within the user's own fork, beside a remote for the original, unless `gh` was told so%s",
+    "isn't opened in the user's fork if the original is a remote, unless that is `gh`'s default%s",
     async (_name, original, own) => {
       const { project, forge, shop, call } = world
       const fork = forge.serve('shop', shop.folder, 'robin')
@@ -97,7 +97,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
-  it("isn't the first within the user's own fork, cloned alone, unless `gh` was told so", async () => {
+  it("isn't opened as the first one in the user's fork, unless `gh` names a default repository", async () => {
     const { project, forge, shop, call } = world
     const fork = forge.serve('shop', shop.folder, 'robin')
     project.git('remote', 'set-url', 'origin', 'https://github.com/robin/shop.git')
@@ -112,7 +112,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     expect(fork.pullRequests).toHaveLength(2)
   })
 
-  it('goes to the main branch by its present name, also when it is asked again', async () => {
+  it('targets a renamed main branch by its new name, also when requested again', async () => {
     world.shop.renameBranch('main', 'trunk')
     const created = await world.call('ghCreatePr', request)
     expect(created).toMatchObject({ number: 1, baseBranch: 'trunk' })
@@ -130,7 +130,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ],
     ['a host that nobody signed in to', 'https://elsewhere.example/team/shop', {}, /Run gh auth login/],
     ['a remote that is a folder', '/srv/shop.git', {}, /no remote on a code forge/],
-  ])('says why there is none: %s', async (_name, url, fields, message) => {
+  ])("reports why it can't be created: %s", async (_name, url, fields, message) => {
     world.project.git('remote', 'set-url', 'origin', url)
     await expect(world.call('ghCreatePr', { ...request, ...fields })).rejects.toThrow(message)
     expect(world.shop.pullRequests).toEqual([])

@@ -20,7 +20,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     return world.shop.open({ title: 'Fix the total', head: 'fix', ...fields })
   }
 
-  it('tells everything about one', async () => {
+  it('returns a pull request with its checks, reviewers, timeline, files and diff', async () => {
     const opened = openOne({ author: 'grace', requested: ['robin', 'team/shopkeepers'] })
     world.shop.run('fix', 'Tests', { unit: 'success', browser: 'failure' })
     world.shop.note(opened, 'ReviewRequestedEvent', { requestedReviewer: 'team/shopkeepers' })
@@ -56,7 +56,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(checks.map(({ conclusion }) => conclusion)).toEqual(['FAILURE', 'SUCCESS'])
   })
 
-  it('finds the one of a branch that has another name on the remote', async () => {
+  it('finds the pull request of a branch that has another name on the remote', async () => {
     openOne()
     const { project, call } = world
     project.git('config', 'push.default', 'upstream')
@@ -73,7 +73,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await call('ghCreatePr', again)).toMatchObject({ number: 1 })
   })
 
-  it("takes no colleague's for that of the user's own branch of the same name", async () => {
+  it("doesn't show a colleague's pull request for the user's own branch of the same name", async () => {
     openOne({ author: 'grace' })
     const { project, call } = world
     const ofFix = async () => {
@@ -88,7 +88,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await ofFix()).toEqual([1, 1])
   })
 
-  it('knows that of a branch that follows nothing also after its end, whoever opened it', async () => {
+  it('finds the merged pull request of a branch without an upstream, whoever opened it', async () => {
     openOne({ author: 'grace' }).state = 'MERGED'
     const { project, call } = world
     const found = async () => (await call('ghPollPullRequests', { branch: 'fix' })).prs.fix?.number
@@ -103,7 +103,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await found()).toBe(1)
   })
 
-  it('finds the one of a cloned fork where that was forked from, and nothing of strangers', async () => {
+  it("finds a fork's pull request in the original repository, but none of strangers", async () => {
     const { project, forge, shop, call } = world
     openOne({ isCrossRepository: true, headRepository: 'eve/shop' })
     const fork = forge.serve('shop', shop.folder, 'Robin')
@@ -120,7 +120,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await call('forgeGetPrDetails', { ...pr, prNumber: 2, forgeRepository })).details.number).toBe(2)
   })
 
-  it("tells which remote has a colleague's branch where the user's own are in a fork", async () => {
+  it("names the remote with a colleague's branch if the user's own branches are in a fork", async () => {
     const { project, call } = world
     project.git('remote', 'rename', 'origin', 'upstream')
     project.git('config', 'remote.upstream.gh-resolved', 'base')
@@ -135,7 +135,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await call('ghPollPullRequests', {})).prs.fix).toMatchObject({ number: 3 })
   })
 
-  it('reads a list to its end, or says that there is more', async () => {
+  it('loads lists completely, or reports that there are more entries', async () => {
     const first = openOne()
     for (let number = 2; number <= 60; number += 1)
       world.shop.pullRequests.push({ ...first, id: `PR_${number}`, number })
@@ -152,7 +152,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghGetPrDetails', pr)).details.checks).toHaveLength(130)
   })
 
-  it('takes from git a diff that the forge finds too large', async () => {
+  it('reads a diff from Git if it is too large for the forge', async () => {
     world.shop.commit('fix', 'Add a list', { 'list.txt': 'line\n'.repeat(30_000) })
     const { headOid: expectedHeadSha } = world.shop.open({ title: 'Add a list', head: 'fix' })
     world.project.git('config', 'remote.origin.fetch', '+refs/heads/*:refs/heads/*')
@@ -164,7 +164,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await world.call('ghGetPrDiff', pr)).toEqual({ diff })
   })
 
-  it('merges what the user saw, and nothing else', async () => {
+  it('merges only the commit that the user saw', async () => {
     const { headOid: expectedHeadSha } = openOne()
     const merge = (fields = {}) =>
       world.call('ghMergePrAtHead', { ...pr, method: 'squash', admin: false, expectedHeadSha, ...fields })
@@ -185,7 +185,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(world.shop.resolve('main')).toBe(after)
   })
 
-  it('leaves the merge to the queue of a repository that has one', async () => {
+  it('adds a pull request to the merge queue if the repository has one', async () => {
     const { headOid: expectedHeadSha } = openOne()
     world.shop.rules.hasMergeQueue = true
     for (const _press of ['first', 'again'])
@@ -197,7 +197,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   it.each([
     ['addComment', 'ghPostPrComment', { body: 'Looks good' }],
     ['addPullRequestReview', 'ghSubmitPrReview', { decision: 'comment', body: 'Looks good' }],
-  ] as const)('takes a lost answer to %s for what it was', async (mutation, name, fields) => {
+  ] as const)('detects that %s succeeded although its answer was lost', async (mutation, name, fields) => {
     const opened = openOne()
     const isSending = (body: string) => body.includes(`done: ${mutation}`) || body.includes(`${mutation}(`)
     world.forge.failWhen(({ body }) => (isSending(body) ? 'cut' : undefined))
@@ -224,7 +224,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   it.each([
     ['a refusal before the question was read', 403, 'Your organization must approve this.'],
     ['a gateway that gave up', 502, /can't be reached/],
-  ])('shows no change after %s', async (_name, status, message) => {
+  ])("reports that a pull request couldn't be closed after %s", async (_name, status, message) => {
     openOne()
     world.forge.failWhen(({ body }) =>
       body.includes('done: ') ? { status, message: 'Your organization must approve this.' } : undefined,
@@ -232,7 +232,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     await expect(world.call('ghClosePr', pr)).rejects.toThrow(message)
   })
 
-  it('sends a review with its comments on lines, unless there are new commits', async () => {
+  it('sends a review with line comments, unless there are new commits', async () => {
     const opened = openOne({ author: 'grace' })
     const comments = [{ path: 'total.txt', side: 'RIGHT' as const, line: 1, body: 'Why 42?' }]
     const review = { ...pr, decision: 'request-changes' as const, body: '', comments }
@@ -250,7 +250,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     await expect(late).rejects.toThrow(/new commits/)
   })
 
-  it('changes no comment that changed meanwhile, nor that of somebody else', async () => {
+  it('refuses to edit a comment that changed meanwhile or belongs to somebody else', async () => {
     const opened = openOne()
     const { id: commentId } = await world.call('ghPostPrComment', { ...pr, body: 'First' })
     const edit = (expectedBody: string, id = commentId) =>
@@ -270,7 +270,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     await expect(react('C_elsewhere')).rejects.toThrow("This comment isn't part of the pull request.")
   })
 
-  it('organises: state, labels, reviewers, reactions, viewed files', async () => {
+  it('changes the state, labels, reviewers, reactions and viewed files', async () => {
     const opened = openOne()
     world.shop.labels.push(
       { id: 'L1', name: 'bug "1"', color: 'ff0000' },
@@ -312,7 +312,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await world.call('forgeGetPrViewedFiles', pr)).toEqual({ storage: 'host', files })
   })
 
-  it.each([false, true])('brings a branch up to date with its base, by rebase: %s', async (rebase) => {
+  it.each([false, true])('updates a branch from its base (rebase: %s)', async (rebase) => {
     const opened = openOne()
     const base = world.shop.commit('main', 'Go on', { 'more.txt': 'more\n' })
     world.shop.rules.needsNewestBase = true
@@ -321,7 +321,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghGetPrDetails', pr)).pr?.mergeStateStatus).toBe('CLEAN')
   })
 
-  it('says what keeps it from asking, and asks again when told to', async () => {
+  it('reports a rate limit or a missing sign-in, and tries again on request', async () => {
     openOne()
     const poll = (fields = {}) => world.call('ghPollPullRequests', fields)
     const headers = { 'x-ratelimit-remaining': '0' }
@@ -338,15 +338,18 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
   })
 
-  it.each(['all', 'each'] as const)('does without what a token may not read: %s', async (hidesChecks) => {
-    openOne()
-    world.shop.run('fix', 'Tests', { unit: 'success' })
-    world.shop.rules.hidesChecks = hidesChecks
-    expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
-    expect((await world.call('ghGetPrDetails', pr)).details).toMatchObject({ checks: [] })
-  })
+  it.each(['all', 'each'] as const)(
+    "returns pull requests without the checks if the token can't read them: %s",
+    async (hidesChecks) => {
+      openOne()
+      world.shop.run('fix', 'Tests', { unit: 'success' })
+      world.shop.rules.hidesChecks = hidesChecks
+      expect((await world.call('ghListPullRequests', {})).pullRequests).toHaveLength(1)
+      expect((await world.call('ghGetPrDetails', pr)).details).toMatchObject({ checks: [] })
+    },
+  )
 
-  it("asks only about the project's own repository", async () => {
+  it("refuses requests about another repository than the project's", async () => {
     const elsewhere = world.call('forgeGetPrDetails', { ...pr, forgeRepository: 'team/secrets' })
     await expect(elsewhere).rejects.toThrow(/now belongs to another repository/)
   })

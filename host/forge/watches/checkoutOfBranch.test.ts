@@ -31,7 +31,7 @@ function setUp() {
   return { host, folder, project, remote, checkout }
 }
 
-it('sets a new worktree up once, and again only where the end of the host cut that off', async () => {
+it('runs the setup of a new worktree once, and again only if the host ended before it finished', async () => {
   const { folder, remote, checkout } = setUp()
   const { worktreePath } = await checkout(AbortSignal.abort())
   const ready = join(worktreePath!, 'ready')
@@ -63,7 +63,7 @@ it('sets a new worktree up once, and again only where the end of the host cut th
   expect(await checkout(running)).toMatchObject({ worktreePath, worktreeBranch: 'sweets' })
 })
 
-it('begins nothing on top of what the user has not committed yet, but after another agent', async () => {
+it("refuses a checkout with the user's uncommitted changes, but not with those of an agent", async () => {
   const { host, folder, project, checkout } = setUp()
   const running = new AbortController().signal
   const refusal = { code: 'uncommitted_changes' }
@@ -89,7 +89,7 @@ it('begins nothing on top of what the user has not committed yet, but after anot
   expect(await checkout(running)).toMatchObject({ worktreePath: own.path })
 })
 
-it('leaves a branch alone that has commits for later, also where it is not checked out', async () => {
+it("refuses a branch with unpushed commits, even if it isn't checked out", async () => {
   const { folder, project, checkout } = setUp()
   folder.git('switch', '--quiet', 'cakes')
   folder.git('commit', '--quiet', '--allow-empty', '--message=Half done')

@@ -67,7 +67,7 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
   it.each([
     ['a writer', []],
     ['somebody with a fork, whom GitHub tells no rights', ['robin']],
-  ])('tells %s of no member who may only read', async (_name, readers) => {
+  ])('ignores comments by members with read-only access if the user is %s', async (_name, readers) => {
     const { host, forge, shop, project } = await startHostWithForge()
     const projectId = await addProject(host.client, project.path)
     forge.people.push({ login: 'grace' }, { login: 'linus' })
