@@ -52,7 +52,7 @@ describe('trees', () => {
     await expect(names(folder, 'missing')).rejects.toMatchObject({ code: 'ENOENT' })
   })
 
-  it('tells what the paths of a conversation are', async () => {
+  it('tells which paths in a conversation are files or folders of the project', async () => {
     const folder = testRepository({ Makefile: '', 'src/Überblick.md': '', 'src/deep/cart.ts': '' })
     const kindsOf = async (...paths: string[]) => {
       const { found } = await call('findProjectPaths', { projectLocation: folder.location, paths })
@@ -71,7 +71,7 @@ describe('trees', () => {
     ])
   })
 
-  it('finds by its name alone what was just made, also where nobody watches', async () => {
+  it("finds a new file by its name, even if the folder isn't watched", async () => {
     const { location: projectLocation, write } = testFolder()
     write({ 'shop/old/kettle.ts': '' })
     const find = async () => {
@@ -87,7 +87,7 @@ describe('trees', () => {
   it.each([
     ['was opened by a link', 'real', 'link'],
     ['keeps accents apart from their letters', 'B\u00fccher', 'Bu\u0308cher'],
-  ])('knows its own files by their full paths where its folder %s', async (_what, told, opened) => {
+  ])('finds its own files by their full paths if the folder %s', async (_what, told, opened) => {
     const { path, write } = testFolder()
     write({ 'real/a.ts': '' })
     symlinkSync('real', join(path, opened))
@@ -96,7 +96,7 @@ describe('trees', () => {
     expect(found).toEqual([{ path: 'a.ts', type: 'file' }])
   })
 
-  it('never replaces what is there', async () => {
+  it('never replaces existing files when creating, renaming or moving', async () => {
     const folder = testFolder()
     const projectLocation = folder.location
     folder.write({ a: 'a', b: 'b', 'sub/a': 'sub' })
@@ -134,7 +134,7 @@ describe('trees', () => {
     })
   })
 
-  it('stays inside the project, whatever links and dots say', async () => {
+  it('rejects paths that leave the project through links or dots', async () => {
     const outside = testFolder()
     outside.write({ secret: 'secret' })
     const folder = testFolder()
@@ -165,7 +165,7 @@ describe('trees', () => {
     })
   })
 
-  it('lets only those who manage projects leave it', async () => {
+  it('lets only clients that may manage projects read files outside them', async () => {
     const folder = testFolder()
     folder.write({ a: 'text' })
     const token = new URL(host().pairingLink()).hash.slice(1)
@@ -211,7 +211,7 @@ describe('texts', () => {
   })
 
   it.runIf(process.getuid?.() === 0)(
-    'leaves a file to its owner when the host may write everything',
+    'keeps the owner and permissions of a file if the host runs as root',
     async () => {
       const folder = testFolder()
       folder.write({ 'site.conf': 'one' })
@@ -227,7 +227,7 @@ describe('texts', () => {
     },
   )
 
-  it('saves only over what the writer has read, and keeps the form of the file', async () => {
+  it('saves only over the version that was read, and keeps BOM, permissions and links', async () => {
     const folder = testFolder()
     const projectLocation = folder.location
     folder.write({ real: '\uFEFFone' })
@@ -255,7 +255,7 @@ describe('texts', () => {
   })
 })
 
-it('leaves a text in its older encoding, and saves nothing that this lacks', async () => {
+it("saves a text in its old encoding, and rejects characters that this doesn't have", async () => {
   const folder = testFolder()
   const projectLocation = folder.location
   const place = join(folder.path, 'prices.txt')
@@ -283,7 +283,7 @@ describe('search', () => {
     return entries.map(({ path }) => path)
   }
 
-  it('ranks names before folders and leaves out what git ignores', async () => {
+  it('ranks matching file names before folder names, and leaves out ignored files', async () => {
     const folder = testRepository({
       '.gitignore': 'out\n',
       'src/button/Button.tsx': '',
@@ -310,7 +310,7 @@ describe('search', () => {
     expect(await search(folder, 'button', everything)).toEqual(['out/button.js'])
   })
 
-  it('looks into submodules, also from a part of their repository', async () => {
+  it('searches submodules, also from a subfolder of the repository', async () => {
     const scales = testRepository({ 'weigh.c': '' })
     const folder = testRepository({ 'shop/weight.ts': '' })
     const allow = ['-c', 'protocol.file.allow=always']
@@ -333,7 +333,7 @@ describe('search', () => {
     expect(entries).toEqual([{ name: 'file', path: 'a/b/file', type: 'file' }])
   })
 
-  it('still finds something where git refuses the folder', async () => {
+  it('finds files even if Git rejects the repository', async () => {
     const folder = testRepository({ 'src/oven.ts': '' })
     folder.write({ '.git/config': '[' })
     expect(await search(folder, 'oven')).toEqual(['src/oven.ts'])
@@ -366,7 +366,7 @@ describe('bytes', () => {
     expect((await fetchFrom(other)).status).toBe(401)
   })
 
-  it('sends no more of a growing file than it has announced', async () => {
+  it('sends no more of a growing file than its content-length says', async () => {
     const folder = testFolder()
     folder.write({ log: 'first', empty: '' })
     for (const [name, sent] of Object.entries({ log: 'first', empty: '' })) {
@@ -377,7 +377,7 @@ describe('bytes', () => {
     }
   })
 
-  it('plays a file for the holder of its ticket, in parts', async () => {
+  it('serves ranges of a media file to clients with a ticket', async () => {
     const folder = testFolder()
     folder.write({ 'film.mp4': '0123456789', 'schöne Aussicht.svg': '<svg/>', 'notes.txt': 'x' })
     const ticketFor = (path: string) =>
@@ -416,7 +416,7 @@ it.each([
   ['moved', '', renameSync],
   ['copied', '', (from: string, to: string) => cpSync(from, to, { recursive: true })],
   ['moved with all of its repository', 'app', renameSync],
-])('follows a project to the folder to which it was %s, with its worktrees', async (_how, part, bring) => {
+])('relocates a project and its worktrees after its folder was %s', async (_how, part, bring) => {
   const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
   // The repository's settings make Git run a program. Git must not run it in the project's new folder,
   // because the user hasn't allowed that there.
@@ -465,7 +465,7 @@ it.each([
   await expect.poll(keptFiles).toBe('')
 })
 
-it('names projects so that two folders of the same name are told apart', async () => {
+it('gives projects different names if their folders have the same name', async () => {
   const home = testFolder().path
   const add = async (path: string, name?: string) => {
     mkdirSync(join(home, path), { recursive: true })
@@ -482,7 +482,7 @@ it('names projects so that two folders of the same name are told apart', async (
   ]).toEqual(['api', 'api (blue)', 'api (green)', 'Mine', 'Mine'])
 })
 
-it('gives a project its notes back when it is removed and added again', async () => {
+it('restores the notes of a project that is removed and added again', async () => {
   const folder = testFolder()
   const command = (body: object) =>
     host().client.post<{ project: { id: string } }>('/api/projects/command', body)
@@ -498,7 +498,7 @@ it('gives a project its notes back when it is removed and added again', async ()
   })
 })
 
-it("guards a project's notes against writers who saw an older state", async () => {
+it("rejects changes to a project's notes that are based on an older version", async () => {
   const folder = testFolder()
   const command = { kind: 'add-existing', path: folder.path }
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', command)
@@ -517,7 +517,7 @@ it("guards a project's notes against writers who saw an older state", async () =
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
 })
 
-it('lets one of several saves against the same text through', async () => {
+it('accepts only one of several concurrent saves of the same version', async () => {
   const folder = testFolder()
   folder.write({ a: 'base' })
   const file = { projectLocation: folder.location, path: 'a' }
@@ -529,7 +529,7 @@ it('lets one of several saves against the same text through', async () => {
   expect(texts.filter((_text, index) => saves[index]!.status === 'fulfilled')).toEqual([folder.read('a')])
 })
 
-it('attaches a file whose name has more bytes than a disk allows', async () => {
+it('shortens the name of an attachment that is too long for the disk', async () => {
   const query = new URLSearchParams({ threadId: 't', name: `${'語'.repeat(90)}.png` })
   const { path } = await host().client.post<{ path: string }>(`/api/files/attachment?${query}`, 'bytes')
   expect(basename(path)).toMatch(/^語+\.png$/)

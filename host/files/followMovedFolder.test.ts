@@ -7,7 +7,7 @@ import { clearFolder } from '../testing/clearFolder.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
-it('finds what was sent along after its folder was moved, also by a version that had not noted where it was', async () => {
+it("finds attachments after the data folder was moved, even if its old path wasn't stored", async () => {
   const places = mkdtempSync(join(tmpdir(), 'quorvane-moves-'))
   onTestFinished(() => clearFolder(places))
   const folderOf = (name: string) => join(places, name)

@@ -17,6 +17,6 @@ it.each([
   ['[', '[', true],
   [`${'{*,?,*}'.repeat(40)}!`, 'a'.repeat(100), false],
   [`${'**/'.repeat(40)}!`, 'a/'.repeat(100), false],
-])('tests %s on %s', (pattern, path, fits) => {
+])('tests the pattern %s on the path %s', (pattern, path, fits) => {
   expect(globPattern(['other', pattern])(path)).toBe(fits)
 })

@@ -44,7 +44,7 @@ it('saves a file that can be written, but not replaced, and keeps its text on a 
   expect(readFileSync(place, 'utf8')).toBe('PORT=2')
 })
 
-it('leaves what an agent writes while a save is on its way', async () => {
+it("keeps what an agent writes while the user's save is in progress", async () => {
   const folder = mkdtempSync(join(tmpdir(), 'held-'))
   const place = join(folder, 'a.ts')
   writeFileSync(place, 'old')

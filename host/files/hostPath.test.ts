@@ -21,21 +21,21 @@ it.each([
   expect(isSamePath(one, other, platform)).toBe(isSame)
 })
 
-it('understands a folder that is named from home', async () => {
+it('accepts a folder path that starts with ~', async () => {
   const { path } = testFolder()
   expect(await addProject(`~/${relative(homedir(), path)}`)).toMatchObject({
     project: { location: { path } },
   })
 })
 
-it('finds the project of a folder to which a link leads', async () => {
+it('finds the existing project when its folder is added through a link', async () => {
   const [folder, link] = [testFolder(), join(testFolder().path, 'link')]
   symlinkSync(folder.path, link)
   const { project } = (await addProject(folder.path)) as { project: object }
   expect(await addProject(link)).toMatchObject({ project, created: false })
 })
 
-it('says why a folder is refused', async () => {
+it("explains why a folder can't be added", async () => {
   const folder = testFolder()
   folder.write({ file: '' })
   await expect(addProject('work/app')).rejects.toThrow('not a full path')

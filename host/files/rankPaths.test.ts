@@ -28,7 +28,7 @@ it.each([
   ['read', 'usage/reads'],
   ['list orders', 'orders/shipped/List view.tsx'],
   ['list  VIEW', 'orders/shipped/List view.tsx'],
-])('finds a file as people type its name: %s', (query, path) => {
+])('finds a file by a query as people type it: %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => toCandidate(each, 'file')),
     query,
@@ -37,13 +37,13 @@ it.each([
   expect(found).toMatchObject([{ path, type: 'file' }])
 })
 
-it('does not scatter the letters of several words over a long path', () => {
+it("doesn't match several words whose letters are scattered over a long path", () => {
   const long = toCandidate('packages/theme/settings/declarations/themes.test.ts', 'file')
   expect(rankPaths([long], 'pkgthm', 1)).toEqual([long])
   expect(rankPaths([long], 'get data set', 1)).toEqual([])
 })
 
-it('leaves out scattered letters once something has the text as it was typed', () => {
+it('leaves out matches with scattered letters if another path contains the exact query', () => {
   const [terminal, theme] = ['src/terminal.ts', 'src/theme/form.ts'].map((path) => toCandidate(path, 'file'))
   expect(rankPaths([theme!, terminal!], 'term', 9)).toEqual([terminal])
   expect(rankPaths([theme!], 'term', 9)).toEqual([theme])

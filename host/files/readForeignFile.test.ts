@@ -7,7 +7,7 @@ import { findCheckout } from '../git/repository.ts'
 import { readForeignFile, readForeignText, readForeignTextSync } from './readForeignFile.ts'
 
 it.skipIf(process.platform === 'win32')(
-  'reads files, and neither pipes, devices nor what fills the memory',
+  'reads regular files, but no pipes, devices or huge files',
   async () => {
     const folder = testFolder()
     const path = (name: string) => join(folder.path, name)
@@ -31,7 +31,7 @@ it.skipIf(process.platform === 'win32')(
 )
 
 it.skipIf(process.platform === 'win32')(
-  "trusts no repository whose place can't be read, but which git may follow",
+  "doesn't trust a repository whose commondir file can't be read",
   async () => {
     const folder = testFolder()
     folder.write({ '.git/HEAD': 'ref: refs/heads/main\n', '.git/objects/a': '', '.git/refs/a': '' })

@@ -6,7 +6,7 @@ import { checkFolder, checkFolders, requireReachableFolder } from './silentFolde
 const stat = vi.hoisted(() => vi.fn<(path?: string) => Promise<void>>())
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 
-it('asks a silent folder once, however many want to know, and goes on when its disk is back', async () => {
+it('checks an unresponsive folder only once, until its disk is back', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   let comeBack = () => undefined as void
@@ -25,7 +25,7 @@ it('asks a silent folder once, however many want to know, and goes on when its d
   expect(await requireReachableFolder('/net/cakes')).toBe('missing')
 })
 
-it('asks a silent disk once for all the folders that lie side by side there', async () => {
+it('checks only one of several neighbouring folders on an unresponsive disk', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   stat.mockReset().mockImplementation(async (path = '') => {
