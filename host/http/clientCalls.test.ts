@@ -91,7 +91,7 @@ function clientPaths(): string[] {
   return [...new Set(paths)].sort()
 }
 
-it('answers at every path that the client asks', async () => {
+it('has a route for every path that the client requests', async () => {
   const paths = clientPaths()
   expect(paths.length).toBeGreaterThan(80)
   const unanswered: string[] = []
@@ -104,10 +104,10 @@ it('answers at every path that the client asks', async () => {
   expect(unanswered).toEqual(PATHS_NOT_OFFERED)
 })
 
-describe('a device that may only watch', () => {
+describe('a view-only device', () => {
   const decided = (kind: keyof typeof FOR_WATCHING) => FOR_WATCHING[kind].split(/\s+/).filter(Boolean)
 
-  it.each(['GET', 'POST', 'DELETE'] as const)('may %s only where that was decided', async (method) => {
+  it.each(['GET', 'POST', 'DELETE'] as const)('may %s only the listed paths', async (method) => {
     const { accessToken } = await host.pair(SCOPE_PRESETS.viewer)
     const request = { method, headers: { authorization: `Bearer ${accessToken}` } }
     const admitted: string[] = []
@@ -119,7 +119,7 @@ describe('a device that may only watch', () => {
     expect(admitted).toEqual(decided(method))
   })
 
-  it('may call only the procedures for which that was decided', async () => {
+  it('may call only the listed procedures', async () => {
     const watcher = await host.pair(SCOPE_PRESETS.viewer)
     const admitted: string[] = []
     for (const procedure of Object.keys(RemoteOwnerRouteTable)) {

@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { openStore } from '../store/openStore.ts'
 import { createCommandReceipts } from './commandReceipts.ts'
 
-it('forgets old receipts while the host runs', async () => {
+it('forgets the receipt of a command after a month, without a restart', async () => {
   vi.useFakeTimers({ toFake: ['Date'] })
   onTestFinished(() => void vi.useRealTimers())
   const receipts = createCommandReceipts(openStore(':memory:'))

@@ -28,7 +28,7 @@ function raw(options: { method?: string; path: string; headers?: Record<string, 
 
 const token = () => new URLSearchParams(new URL(host.pairingLink()).hash.slice(1)).get('token') ?? ''
 
-describe('who may ask', () => {
+describe('access', () => {
   it.each([
     ['a name that points here', { host: 'evil.example' }, 403],
     ['an address of the network, while other devices are kept out', { host: '192.168.1.9' }, 403],
@@ -37,27 +37,27 @@ describe('who may ask', () => {
     ['another local page', { origin: 'http://127.0.0.1:1' }, 401],
     ['its own page', {}, 200],
     ['its own page, with the cookies of other local apps', { cookie: 'a'.repeat(100_000) }, 200],
-  ])('tells %s who it is only if it may know', async (_name, headers, status) => {
+  ])('describes the host to %s only if that is allowed', async (_name, headers, status) => {
     expect((await raw({ path: '/.well-known/quorvane/environment', headers })).status).toBe(status)
   })
 
-  it.each(['//', '/\\\\', 'http://[', '*'])('outlives a request for %s', async (path) => {
+  it.each(['//', '/\\\\', 'http://[', '*'])('keeps running after a request for %s', async (path) => {
     await raw({ path }) // The status depends on whether the client has been built.
     expect((await raw({ path: '/api/nothing' })).status).toBe(404)
   })
 
-  it('answers its own page through a tunnel', async () => {
+  it('accepts requests of its own page through a tunnel', async () => {
     const headers = { host: 'localhost:9999', origin: 'http://localhost:9999' }
     expect((await raw({ method: 'POST', path: '/oauth/token', headers })).status).toBe(400)
   })
 
-  it('pairs once with one link', async () => {
+  it('accepts a pairing link only once', async () => {
     const credential = token()
     await createTestClient(host.address, credential)
     await expect(createTestClient(host.address, credential)).rejects.toMatchObject({ status: 401 })
   })
 
-  it('asks for a token, and for the permission of the route', async () => {
+  it('requires a token, and the permission for the route', async () => {
     expect((await raw({ path: '/api/snapshot' })).status).toBe(401)
     const viewer = await createTestClient(host.address, token(), ['session:read'])
     await expect(
@@ -68,7 +68,7 @@ describe('who may ask', () => {
     await expect(viewer.call('gitStage', {})).rejects.toMatchObject({ status: 403, code: 'scope_missing' })
   })
 
-  it('renews a token as often as asked, also after a restart', async () => {
+  it('renews access tokens repeatedly, also after a restart', async () => {
     const grant = await host.client.post<{ refreshToken: string }>('/oauth/token', {
       grantType: 'pairing-token',
       credential: token(),
@@ -89,7 +89,7 @@ describe('who may ask', () => {
   })
 })
 
-it('lets no stranger hold a connection with a request that never ends', async () => {
+it('closes connections on which unknown clients never finish their requests', async () => {
   const { hostname, port } = new URL(host.address)
   const start = Date.now()
   const ends = [
@@ -108,7 +108,7 @@ it('lets no stranger hold a connection with a request that never ends', async ()
   expect(Date.now() - start).toBeLessThan(30_000)
 }, 60_000)
 
-describe('what is answered where', () => {
+describe('responses', () => {
   it.each(['/api/nothing', '/oauth/nothing', '/.well-known/nothing', '/forward/1'])(
     'answers %s with JSON, never with the page',
     async (path) => {

@@ -22,7 +22,7 @@ it.each([
   ['value', async () => ({ result: 1 }), { result: 1 }],
   ['failure', () => Promise.reject(new Error('Refused.')), new Error('Refused.')],
 ])(
-  'tells the %s of long work once it is asked for, to its own session alone',
+  'returns the %s of a long operation on request, but only to the session that started it',
   async (_name, end, outcome) => {
     const publish = vi.fn()
     const { answer, route } = createLaterAnswers({ publish })
@@ -43,7 +43,7 @@ it.each([
   },
 )
 
-it('does what has a name once, and is sure that a request never came only while it was there to get it', async () => {
+it('runs an operation once per id, and reports a request as lost only if it could have received it', async () => {
   const { answer, route } = createLaterAnswers({ publish: vi.fn() })
   const ask = asker(route)
   const name = crypto.randomUUID()

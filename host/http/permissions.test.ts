@@ -16,7 +16,7 @@ async function addProject(path: string): Promise<string> {
 }
 
 describe('a viewer', () => {
-  it('reads a project and its part of a worktree, not the repository around it', async () => {
+  it('can read a project and its folder in worktrees, but not the rest of the repository', async () => {
     const repository = testRepository({ 'app/a': 'open', 'private/a': 'secret' })
     const worktree = join(testFolder().path, 'work')
     repository.git('worktree', 'add', '--quiet', worktree)
@@ -29,7 +29,7 @@ describe('a viewer', () => {
     await expect(read(worktree, 'private')).rejects.toMatchObject(refused)
   })
 
-  it("cannot read git's settings, which hold passwords", async () => {
+  it("can't read Git's settings, which may contain passwords", async () => {
     const folder = testRepository({ a: '1' })
     symlinkSync('.git', join(folder.path, 'link'))
     await addProject(folder.path)
@@ -54,7 +54,7 @@ describe('a viewer', () => {
     }
   })
 
-  it('opens what was sent along with messages, and no other file of the machine', async () => {
+  it('can open attachments of messages, but no other files outside projects', async () => {
     const viewer = await pairViewer()
     const projectLocation = testFolder().location
     const open = (path: string) =>
@@ -70,13 +70,13 @@ describe('a viewer', () => {
       await expect(open(place)).rejects.toMatchObject(refused)
   })
 
-  it('sends no endless lists: checking a million wrong values holds everybody up for seconds', async () => {
+  it("can't send huge lists, because validating them would block the host", async () => {
     const viewer = await pairViewer()
     const payload = { projectLocation: testFolder().location, untrackedPaths: Array(1_000_000).fill('') }
     await expect(viewer.call('getGitDiffBatch', payload)).rejects.toMatchObject({ status: 413 })
   })
 
-  it('sees no script of a project, which may contain keys, and nothing of an MCP server', async () => {
+  it("can't see a project's scripts and MCP servers, which may contain keys", async () => {
     const projectId = await addProject(testFolder().path)
     const mcpServers = [
       { id: 's', name: 's', transport: { type: 'stdio', command: 'x', env: { KEY: 'hush' } } },
@@ -97,9 +97,12 @@ describe('a viewer', () => {
     }
   })
 
-  it.each(['ghListAccounts', 'ghListRepos'])("doesn't learn with %s what else the user has", async (name) => {
-    await expect((await pairViewer()).call(name)).rejects.toMatchObject(refused)
-  })
+  it.each(['ghListAccounts', 'ghListRepos'])(
+    "can't list the user's accounts or repositories with %s",
+    async (name) => {
+      await expect((await pairViewer()).call(name)).rejects.toMatchObject(refused)
+    },
+  )
 
   it.each(['readTerminalScrollback', 'readTerminalSnapshot'])(
     'needs the terminal permission for %s',
@@ -109,7 +112,7 @@ describe('a viewer', () => {
   )
 })
 
-it('shows a viewer no keys of the host that lie in a project, such as the home folder', async () => {
+it("hides the host's secrets from viewers if its data folder is inside a project", async () => {
   const home = testFolder().path
   const own = await startTestHost({ dataDir: join(home, 'data') })
   await own.client.post('/api/projects/command', { kind: 'add-existing', path: home })
@@ -123,7 +126,7 @@ it('shows a viewer no keys of the host that lie in a project, such as the home f
   await expect(read(join(home, 'data'), 'secrets.json')).rejects.toMatchObject(refused)
 })
 
-it('lets only those change the MCP servers of a project who may see them', async () => {
+it("lets only clients that may see a project's MCP servers change them", async () => {
   const scope = { kind: 'project', projectId: await addProject(testFolder().path) }
   const server = {
     id: 'tool',
@@ -140,7 +143,7 @@ it('lets only those change the MCP servers of a project who may see them', async
     await expect(operator.post(path, command)).rejects.toMatchObject(refused)
 })
 
-it('lets no agent describe changes in a folder that is no project', async () => {
+it("refuses to generate a commit message in a folder that isn't a project", async () => {
   const operator = await host().pair(['session:read', 'session:operate'])
   const payload = { projectLocation: testRepository().location, agentKind: 'none', selection: { model: 'm' } }
   await expect(operator.call('generateCommitMessage', payload)).rejects.toMatchObject(refused)
@@ -149,7 +152,7 @@ it('lets no agent describe changes in a folder that is no project', async () => 
 describe('a known command id', () => {
   const once = { commandId: 'known' }
 
-  it('replays no read, and keeps no other procedure from acting', async () => {
+  it("is ignored for reads, and doesn't block other procedures", async () => {
     const folder = testRepository({ a: 'secret' })
     const projectLocation = folder.location
     const read = {
@@ -170,7 +173,7 @@ describe('a known command id', () => {
     expect(folder.git('status', '--porcelain')).toBe('M  a\n')
   })
 
-  it('replays no command to one who may not give it', async () => {
+  it("doesn't return the stored answer to a client without permission for the command", async () => {
     const path = join(testFolder().path, 'new')
     mkdirSync(path)
     const command = { kind: 'add-existing', path }
@@ -179,7 +182,7 @@ describe('a known command id', () => {
     await expect(operator.post('/api/projects/command', command, once)).rejects.toMatchObject(refused)
   })
 
-  it('hands out no tokens', async () => {
+  it("doesn't return a token again", async () => {
     const pair = (credential: string | null) =>
       host().client.post('/oauth/token', { grantType: 'pairing-token', credential }, once)
     await pair(new URLSearchParams(new URL(host().pairingLink()).hash.slice(1)).get('token'))
@@ -187,8 +190,8 @@ describe('a known command id', () => {
   })
 })
 
-describe('a body', () => {
-  it('is small without a token', async () => {
+describe('a request body', () => {
+  it('is limited to a small size without a token', async () => {
     const body = { grantType: 'refresh_token', refreshToken: 'x'.repeat(100_000) }
     await expect(host().client.post('/oauth/token', body)).rejects.toMatchObject({ status: 413 })
   })
@@ -202,7 +205,7 @@ describe('a body', () => {
     await expect(client.call(procedure, payload)).rejects.toMatchObject({ status: 413 })
   })
 
-  it('counts with all others that the same client sends', async () => {
+  it('counts towards a limit for all requests of the same client', async () => {
     const viewer = await pairViewer()
     const unfinished = Array.from({ length: 12 }, () => {
       const sent = request(`${host().address}/api/git/call`, {
@@ -218,7 +221,7 @@ describe('a body', () => {
     await expect(host().client.get('/api/snapshot')).resolves.toBeDefined()
   })
 
-  it('is refused when it is nested without end', async () => {
+  it('is refused if it is nested too deeply', async () => {
     const doc = `${'['.repeat(20_000)}${']'.repeat(20_000)}`
     const answer = await fetch(
       `${host().address}/api/projects/${await addProject(testFolder().path)}/notes`,

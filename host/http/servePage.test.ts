@@ -23,7 +23,7 @@ afterAll(() => {
   rmSync(root, { recursive: true })
 })
 
-it("allows the page's own scripts only, those of the newest build", async () => {
+it("allows only the page's own scripts, and updates their hashes after a new build", async () => {
   for (const script of ['first()', 'theSecond()']) {
     writeFileSync(
       join(folder, 'index.html'),
@@ -41,7 +41,7 @@ it.each([
   ['gzip, br', 'br'],
   ['gzip, br;q=0', 'gzip'],
   ['identity', null],
-])('answers a browser that takes %s with %s', async (accepted, encoding) => {
+])('compresses a script for a browser that accepts "%s" as %s', async (accepted, encoding) => {
   const code = 'console.log(1)\n'.repeat(1000)
   writeFileSync(join(folder, 'assets', 'a.js'), code)
   const answer = await get('/assets/a.js', { 'accept-encoding': accepted })
@@ -50,7 +50,7 @@ it.each([
   expect((await get('/assets/a.js', { 'if-none-match': answer.headers.get('etag') })).status).toBe(304)
 })
 
-it('serves images as they are, and nothing from outside its folder', async () => {
+it('serves images, but no files outside its folder', async () => {
   writeFileSync(join(folder, 'assets', 'a.png'), 'image')
   writeFileSync(join(root, 'secret.json'), '{}')
   expect(await (await get('/assets/a.png')).text()).toBe('image')
