@@ -11,11 +11,11 @@ it.each([
   ['a:b\n?.csv ', 'a_b__.csv'],
   ['..', 'download'],
   [`${'語'.repeat(300)}.pdf`, `${'語'.repeat(65)}.pdf`],
-])('keeps %j in its folder as %s', (suggested, name) => {
+])('saves a download named %j as %s', (suggested, name) => {
   expect(safeFileName(suggested)).toBe(name)
 })
 
-it('keeps all of several files of one name that end at the same moment', async () => {
+it('keeps all downloads with the same name that finish at the same moment', async () => {
   const [from, folder] = ['from', 'to'].map((name) => mkdtempSync(join(tmpdir(), `quorvane-${name}-`)))
   onTestFinished(() => [from, folder].forEach((each) => rmSync(each!, { recursive: true })))
   const names = ['1', '2', '3']
@@ -26,7 +26,7 @@ it('keeps all of several files of one name that end at the same moment', async (
   expect(readdirSync(from!)).toEqual([])
 })
 
-it('lays aside what a page hands out unasked, until the user takes it', async () => {
+it('holds back downloads that a page starts by itself, until the user accepts them', async () => {
   const [unfinishedDir, folder] = ['from', 'to'].map((name) =>
     mkdtempSync(join(tmpdir(), `quorvane-${name}-`)),
   )

@@ -81,7 +81,7 @@ async function startSite(): Promise<string> {
 const stateOf = async (host: TestHost) => (await host.callAsWindow('browserGetState', {})) as BrowserState
 const titles = async (host: TestHost) => (await stateOf(host)).tabs.map(({ title }) => title)
 
-it('shows the same tab to a mirror, which clicks and types in it, and a window that the page opens', async () => {
+it('lets a client mirror a tab, click and type in it, and follow it to a new window', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
@@ -104,7 +104,7 @@ it('shows the same tab to a mirror, which clicks and types in it, and a window t
   expect((await stateOf(host)).activeTabId).not.toBe(shop!.tabId)
 })
 
-it('loads a page of this machine anew in its tab when its link is followed again', async () => {
+it('reloads a local page in its existing tab when its link is opened again', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const open = (url: string) => host.callAsWindow('browserCreateTab', { url, activate: true, reveal: true })
   await open(`${site}/cart`)
@@ -122,7 +122,7 @@ it('loads a page of this machine anew in its tab when its link is followed again
   expect(now.activeTabId).not.toBe(activeTabId)
 })
 
-it('has whoever mirrors a page sign in to its site, and copy from it', async () => {
+it('lets a client that mirrors a page sign in to the site and copy text', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const input = (given: object) => socket.send({ type: 'browser-input', input: given })
@@ -144,7 +144,7 @@ it('has whoever mirrors a page sign in to its site, and copy from it', async () 
   expect(copied).toMatchObject({ text: 'Only for staff' })
 })
 
-it('lets a page ask before its tab closes, also one in the background', async () => {
+it('lets a page ask before its tab closes, even if the tab is in the background', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const input = (given: object) => socket.send({ type: 'browser-input', input: given })
@@ -183,7 +183,7 @@ it('lets a page ask before its tab closes, also one in the background', async ()
   await expect.poll(() => titles(host)).toEqual([])
 })
 
-it('lays a page out for the phone that shows it, and takes taps where they are in its sharp picture', async () => {
+it('fits a page to the size of the phone that mirrors it, and handles its taps correctly', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
@@ -197,7 +197,7 @@ it('lays a page out for the phone that shows it, and takes taps where they are i
   await expect.poll(() => titles(host)).toEqual(['Ada'])
 })
 
-it('shows a page in the colours of the window around it', async () => {
+it("shows a page in the light or dark appearance of the client's window", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/colours` })
@@ -207,7 +207,7 @@ it('shows a page in the colours of the window around it', async () => {
   }
 })
 
-it("keeps the field in sight for which a phone's keyboard takes half of the page", async () => {
+it("scrolls the focused field into view when a phone's keyboard covers half of the page", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/form` })
@@ -233,7 +233,7 @@ it("keeps the field in sight for which a phone's keyboard takes half of the page
   await expect.poll(() => titles(host)).toEqual(['In sight'])
 })
 
-it('shows the list of a choice in the page, where a finger can choose from it', async () => {
+it('shows the options of a select field in the mirrored page, so that a tap can choose one', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/choice` })
@@ -250,7 +250,7 @@ it('shows the list of a choice in the page, where a finger can choose from it', 
     .toEqual(['Oat'])
 })
 
-it("brings a page's icon along, so that no window asks a stranger for it", async () => {
+it("sends a page's icon to clients, so that they don't request it from the site", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const icons = async () => (await stateOf(host)).tabs.map(({ faviconUrl }) => faviconUrl)
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })) as {
@@ -265,7 +265,7 @@ it("brings a page's icon along, so that no window asks a stranger for it", async
   await expect.poll(() => titles(host)).toEqual(['Open shop'])
 })
 
-it('goes elsewhere while a server keeps silent', async () => {
+it("can open another page while a server doesn't respond", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
     tabId: string
@@ -276,19 +276,19 @@ it('goes elsewhere while a server keeps silent', async () => {
   await expect.poll(() => titles(host)).toEqual(['Cart'])
 })
 
-it('consents to nothing in the name of a user who can not be asked', async () => {
+it("declines a page's confirm dialog if no user can answer it", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/order` })
   await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
-it('has no pickers that nobody would see, so that pages save with a download', async () => {
+it('hides the file picker API, which no client could show, so that pages save with a download', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/drawing` })
   await expect.poll(() => titles(host)).toEqual(['Downloads'])
 })
 
-it.each(['busy', 'nagging'])('leaves a page whose script never ends: %s', async (name) => {
+it.each(['busy', 'nagging'])('can open another page while an endless script is running: %s', async (name) => {
   const [host, site] = [await startTestHost(), await startSite()]
   const url = `${site}/${name}`
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
@@ -300,7 +300,7 @@ it.each(['busy', 'nagging'])('leaves a page whose script never ends: %s', async 
   await socket.next(({ type }) => type === 'browser-frame')
 })
 
-it('keeps the files of this machine from whoever mirrors its browser, and all of it from viewers', async () => {
+it('hides local files from clients that mirror the browser, and the whole browser from viewers', async () => {
   const host = await startTestHost()
   const command = (body: object) => host.client.post('/api/browser/command', body)
   await expect(command({ kind: 'create-tab', url: 'file:///etc/passwd' })).rejects.toMatchObject({
@@ -319,7 +319,7 @@ it('keeps the files of this machine from whoever mirrors its browser, and all of
   })
 })
 
-it('picks an element far down a page, and stays at the address of that page when the next shows nothing', async () => {
+it("picks an element far down a page, and keeps the page's address if the next one is empty", async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
@@ -380,7 +380,7 @@ it('finds text across elements, and steps through the matches', async () => {
   ])
 })
 
-it('scrolls to what it found in a long log', async () => {
+it('scrolls to a match in a long log', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const tab = await host.callAsWindow('browserCreateTab', { url: `${site}/log` })
   await expect.poll(() => titles(host)).toEqual(['Log'])
@@ -390,7 +390,7 @@ it('scrolls to what it found in a long log', async () => {
   await expect.poll(() => titles(host)).toEqual(['At the end'])
 })
 
-it('opens a page while the browser of the last one is still ending', async () => {
+it('opens a page while the browser is still shutting down after its last tab was closed', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const open = async (url: string) =>
     (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
@@ -407,7 +407,7 @@ it('opens a page while the browser of the last one is still ending', async () =>
   await expect(host.callAsWindow('browserCapturePreview', { tabId })).resolves.toHaveProperty('dataUrl')
 })
 
-it('shows and follows a page that is looked at, or left, just as it arrives', async () => {
+it('can mirror, reload and leave a page that is just loading', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }

@@ -51,7 +51,7 @@ async function openPage(
   return { page, shown, mouse }
 }
 
-it('selects a text, and drags a thing to another, as a hand does', async () => {
+it('selects text and drags elements with the mouse', async () => {
   const { page, shown, mouse } = await openPage()
   await page.navigate(`data:text/html,${encodeURIComponent(PAGE)}`)
   await expect.poll(() => shown.title).toBe('Bakery')
@@ -81,7 +81,7 @@ it('selects a text, and drags a thing to another, as a hand does', async () => {
     .toBe('paid')
 })
 
-it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
+it('moves the caret and undoes changes with the shortcuts of a Mac', async () => {
   const { page } = await openPage()
   await page.navigate('data:text/html,<textarea autofocus></textarea>')
   const field = () =>
@@ -100,7 +100,7 @@ it("takes the caret to an end, and undoes, with a Mac's keys", async () => {
   await expect.poll(press('я', 'KeyZ')).toEqual(['', 0])
 })
 
-it('types into a mirrored page as a keyboard does', async () => {
+it('sends key events when text is typed into a mirrored page', async () => {
   const { page } = await openPage()
   const date =
     '<input type=date autofocus><textarea onkeydown="document.title += event.code + \'.\'"></textarea>'
@@ -137,7 +137,7 @@ const CLIPBOARD_PAGE = `<title>Recipe</title><body style="margin: 0">
     addEventListener('paste', ({ clipboardData: { files } }) => (document.title = files[0].type + ' ' + files[0].size))
   </script>`
 
-it("shares the user's clipboard with the page: what is copied there, and pasted pictures", async () => {
+it("copies text from the page to the user's clipboard, and pastes images into the page", async () => {
   const copied: string[] = []
   const { page, shown, mouse } = await openPage({ copied: (text) => copied.push(text) })
   const site = createServer((_request, response) =>
@@ -166,7 +166,7 @@ it("shares the user's clipboard with the page: what is copied there, and pasted 
     .toBe('image/png 7')
 })
 
-it('asks for the name and password that a site wants, until they are right', async () => {
+it("asks for a site's user name and password until they are correct", async () => {
   const asked: PageQuestion[] = []
   const { page, shown } = await openPage({
     question(question) {
@@ -188,7 +188,7 @@ it('asks for the name and password that a site wants, until they are right', asy
   expect(asked).toEqual(Array(2).fill({ kind: 'sign-in', message: `${address}\nStaging` }))
 })
 
-it("goes to a line's start with Control+A on a Mac, where that selects nothing", async () => {
+it('moves the caret to the start of the line with Control+A on a Mac, instead of selecting all', async () => {
   const { page, shown } = await openPage()
   const field = '<title>-</title><textarea autofocus oninput="document.title = value">bread</textarea>'
   await page.navigate(`data:text/html,${encodeURIComponent(field)}`)

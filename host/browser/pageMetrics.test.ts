@@ -8,13 +8,13 @@ it.each([
   ['a dense screen', { width: 800, height: 600, pixelRatio: 2 }, {}, 2],
   ['a large window on a dense screen', { width: 2000, height: 1000, pixelRatio: 2 }, {}, 1],
   ['a phone elsewhere', phone, { isMirrored: true }, 2],
-])('draws a page for %s as sharp as is quick enough', (_name, size, look, density) => {
+])('draws a page for %s only as sharp as is fast enough', (_name, size, look, density) => {
   const { drawn, ...metrics } = pageMetrics(size, look)
   expect(Math.round(metrics.density)).toBe(density)
   expect(drawn.width).toBe(Math.round(size.width * metrics.density))
 })
 
-it('gives a page less room when it is zoomed in, and draws it no smaller', () => {
+it('lays out a zoomed page in less space, but draws it at full size', () => {
   const { told, drawn } = pageMetrics({ width: 800, height: 600, pixelRatio: 2 }, { zoom: 2 })
   expect(told).toMatchObject({ width: 400, height: 300, deviceScaleFactor: 4, scale: 4 })
   expect(drawn).toEqual({ width: 1600, height: 1200 })

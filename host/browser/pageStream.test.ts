@@ -20,7 +20,7 @@ function startPage() {
   return { page, change }
 }
 
-it('goes on with a page that changed faster than its viewer could take it', async () => {
+it('keeps sending the newest picture after a page changed too fast for its viewer', async () => {
   const { page, change } = startPage()
   const shown: string[] = []
   let isBusy = true

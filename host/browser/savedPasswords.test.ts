@@ -48,7 +48,7 @@ it.each([
     }),
     ['ada two', 'grace new'],
   ],
-])('overwrites no password unasked by %s', async (_name, editOf, replaced) => {
+])('requires a confirmation to overwrite a password by %s', async (_name, editOf, replaced) => {
   const { passwords, idOf, all } = await savedPasswords()
   const edit = editOf(idOf)
   await expect(passwords.save(edit)).rejects.toMatchObject({ code: 'password_saved' })
@@ -57,7 +57,7 @@ it.each([
   expect(all()).toEqual(replaced)
 })
 
-it('takes the same password again without a question', async () => {
+it('saves the same password again without a confirmation', async () => {
   const { passwords, all } = await savedPasswords()
   await passwords.save({ origin: site, username: 'grace', password: 'one' })
   expect(all()).toEqual(['ada two', 'grace one'])

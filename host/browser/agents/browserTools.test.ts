@@ -79,7 +79,7 @@ it('has every tool that clients list', () => {
   expect(Object.keys(BROWSER_TOOLS)).toEqual(BUILT_IN_MCP_TOOLS.browser)
 })
 
-it('fills in a form, answers what the page asks, and sees what went wrong', async () => {
+it('lets an agent fill in forms, answer dialogs and read errors, but not read passwords', async () => {
   const steps: [ScriptStep, RegExp][] = [
     [open('/shop'), /\nShop\n/],
     [step('snapshot'), /textbox "Secret" filled \[e\d+\](?!.*hunter2).*button "Framed"/s],
@@ -121,7 +121,7 @@ it('fills in a form, answers what the page asks, and sees what went wrong', asyn
     expect(answers[index], JSON.stringify(asked)).toMatch(expected)
 })
 
-it('keeps to the tabs of its thread, and to cookies of its own, until the user hands a tab over', async () => {
+it("limits an agent to its thread's tabs and its own cookies, until the user hands over a tab", async () => {
   await host.callAsWindow('browserCreateTab', { url: `${address}/account` })
   await expect.poll(async () => (await state()).tabs.map(({ title }) => title)).toContain('Hello Ada')
   const users = (await state()).activeTabId!
@@ -167,7 +167,7 @@ it('keeps to the tabs of its thread, and to cookies of its own, until the user h
 it.each([
   ['on the phone that the user emulates', 'browserSetDeviceEmulation', { emulation: PHONE }],
   ['on a page that the user has zoomed', 'browserSetZoomFactor', { zoomFactor: 1.5 }],
-] as const)('clicks where it means to %s', async (_name, procedure, look) => {
+] as const)('clicks the right element %s', async (_name, procedure, look) => {
   const thread = await drive([open('/shop')])
   const tab = (await state()).tabs.at(-1)!
   await host.callAsWindow(procedure, { tabId: tab.tabId, ...look } as never)
@@ -176,7 +176,7 @@ it.each([
   expect(await thread.newest()).toMatch(/waits for a file/)
 })
 
-it('is only there when the thread has it switched on', async () => {
+it('offers the browser only to threads in which it is switched on', async () => {
   const { answers } = await drive([step('list_tabs')], {})
   expect(answers[0]).toContain('I was given no MCP server "browser"')
 })
