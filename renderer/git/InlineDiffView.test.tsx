@@ -4,7 +4,7 @@ import { ItemMarkdownContext } from '../timeline/ItemMarkdownContext.ts'
 import { fileTextDiff } from '../contracts/helpers/unifiedDiff.ts'
 import { InlineDiffView } from './InlineDiffView.tsx'
 
-it('names the files of a patch as the project does', async () => {
+it('shows the files of a patch with paths relative to the project', async () => {
   const paths = ['/home/ada/shop/src/a.ts', '/tmp/b.ts', 'docs/c.md']
   const diffText = paths.map((path) => fileTextDiff(path, 'old', 'new')).join('\n')
   const projectLocation = { kind: 'posix', path: '/home/ada/shop' } as const

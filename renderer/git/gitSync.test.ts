@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => (globalThis.quorvane = undefined))
 
-it('tells of a rejected push until the sync, and of the conflicts that it brings until they are committed', async () => {
+it('closes the error of a rejected push after a sync, and the one about conflicts after a commit', async () => {
   const fail = (message: string) => async () => Promise.reject(new Error(message))
   const host = {
     gitPush: fail('Rejected'),
@@ -44,7 +44,7 @@ it('tells of a rejected push until the sync, and of the conflicts that it brings
   expect(shown.size).toBe(0)
 })
 
-it('takes back what was in the way of a merge when it is tried again', async () => {
+it('closes the error of a refused merge when the merge is tried again', async () => {
   const projectLocation = { kind: 'posix', path: '/code/tides' } as const
   let isInTheWay = true
   const host = {

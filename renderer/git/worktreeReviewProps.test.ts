@@ -9,7 +9,7 @@ import { worktreeReviewProps } from './worktreeReviewProps.ts'
 afterEach(stopFakeHosts)
 
 it.each([false, true])(
-  'closes the review of a worktree whose agent works only with leave: %s',
+  'asks before archiving the threads of a worktree whose agent is working (allowed: %s)',
   async (isAllowed) => {
     startFakeHost({ closeThread: () => undefined })
     showChat({ status: 'working', worktreePath: '/worktrees/a' })
@@ -25,7 +25,7 @@ it.each([false, true])(
   },
 )
 
-it('gives back the threads that it has archived, and no others', async () => {
+it('can restore the threads that it has archived, but no others', async () => {
   startFakeHost({ closeThread: () => undefined })
   showChat({ status: 'idle', worktreePath: '/worktrees/a' })
   const archivedBefore = testThread('t2', { worktreePath: '/worktrees/a', archived: true })

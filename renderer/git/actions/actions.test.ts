@@ -86,7 +86,7 @@ it.each([
   ['gitPullFromSource', () => pullSourceBranch(review, 'main'), 'Mend it', 1],
   ['gitAbortMerge', () => abortMerge(review), 'Mend it', 1],
 ])(
-  'a refused %s is told, frees the panel and reads again',
+  'shows an error if %s fails, unlocks the panel and reloads the status',
   async (refused, act, commitMessage, filesLeft) => {
     hostRefuses(refused)
     await act()
@@ -104,7 +104,7 @@ it.each([
   ['was pushed without following its remote', { tracking: '', isPushedElsewhere: true }, {}],
   ['the project has left', { branch: 'next' }, { description: 'main is not pushed yet.' }],
   ['the project has left, and a hook has pushed', { branch: 'next' }, {}, 'b'],
-])('tells of a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
+])('reports a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
   const success = vi.spyOn(toast, 'success')
   const main = testStatus({ branch: 'main', ...status })
   const branches = [
@@ -119,7 +119,7 @@ it.each([
   expect([text, { ...(description && { description }) }]).toEqual(['Merged fix into main.', told])
 })
 
-it('names conflicts that lie outside the project, which its review does not show', async () => {
+it("lists conflicts outside the project, which its review doesn't show", async () => {
   let conflictFiles = ['a.ts']
   hostAnswers((name) =>
     name === 'gitPullFromSource' ? { merged: false, conflicting: true, error: 'No.', conflictFiles } : {},
@@ -131,7 +131,7 @@ it('names conflicts that lie outside the project, which its review does not show
   expect(danger).toHaveBeenCalledWith('No.', { description: 'Conflicts:\n../lib/a.ts' })
 })
 
-it('keeps one lock from the commit to the end of the push', async () => {
+it('blocks other Git actions from the commit until the push has finished', async () => {
   hostAnswers(() => Promise.all([runSyncAction(review, 'pull'), mergeIntoSource(review, 'main')]))
   await Promise.all([shipAll(), shipAll()])
   expect(changed()).toEqual(['gitCommit', 'gitPush'])
@@ -164,7 +164,7 @@ it('commits nothing without a message when no agent can write one', async () => 
   expect(close).toHaveBeenCalledWith(danger.mock.results[0]!.value)
 })
 
-it('shows the changes of a thread with a local model to no company, in the own folder of the project either', () => {
+it('offers only local models to describe changes in a folder where a thread uses a local model', () => {
   const local = { ...writer, kind: 'local', hasLocalModel: true }
   useAgentDiscoveryStore.setState({ agentStatuses: [writer, local] })
   const threads = [
@@ -184,7 +184,7 @@ it.each([
   ['as before with a host of an earlier version', '', [WRITE, 'gitCommit'], {}],
   ['when no message comes', WRITE, [WRITE], {}],
   ['when the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
-])('changes nothing until it commits, %s', async (_name, refused, calls, contents) => {
+])('stages nothing while an agent writes the commit message: %s', async (_name, refused, calls, contents) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) =>
@@ -211,7 +211,7 @@ it.each([
     })
 })
 
-it("gives back the user's own message when an agent has written over it", async () => {
+it("can restore the user's message after an agent has replaced it", async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
   const info = vi.spyOn(toast, 'info')
@@ -222,7 +222,7 @@ it("gives back the user's own message when an agent has written over it", async 
   expect(panel().commitMessage).toBe('Mend it')
 })
 
-it('no longer offers a former message once the new one is committed', async () => {
+it('stops offering the previous message once the new one is committed', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
   const close = vi.spyOn(toast, 'close')
@@ -237,7 +237,7 @@ it('no longer offers a former message once the new one is committed', async () =
 it.each([
   ['pushed', '', 'Pushed “SHOP-7 Bake”', 'Open commit'],
   ['only committed, as the push was refused', 'gitPush', 'Committed “SHOP-7 Bake”', 'Copy commit ID'],
-])('names a commit whose message an agent wrote, once it is %s', async (_, refused, told, way) => {
+])('shows the commit message that an agent wrote once the commit is %s', async (_, refused, told, way) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   const remoteInfo = { url: 'https://github.com/o/r', platform: 'github', owner: 'o', repo: 'r' }
   const status = testStatus({ remoteInfo, unstaged: [testChange('a.ts')] })
@@ -256,7 +256,7 @@ it.each([
   if (!refused) expect(callHost).toHaveBeenLastCalledWith('openExternal', 'https://github.com/o/r/commit/abc')
 })
 
-it('stops an agent that takes too long over a message, and commits nothing', async () => {
+it('commits nothing if the user stops the agent that writes the message', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer, { ...writer, kind: 'other' }] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) => (name === WRITE ? new Promise(() => undefined) : { ...testStatus(), statuses: {} }))
@@ -271,7 +271,7 @@ it('stops an agent that takes too long over a message, and commits nothing', asy
   expect(panel()).toMatchObject({ isGenerating: false, isCommitting: false, actionPhase: null })
 })
 
-it('has an agent title a pull request, and leaves what the user wrote about it', async () => {
+it("lets an agent write the title of a pull request, but keeps the user's description", async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
   const form = newPullRequestForm(review, wanted)
@@ -297,47 +297,53 @@ it.each([
       createPullRequest(review, { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }),
     /^No pull request was created/,
   ],
-])('tells of a %s that a reload kept from following its text', async (_name, act, told) => {
-  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
-  useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
-  patchPanel(review, { commitMessage: '' })
-  let write = (_text: object) => {}
-  hostAnswers((name) => (name.startsWith('generate') ? new Promise((resolve) => (write = resolve)) : {}))
-  const done = act()
-  await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
-  // The page that started the action is still open, so the action isn't lost.
-  notifyLostActions()
-  expect(warning).not.toHaveBeenCalled()
-  const { panels } = useGitReviewActionStore.getState()
-  write({ message: 'Mend it', title: 'Mend it', description: '' })
-  await done
-  notifyLostActions()
-  expect(warning).not.toHaveBeenCalled()
+])(
+  "reports a %s that wasn't created because the page was reloaded while its text was written",
+  async (_name, act, told) => {
+    const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+    useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
+    patchPanel(review, { commitMessage: '' })
+    let write = (_text: object) => {}
+    hostAnswers((name) => (name.startsWith('generate') ? new Promise((resolve) => (write = resolve)) : {}))
+    const done = act()
+    await vi.waitFor(() => expect(called().at(-1)).toMatch(/^generate/))
+    // The page that started the action is still open, so the action isn't lost.
+    notifyLostActions()
+    expect(warning).not.toHaveBeenCalled()
+    const { panels } = useGitReviewActionStore.getState()
+    write({ message: 'Mend it', title: 'Mend it', description: '' })
+    await done
+    notifyLostActions()
+    expect(warning).not.toHaveBeenCalled()
 
-  const kept = Object.entries(panels).map(([key, held]) => [key, { ...held, actionPhase: null }] as const)
-  useGitReviewActionStore.setState({ panels: Object.fromEntries(kept) })
-  notifyLostActions()
-  notifyLostActions()
-  expect(warning.mock.calls).toEqual([[expect.stringMatching(told), expect.anything()]])
-  warning.mockRestore()
-})
+    const kept = Object.entries(panels).map(([key, held]) => [key, { ...held, actionPhase: null }] as const)
+    useGitReviewActionStore.setState({ panels: Object.fromEntries(kept) })
+    notifyLostActions()
+    notifyLostActions()
+    expect(warning.mock.calls).toEqual([[expect.stringMatching(told), expect.anything()]])
+    warning.mockRestore()
+  },
+)
 
 it.each([
   ['Mend the ovens', 'Mine', 'Theirs', true],
   ['', 'Mine', 'Theirs', true],
   ['Mend the ovens', 'Mine', 'Mend the ovens', false],
   ['', '', 'Theirs', false],
-])('tells of a pull request that was there already: %s, %s', async (prTitle, prBody, title, tells) => {
-  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
-  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
-  const form = newPullRequestForm(review, wanted)
-  patchPanel(form, { prTitle, prBody })
-  hostAnswers(() => ({ number: 7, title }))
-  await createPullRequest(review, wanted)
-  expect(warning).toHaveBeenCalledTimes(Number(tells))
-  expect(getGitReviewPanelState(form.storeKey)).toMatchObject({ prTitle: '', prBody: '' })
-  warning.mockRestore()
-})
+])(
+  "warns if an existing pull request doesn't contain the texts that the user wrote: %s, %s",
+  async (prTitle, prBody, title, tells) => {
+    const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+    const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
+    const form = newPullRequestForm(review, wanted)
+    patchPanel(form, { prTitle, prBody })
+    hostAnswers(() => ({ number: 7, title }))
+    await createPullRequest(review, wanted)
+    expect(warning).toHaveBeenCalledTimes(Number(tells))
+    expect(getGitReviewPanelState(form.storeKey)).toMatchObject({ prTitle: '', prBody: '' })
+    warning.mockRestore()
+  },
+)
 
 it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   ['all changes', {}, true, ['a.ts']],
@@ -378,7 +384,7 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   expect(refreshProjectGitStatus).not.toHaveBeenCalled()
 })
 
-it("leaves the message of a rebase's step with that step", async () => {
+it('clears the message after a step of a rebase is committed', async () => {
   const waiting = Object.assign(new Error('The next one waits.'), { code: 'sequence_stopped' })
   hostAnswers((name) => (name === 'gitCommit' ? Promise.reject(waiting) : {}))
   await shipAll()
@@ -391,7 +397,7 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   [{}, [{ setUpstream: false }]],
   [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true, asSeen: { branch: 'fix' } }]],
   [{ tracking: '', hasRemote: false }, []],
-])('pushes after a commit with %j as %j', async (status, pushes) => {
+])('pushes after a commit with the status %j using %j', async (status, pushes) => {
   patchTargetStatus(review, status)
   await shipAll()
   expect(
@@ -401,7 +407,7 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   ).toMatchObject(pushes)
 })
 
-it("pushes a worktree's branch to no other one that it pulls from", async () => {
+it("pushes a worktree's branch under its own name, not to the branch that it pulls from", async () => {
   patchTargetStatus(review, { branch: 'fix', ahead: 1, behind: 1 })
   await runSyncAction(review, 'sync')
   expect(changes()).toMatchObject([
@@ -410,14 +416,14 @@ it("pushes a worktree's branch to no other one that it pulls from", async () => 
   ])
 })
 
-it('has nothing left to push after a sync, also before the status is read again', async () => {
+it('shows nothing left to push after a sync, even before the status is reloaded', async () => {
   patchTargetStatus(review, { ahead: 3 })
   hostRefuses('getGitStatus')
   await runSyncAction(review, 'sync')
   expect(getTargetStatus(review)).toMatchObject({ ahead: 0, behind: 0 })
 })
 
-it('hands the changes that were set aside back with the commit of their merge', async () => {
+it('restores stashed changes when their merge is committed', async () => {
   patchTargetStatus(review, { mergeInProgress: true })
   patchPanel(review, { pullStashCommit: 'abc' })
   await shipAll()
@@ -425,7 +431,7 @@ it('hands the changes that were set aside back with the commit of their merge', 
   expect(panel().pullStashCommit).toBeNull()
 })
 
-it('no longer offers to give up a merge that is committed, before the status is read again', async () => {
+it('stops offering to abort a merge once it is committed, even before the status is reloaded', async () => {
   patchTargetStatus(review, { mergeInProgress: true })
   let answer = (_status: GitStatusEntry): void => undefined
   const reread = new Promise<GitStatusEntry>((resolve) => (answer = resolve))
@@ -436,7 +442,7 @@ it('no longer offers to give up a merge that is committed, before the status is 
   await vi.waitFor(() => expect(getTargetStatus(review)?.mergeInProgress).toBeUndefined())
 })
 
-it("takes git's merge message only in place of none or of its own", () => {
+it("fills in Git's merge message only if the user hasn't written one", () => {
   fillMergeMessage(review, 'Merge a')
   expect(panel().commitMessage).toBe('Mend it')
   patchPanel(review, { commitMessage: '' })
@@ -458,7 +464,7 @@ it.each([
   // A git hook may continue after the host was killed, and still complete the commit. So while the commit is
   // missing, the app asks for it again.
   ['still missing', () => ({ isMissing: true }), 'Written', undefined, 2],
-] as const)('takes up a commit after a reload, which is then %s', async (_, outcome, left, told, asks) => {
+] as const)('finds out after a reload what became of a commit: %s', async (_, outcome, left, told, asks) => {
   const info = vi.spyOn(toast, 'info')
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
@@ -485,7 +491,7 @@ it.each([
   expect(toasts).toEqual(told ? [[told[0], expect.stringMatching(told[1])]] : [])
 })
 
-it('goes on to the push when the line broke just for the answer to the commit', async () => {
+it('continues with the push if only the answer to the commit was lost', async () => {
   hostAnswers((name) => {
     if (name === 'gitCommit') throw new RemoteRequestError('The line broke.', 504, OUTCOME_UNKNOWN)
     return name === 'gitCommitOutcome' ? { made: {} } : testStatus()
@@ -495,7 +501,7 @@ it('goes on to the push when the line broke just for the answer to the commit', 
   expect([panel().commitMessage, danger.mock.calls]).toEqual(['', []])
 })
 
-it('finds the first commit when a second press has nothing left to commit', async () => {
+it('finds the first commit if a second attempt has nothing left to commit', async () => {
   let isMade = false
   hostAnswers((name) => {
     if (name === 'gitCommitOutcome') return isMade ? { made: {} } : { isMissing: true }
@@ -518,7 +524,7 @@ it('finds the first commit when a second press has nothing left to commit', asyn
 it.each([
   ['gitCommit', () => commit(review, { pushAfter: false })],
   ['gitStage', () => toggleStaged(review, testChange('a.ts'))],
-])('takes back what a %s said of conflicts once somebody works on them', async (refused, act) => {
+])('closes the error of %s about conflicts once somebody edits them', async (refused, act) => {
   const conflict = { ...testChange('a.ts'), status: 'U' as const, revision: '1' }
   const merging = testStatus({ mergeInProgress: true, conflictFiles: [conflict] })
   setTargetStatus(review, merging)
@@ -540,7 +546,7 @@ it.each([
 it.each([
   ['given up', () => abortMerge(review)],
   ['committed', shipAll],
-])('takes back which conflicts are to be resolved once that is %s', async (end, act) => {
+])('closes the message about conflicts once the merge is %s', async (end, act) => {
   danger.mockReturnValueOnce(end)
   toastMergeFailure('Resolve the conflicts to finish.', undefined)
   const close = vi.spyOn(toast, 'close')
@@ -548,14 +554,14 @@ it.each([
   expect(close).toHaveBeenCalledWith(end)
 })
 
-it('leaves the command in sight that brings changes back from the stash', async () => {
+it('keeps showing the command that restores changes from the stash', async () => {
   hostAnswers(() => ({ stashPreserved: true, keptStash: '4c64' }))
   const warning = vi.spyOn(toast, 'warning')
   await abortMerge(review)
   expect(warning).toHaveBeenCalledWith(expect.stringContaining('git stash apply 4c64'), { timeout: 0 })
 })
 
-it('takes a move back when the host can be reached neither for it nor for the truth', async () => {
+it("shows a file as unstaged again if the host can't be reached", async () => {
   hostAnswers(() => Promise.reject(new Error('Offline.')))
   const staging = toggleStaged(review, testChange('a.ts'))
   expect(getTargetStatus(review)?.staged).toHaveLength(1)
@@ -563,13 +569,13 @@ it('takes a move back when the host can be reached neither for it nor for the tr
   expect(getTargetStatus(review)?.staged).toEqual([])
 })
 
-it('reads once more for all that was asked during a read', async () => {
+it('reloads the status only once more for all requests during a reload', async () => {
   hostAnswers(() => testStatus({ ahead: called().length }))
   await Promise.all([1, 2, 3, 4].map(() => rereadGitStatus(review)))
   expect(getTargetStatus(review)?.ahead).toBe(2)
 })
 
-it('brings the base of merged pull requests up to date one after the other, each once', async () => {
+it('syncs the base of merged pull requests one after another, and once for each', async () => {
   useAppStore.setState({ projects: [project] })
   hostAnswers(() => testStatus())
   const sync = (number: number) => queuePrMergeBaseSync(project.id, { number, baseBranch: 'main' })

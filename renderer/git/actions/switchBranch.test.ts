@@ -8,7 +8,7 @@ import { switchBranch } from './switchBranch.ts'
 vi.mock('../../state/git/status/refreshProjectGitStatus.ts')
 vi.mock('../rereadGitStatus.ts')
 
-it('tells of a refused name until another one works', async () => {
+it('shows the error about a branch name until another name is accepted', async () => {
   const shown = new Set<unknown>()
   attachToastQueue({
     add({ content }) {

@@ -29,7 +29,7 @@ const generate = (provider: string, failing: string[]) =>
       failing.includes(agentKind) ? Promise.reject(new Error('Tired')) : Promise.resolve({ message: 'Done' }),
   })
 
-it('has the next agent write the message, with its small model', async () => {
+it("uses the small model of the next agent if the first one can't write the message", async () => {
   expect(await generate('auto', ['first'])).toEqual({ message: 'Done', provider: 'second', model: 'a-mini' })
 })
 
@@ -37,7 +37,7 @@ it.each([
   ['auto', ['first', 'second'], 'Auto commit generation failed. first: Tired | second: Tired'],
   ['first', ['first'], 'Tired'],
   ['mute', [], 'No agent available to generate commit message'],
-])('with %s and %j failing it says why there is none', async (provider, failing, message) => {
+])('explains why there is no message with agent %s if %j fail', async (provider, failing, message) => {
   await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
 })
 
@@ -46,7 +46,7 @@ it.each<[Partial<SharedSettings>, string, string]>([
   [{ conflictResolverProvider: 'first', conflictResolverModel: 'unlisted' }, 'first', 'unlisted'],
   [{ conflictResolverProvider: 'first', wslConflictResolverProvider: 'second' }, 'second', 'large'],
   [{ conflictResolverSelection: { model: 'a-mini' } }, 'mute', 'a-mini'],
-])('in WSL with %j conflicts go to %s and its model %s', (chosen, agentKind, model) => {
+])('with %j in WSL, conflicts go to agent %s with model %s', (chosen, agentKind, model) => {
   const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
   expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({
     agentKind,

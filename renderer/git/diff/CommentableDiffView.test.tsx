@@ -21,7 +21,7 @@ async function begin(container: HTMLElement, line: number) {
   await userEvent.keyboard(`${'{ArrowDown}'.repeat(line)}{Enter}`)
 }
 
-it('keeps a half-written comment when another is begun and when the layout changes', async () => {
+it('keeps a half-written comment when another one is started and when the layout changes', async () => {
   const diffFile = fileOf('@@ -1,2 +1,3 @@\n rye\n spelt\n+oats\n')
   const view = (layout: 'split' | 'unified') => (
     <CommentableDiffView
@@ -100,7 +100,7 @@ it('keeps a half-written comment with its line when the layout changes after the
   await expect.element(comment(4)).toHaveValue('How much?')
 })
 
-it('goes on with a comment in the review over the panel, and ends it in both', async () => {
+it('continues a comment from the panel in the full review, and closes it in both', async () => {
   const view = (
     <CommentableDiffView
       target={target}
@@ -123,7 +123,7 @@ it('goes on with a comment in the review over the panel, and ends it in both', a
   await expect.element(below!.getByRole('textbox')).not.toBeInTheDocument()
 })
 
-it('has a comment that was begun, or begun anew, in the review over the panel', async () => {
+it('shows a comment started in the full review also in the panel, but not among staged changes', async () => {
   const view = (staged: boolean) => (
     <CommentableDiffView
       target={target}

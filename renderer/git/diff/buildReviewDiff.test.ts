@@ -31,7 +31,7 @@ it.each([
   ],
   ['the order of its lines', '-rye\n spelt\n+rye\n', 'lines'],
   ['the end of its last line', ' rye\n-spelt\n+spelt\n\\ No newline\n', 'lines'],
-])('tells that a file changed only %s', async (_name, lines, kind) => {
+])('detects if a file changed only %s', async (_name, lines, kind) => {
   const text = `--- a/bread.txt\n+++ b/bread.txt\n@@ -1,2 +1,2 @@\n${lines}`
   const built = await buildReviewDiff('bread.txt', { diff: text }, new AbortController().signal)
   expect(built.kind).toBe(kind)

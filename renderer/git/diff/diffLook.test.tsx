@@ -20,7 +20,7 @@ async function numberCells(oldName: string, hunk: string) {
   return [...container.querySelectorAll('.diff-line-num')]
 }
 
-it("stands on the background of the user's theme", async () => {
+it("uses the background of the user's theme", async () => {
   document.documentElement.style.setProperty('--content-background', 'rgb(251, 241, 199)')
   const [unchanged] = await numberCells('bread.ts', '@@ -1,2 +1,3 @@\n rye\n spelt\n+oats')
   expect(getComputedStyle(unchanged!).backgroundColor).toBe('rgb(251, 241, 199)')
@@ -70,13 +70,13 @@ it.each(['light', 'dark'] as const)(
   },
 )
 
-it('spends no room on the old lines of a new file', async () => {
+it('leaves no space for old line numbers in a new file', async () => {
   const [changed] = await numberCells('bread.ts', '@@ -1,2 +1,3 @@\n rye\n spelt\n+oats')
   const [added] = await numberCells('/dev/null', '@@ -0,0 +1,2 @@\n+rye\n+spelt')
   expect(added!.clientWidth).toBeLessThan(changed!.clientWidth * 0.7)
 })
 
-it("speaks the user's language, also after a gap is opened", async () => {
+it('shows our own texts on the buttons for hidden lines, also after expanding some', async () => {
   const oldLines = Array.from({ length: 90 }, (_, line) => `line ${line + 1}`)
   const newLines = oldLines.map((text, line) => ([1, 79].includes(line) ? 'new' : text))
   const item = { key: '', oldName: 'bread.ts', newName: 'bread.ts', fileLang: 'ts' }

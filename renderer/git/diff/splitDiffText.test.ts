@@ -25,7 +25,7 @@ test.each([
     expect(buildDiffFile({ ...piece, key: '', fileLang: 'ts' }, 'dark').bundle).not.toBeNull()
 })
 
-test('parts hunks that claim the same lines, and no others', () => {
+test('separates only hunks that overlap', () => {
   const pieces = splitDiffText([hunk(1), hunk(1), hunk(9)].join('\n'), 'x.txt').flatMap(splitOverlappingHunks)
   const header = 'diff --git a/x.txt b/x.txt\n--- a/x.txt\n+++ b/x.txt\n'
   expect(pieces.map(({ diff }) => diff)).toEqual([

@@ -11,10 +11,13 @@ it.each([
   ['M', 'split', ['a.c', 'same', 'same', '-- comment', '++i;']],
   ['M', 'unified', ['a.c', 'same', '-- comment', '++i;']],
   ['A', 'split', ['a.c', 'same', '-- comment', '++i;']],
-] as const)('counts the lines of a file with status %s as %s would draw them', (status, layout, texts) => {
-  const entry = diffEntryOf(testChange('a.c', { status }), { staged: {}, unstaged: { 'a.c': DIFF } })
-  expect(diffSearchLinesFromText(entry, layout).map(({ text }) => text)).toEqual(texts)
-})
+] as const)(
+  'searches a file with status %s by the lines that the %s layout shows',
+  (status, layout, texts) => {
+    const entry = diffEntryOf(testChange('a.c', { status }), { staged: {}, unstaged: { 'a.c': DIFF } })
+    expect(diffSearchLinesFromText(entry, layout).map(({ text }) => text)).toEqual(texts)
+  },
+)
 
 it('finds snippets in a large diff, up to a limit', async () => {
   const line = `-${'a'.repeat(150)}Needle${'b'.repeat(250)}\n`

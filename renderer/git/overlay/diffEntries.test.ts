@@ -11,7 +11,7 @@ it.each([
   ['is staged in part', false, { staged: true }, { staged: diffs, unstaged: diffs }],
   ['has no diff', false, { staged: true }, { staged: {}, unstaged: {} }],
 ] as const)(
-  'tells diffs that were read before a file was moved: one that %s',
+  'detects diffs that were loaded before a file was staged or unstaged: one that %s',
   (_name, isOld, fields, batch) => {
     expect(isReadBeforeMove(testChange('a.ts', fields), batch)).toBe(isOld)
   },

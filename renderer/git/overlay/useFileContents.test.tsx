@@ -11,7 +11,7 @@ vi.mock('../../runtime/bridge.ts', async (load) => ({
     new Promise((_answer, fail) => asked.set(filePath, fail)),
 }))
 
-it('asks the host for no file that was scrolled past before its turn', async () => {
+it("doesn't load files that the user scrolled past before their turn", async () => {
   const target = { projectLocation: { kind: 'posix', path: '/code' } } as ReviewTarget
   const show = async (path: string) => {
     const { result, unmount } = await renderHook(() =>

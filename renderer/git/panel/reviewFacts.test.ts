@@ -69,6 +69,6 @@ it.each([
     {},
     { emptyState: 'only-a-merge', hasSomethingToCommit: true, sourceToMergeInto: undefined },
   ],
-])('offers what suits %s', (_name, status, checkout, facts) => {
+])('offers the right actions for %s', (_name, status, checkout, facts) => {
   expect(reviewFacts(testStatus(status), { ...worktree, ...checkout })).toMatchObject(facts)
 })

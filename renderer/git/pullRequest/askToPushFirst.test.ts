@@ -23,13 +23,16 @@ it.each([
     { headSha: 'old', tracking: '', isPushedElsewhere: true },
     true,
   ],
-])('merges at once after %s was pushed: %j', async (_what, status, isPushed) => {
-  vi.clearAllMocks()
-  setTargetStatus(review, testStatus(status))
-  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
-  expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
-  expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
-})
+])(
+  'merges without asking only if no commit is left to push (pushed: %s): %j',
+  async (_what, status, isPushed) => {
+    vi.clearAllMocks()
+    setTargetStatus(review, testStatus(status))
+    expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
+    expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
+    expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
+  },
+)
 
 it.each([
   ['a changed file', { unstaged: [testChange('shop.ts')] }, 1],
@@ -42,12 +45,15 @@ it.each([
     0,
     true,
   ],
-])('asks before a merge that leaves out %s: %j', async (_what, changes, questions, isWorktree = false) => {
-  vi.clearAllMocks()
-  const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
-  setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
-  vi.mocked(askToConfirm).mockResolvedValueOnce(false)
-  expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
-  expect(askToConfirm).toHaveBeenCalledTimes(questions)
-  expect(runSyncAction).not.toHaveBeenCalled()
-})
+])(
+  'asks before a merge that would leave out changed code (changed: %s): %j',
+  async (_what, changes, questions, isWorktree = false) => {
+    vi.clearAllMocks()
+    const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
+    setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
+    vi.mocked(askToConfirm).mockResolvedValueOnce(false)
+    expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
+    expect(askToConfirm).toHaveBeenCalledTimes(questions)
+    expect(runSyncAction).not.toHaveBeenCalled()
+  },
+)

@@ -43,12 +43,12 @@ it.each([
   [[10, 1000, 100_000], 33_670],
   [[500], 500],
   [[0, 8 * 3_600_000], undefined],
-])('takes the mean of %j without what is far off', (samples, mean) => {
+])('computes the mean of %j without outliers', (samples, mean) => {
   expect(robustDurationMean(samples)).toBe(mean)
 })
 
-describe('what is known of earlier checks', () => {
-  it('tells when the running ones end, also after a restart of the page', async () => {
+describe('estimates from earlier checks', () => {
+  it('predict when running checks will finish, also after the page is reloaded', async () => {
     const page = await open()
     page.recordPrCheckDurations('shop', [check('unit', 0, 4), check('browser', 0, 10)])
     page.recordPrCheckDurations('shop', [check('unit', 0, 4), check('browser', 0, 10)])
@@ -70,7 +70,7 @@ describe('what is known of earlier checks', () => {
     expect(again.estimatePrChecksCompletion('shop', [check('unit', 0, 4)])).toBeNull()
   })
 
-  it('takes any name that somebody gives a check', async () => {
+  it('work with any name of a check', async () => {
     const page = await open()
     const workflowName = 'toString'
     expect(page.estimatePrChecksCompletion('shop', [check('constructor', 0)])).toBeNull()
@@ -80,7 +80,7 @@ describe('what is known of earlier checks', () => {
     expect(estimate?.remainingMs).toBe(3 * MINUTE)
   })
 
-  it('falls back on the runs of the workflow for a check that is new', async () => {
+  it('use earlier runs of the workflow for a new check', async () => {
     const page = await open()
     const run = (id: number, status: string, start: number, end: number) =>
       ({
@@ -101,7 +101,7 @@ describe('what is known of earlier checks', () => {
     })
   })
 
-  it('leaves alone what a newer version of the app has stored', async () => {
+  it("don't overwrite data that a newer version of the app has stored", async () => {
     stored.set(KEY, '{"version":2,"more":true}')
     const page = await open()
     expect(page.recordPrCheckDurations('shop', [check('unit', 0, 4)])).toBe(true)

@@ -24,7 +24,7 @@ const show = () =>
     </div>,
   )
 
-it('shows the checks for as long as the pointer rests', async () => {
+it('shows the checks as long as the pointer stays on the button', async () => {
   await show()
   await ring.hover()
   await expect.element(list).toBeVisible()
@@ -33,7 +33,7 @@ it('shows the checks for as long as the pointer rests', async () => {
   expect(shown.isConnected).toBe(true)
 })
 
-it('leaves a closed sheet closed when the browser tells of a mouse after the touch', async () => {
+it("doesn't reopen a closed sheet when the browser sends mouse events after a touch", async () => {
   client.hasMouse = false
   await show()
   await ring.click()
