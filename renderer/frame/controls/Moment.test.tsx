@@ -2,7 +2,7 @@ import { expect, it, onTestFinished, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { Moment } from './Moment.tsx'
 
-it('tells the date of what was said yesterday, also where it has stood since then', async () => {
+it('adds the date to a displayed time once midnight has passed', async () => {
   vi.useFakeTimers({ now: new Date(2026, 2, 1, 23, 30), toFake: ['Date', 'setInterval'] })
   onTestFinished(() => void vi.useRealTimers())
   const { container } = await render(<Moment time={new Date(2026, 2, 1, 18, 32)} className="" />)

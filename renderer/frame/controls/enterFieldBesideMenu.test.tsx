@@ -6,7 +6,7 @@ import '../../theme/theme.css'
 import { SplitButton } from '../../git/commit/SplitButton.tsx'
 import { enterFieldBesideMenu } from './enterFieldBesideMenu.ts'
 
-it('writes where a field was pressed beside an open menu, and chooses nothing from the menu by that', async () => {
+it('puts the caret where a field is clicked while a menu is open, and runs no menu item', async () => {
   onTestFinished(enterFieldBesideMenu())
   const run = vi.fn<() => void>()
   const choice = (label: string) => ({ id: label, label, icon: Check, run })

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { formatMoment } from './formatRelativeTime.ts'
 
-it('names the day of what was not said today', () => {
+it('adds the day to times that are not today', () => {
   const now = new Date(2026, 2, 1, 9, 0)
   const moments = [new Date(2026, 2, 1, 0, 5), new Date(2026, 1, 28, 23, 55), new Date(2025, 2, 1, 9, 0)]
   expect(moments.map((time) => formatMoment(time, now).replaceAll('\u202f', ' '))).toEqual([

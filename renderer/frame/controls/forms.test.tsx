@@ -41,7 +41,7 @@ function AgentField({ onChange }: { onChange: (id: string) => void }) {
   )
 }
 
-it('chooses an option by keys, and shows a vanished one as no choice', async () => {
+it('selects an option by keyboard, and shows the placeholder for a value that no longer exists', async () => {
   const onChange = vi.fn()
   await render(<AgentField onChange={onChange} />)
   const field = page.getByRole('button', { name: /Agent/ })
@@ -53,7 +53,7 @@ it('chooses an option by keys, and shows a vanished one as no choice', async () 
   await expect.element(field).toHaveFocus()
 })
 
-it('opens its options in a sheet on phones', async () => {
+it('a select opens its options in a sheet on phones', async () => {
   await page.viewport(390, 800)
   const onChange = vi.fn()
   await render(<AgentField onChange={onChange} />)
@@ -67,7 +67,7 @@ it('opens its options in a sheet on phones', async () => {
   await expect.element(field).toHaveFocus()
 })
 
-it("grows a field with its text where the browser can't", async () => {
+it("a text area grows with its text in browsers that don't support field-sizing", async () => {
   vi.stubGlobal('CSS', { ...CSS, supports: () => false })
   // Turn off `field-sizing`, because this test is about browsers that don't support it.
   const style = { fieldSizing: 'fixed' } as const
@@ -83,7 +83,7 @@ it("grows a field with its text where the browser can't", async () => {
   expect(height()).toBe(low)
 })
 
-it('draws only the options in view of a long list', async () => {
+it('renders only the visible options of a long select', async () => {
   // In tests, the component library renders every row of a list unless this is set.
   vi.stubGlobal('process', { env: { VIRT_ON: 'true' } })
   const options = Array.from({ length: 201 }, (_, index) => ({ id: `${index}`, label: `Branch ${index}` }))
@@ -117,7 +117,7 @@ function Confirm({ onConfirm, onClose }: { onConfirm: () => void; onClose: () =>
   )
 }
 
-it('asks once, stays while the work runs, and can be left with Escape', async () => {
+it('a confirmation dialog confirms once, stays open while the action runs, and closes with Escape', async () => {
   const onConfirm = vi.fn()
   const onClose = vi.fn()
   await render(<Confirm onConfirm={onConfirm} onClose={onClose} />)
@@ -141,7 +141,7 @@ it('asks once, stays while the work runs, and can be left with Escape', async ()
 it.each([
   ['at the end of a long dialog', false],
   ['below a long dialog', true],
-])('brings the failure of a button %s into view', async (_place, isFooter) => {
+])('scrolls to the error message after a press on a button %s', async (_place, isFooter) => {
   function LongForm() {
     const [error, setError] = useState<string>()
     const button = <Button onPress={() => setError('This folder exists already.')}>Create</Button>
@@ -159,7 +159,7 @@ it.each([
   await expect.element(error).toBeInViewport({ ratio: 1 })
 })
 
-it('closes a dialog by its button, Escape and a press outside', async () => {
+it('closes a dialog with its button, Escape or a click outside', async () => {
   function Dialog() {
     const [isOpen, setOpen] = useState(false)
     return (
@@ -192,7 +192,7 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
   }
 })
 
-it('asks before a dialog goes with what was typed', async () => {
+it('asks before closing a dialog discards what the user typed', async () => {
   const onOpenChange = vi.fn()
   await render(
     <>
@@ -215,7 +215,7 @@ it('asks before a dialog goes with what was typed', async () => {
   await expect.poll(() => onOpenChange.mock.calls).toEqual([[false]])
 })
 
-it('explains a plain element to keyboard users too', async () => {
+it('shows the tooltip of a plain element when it gets the keyboard focus', async () => {
   await render(
     <Tooltip content="3 files changed">
       <span role="button" tabIndex={0}>

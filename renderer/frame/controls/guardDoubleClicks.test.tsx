@@ -11,7 +11,7 @@ const kinds = [
 ] as const
 
 it.each(kinds)(
-  'a double click takes one row with a %s button away, not the next one too',
+  "a double click on a %s button that removes its row doesn't remove the next row, too",
   async (_kind, draw) => {
     onTestFinished(guardDoubleClicks())
     function List() {

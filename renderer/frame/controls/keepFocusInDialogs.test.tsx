@@ -34,7 +34,7 @@ function Memories() {
   )
 }
 
-it('Escape closes a dialog whose row went with the question about it', async () => {
+it('Escape closes a dialog after the row that had the focus was deleted', async () => {
   onTestFinished(keepFocusInDialogs())
   await render(<Memories />)
   await page.getByRole('button', { name: 'Delete' }).click()
@@ -46,7 +46,7 @@ it('Escape closes a dialog whose row went with the question about it', async () 
   await expect.element(dialog).not.toBeInTheDocument()
 })
 
-it('gives the focus back to the field in a dialog, although nothing had it when the question came', async () => {
+it("returns the focus to a dialog's field after a confirmation, even if the field had just lost it", async () => {
   onTestFinished(keepFocusInDialogs())
   await render(
     <>
@@ -66,7 +66,7 @@ it('gives the focus back to the field in a dialog, although nothing had it when 
   await expect.element(field).toHaveFocus()
 })
 
-it('gives the focus back to the page that was locked until a moment ago', async () => {
+it('returns the focus to the page, even if the closing dialog prevents that at first', async () => {
   onTestFinished(keepFocusInDialogs())
   function Window() {
     const [isAsking, setAsking] = useState(false)

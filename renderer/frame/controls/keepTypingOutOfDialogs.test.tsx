@@ -7,7 +7,7 @@ import { Button } from './Button.tsx'
 import { keepTypingOutOfDialogs } from './keepTypingOutOfDialogs.ts'
 import { Modal } from './Modal.tsx'
 
-it('lets nobody answer a dialog with the rest of a sentence', async () => {
+it('ignores keys that the user is still typing when a dialog opens', async () => {
   // Use a fixed time, because on a busy machine the test's keys are further apart than in real typing.
   const time = vi.spyOn(Event.prototype, 'timeStamp', 'get').mockReturnValue(1000)
   onTestFinished(() => time.mockRestore())

@@ -64,7 +64,7 @@ const menu: Frame = ({ isOpen, setOpen, children }) => (
 )
 
 it.each([...frames, { name: 'menu', frame: menu }])(
-  'lets go of a $name whose pane is put aside as soon as it is closed',
+  'removes a closed $name even if its pane is hidden at the same moment',
   async ({ frame }) => {
     const pane = (isOpen: boolean, mode: 'visible' | 'hidden') => (
       <Activity mode={mode}>{frame({ isOpen, setOpen: () => {}, children: 'A file' })}</Activity>
@@ -103,7 +103,7 @@ function MachineForm() {
   return <TextField label="Name" value={name} onChange={setName} />
 }
 
-it.each(frames)('a $name asks before it goes with a form in it', async ({ frame }) => {
+it.each(frames)('a $name with a half-filled form asks before it closes', async ({ frame }) => {
   await render(<HalfFilled frame={frame} />)
   const name = page.getByRole('textbox', { name: 'Name' })
   await name.fill('Oven')
@@ -128,7 +128,7 @@ it.each(frames)('a $name asks before it goes with a form in it', async ({ frame 
   expect(staysAtReload()).toBe(false)
 })
 
-it('leaves the page even if it is closed before the keyboard of a phone has let it appear', async () => {
+it("removes a dialog that is closed while it still waits for the phone's keyboard", async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
   // The component library waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
   // Stop the clock, so that this time doesn't pass.
@@ -151,7 +151,7 @@ it('leaves the page even if it is closed before the keyboard of a phone has let 
   await expect.poll(isGone).toBe(true)
 })
 
-it.each(frames)('a $name stays open when its button is pressed twice', async ({ frame }) => {
+it.each(frames)('a $name stays open when the button that opens it is double-clicked', async ({ frame }) => {
   function Opener() {
     const [isOpen, setOpen] = useState(false)
     return (

@@ -34,7 +34,7 @@ it.each([
   { name: 'a button of the kit', trigger: <Button>Open</Button> },
   { name: 'a plain button', trigger: <button type="button">Open</button> },
   { name: 'a component', trigger: <Chip /> },
-])('opens beside $name, by pointer and by key', async ({ trigger }) => {
+])('opens beside $name with a click or the Enter key', async ({ trigger }) => {
   await render(<Menu trigger={trigger} />)
   const button = page.getByRole('button', { name: 'Open' })
   const { left } = button.element().getBoundingClientRect()
@@ -54,7 +54,7 @@ it.each([
   { isRemote: true, hasMouse: false, isSheet: true },
   { isRemote: false, hasMouse: false, isSheet: false },
 ])(
-  'in a wide window (browser: $isRemote, mouse: $hasMouse) is a sheet: $isSheet',
+  'opens as a sheet in a wide window: $isSheet (browser: $isRemote, mouse: $hasMouse)',
   async ({ isSheet, ...setting }) => {
     Object.assign(client, setting)
     await render(<Menu trigger={<Button>Open</Button>} />)
@@ -64,7 +64,7 @@ it.each([
   },
 )
 
-it('begins anew when it is opened again while its sheet still leaves', async () => {
+it('resets its content when it is reopened while its sheet is still closing', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })
   const menu = (isOpen: boolean) => (
     <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={() => {}} label="Branch" trigger={<Chip />}>
@@ -79,7 +79,7 @@ it('begins anew when it is opened again while its sheet still leaves', async () 
   await expect.element(search).toHaveValue('')
 })
 
-it('shows what was chosen while its sheet leaves', async () => {
+it('shows the new choice while its sheet closes', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })
   function Bread() {
     const [value, setValue] = useState('rye')
@@ -98,7 +98,7 @@ it('shows what was chosen while its sheet leaves', async () => {
   expect(chosen).toContain('spelt')
 })
 
-it('chooses when a press ends: its rest would land below the closed menu, and take the focus there', async () => {
+it('selects an option when the mouse button is released, not when it is pressed', async () => {
   const choose = vi.fn()
   const options = ['bakery', 'tides'].map((id) => ({ id, label: id }))
   await render(

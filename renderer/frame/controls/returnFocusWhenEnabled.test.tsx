@@ -24,7 +24,7 @@ function Check({ role, onCheck }: { role?: string; onCheck: () => Promise<void> 
 it.each([
   { where: 'a page', role: undefined },
   { where: 'a dialog', role: 'dialog' },
-])('Enter checks again in $where, after the button was disabled for the first', async ({ role }) => {
+])('returns the focus to a button in $where that was disabled while its action ran', async ({ role }) => {
   onTestFinished(keepFocusInDialogs())
   onTestFinished(returnFocusWhenEnabled())
   let finish = () => {}

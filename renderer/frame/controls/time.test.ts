@@ -21,7 +21,7 @@ it.each([
   [400 * 24 * 60, 'Jan 25, 2025'],
   [-5, 'now'],
   [-23 * 60, 'now'],
-])('says of %d minutes ago: %s', (minutes, text) => {
+])('formats a time %d minutes ago as "%s"', (minutes, text) => {
   expect(formatRelativeTime(ago(minutes))).toBe(text)
 })
 
@@ -31,17 +31,17 @@ it.each([
   [200, '3m 20s'],
   [7200, '2h'],
   [90_061, '1d 1h'],
-])('writes %d seconds as %s', (seconds, text) => {
+])('formats %d seconds as "%s"', (seconds, text) => {
   expect(formatDurationSeconds(seconds)).toBe(text)
 })
 
-it('tells no weeks that read as hours', () => {
+it('abbreviates weeks in Turkish as "hf", since "h" would read as hours', () => {
   onTestFinished(() => i18n.activate('en'))
   i18n.loadAndActivate({ locale: 'tr', messages: {} })
   expect(formatRelativeTime(ago(21 * 24 * 60))).toContain('hf')
 })
 
-it('tells the same age in an older label as in a new one', async () => {
+it('shows the same relative time in an older label as in a new one', async () => {
   const labels = [{}, {}] as Element[]
   const removeFirst = registerRelativeTime(labels[0]!, ago(1.5))
   vi.advanceTimersByTime(0.75 * MINUTE)
@@ -52,7 +52,7 @@ it('tells the same age in an older label as in a new one', async () => {
   removeSecond()
 })
 
-it('keeps all labels current with one timer, which slows down once they are old', () => {
+it('updates all relative times with one timer, which runs less often for older ones', () => {
   const writes: string[] = []
   const label = () =>
     ({

@@ -42,14 +42,14 @@ it('follows the theme settings, and remembers the background for the next start'
   expect(JSON.parse(localStorage.getItem('quorvane-boot')!)).toEqual({ appearance: 'light', bg: '#eceff4' })
 })
 
-it('shows what the last session showed until the settings have arrived', async () => {
+it('uses the theme of the last session until the settings have loaded', async () => {
   localStorage.setItem('quorvane-shared-settings', JSON.stringify({ themeMode: 'light' }))
   useSharedSettingsStore.setState({ sharedSettingsHydrated: false })
   await render(<AppProvider>{null}</AppProvider>)
   expect(root.className).toBe('light')
 })
 
-it('asks a desktop shell for matching chrome, with its material once there is content', async () => {
+it("matches the desktop window's frame to the theme, and makes it translucent once there is content", async () => {
   desktopWindow()
   useSharedSettingsStore.setState({ sidebarGlassTint: { light: null, dark: 0 } })
   const { rerender } = await render(<AppProvider>{null}</AppProvider>)

@@ -19,7 +19,7 @@ const Texts = memo(function Texts() {
   )
 })
 
-it('redraws even remembered texts in a new language, with English where a translation lacks, and keeps the rest', async () => {
+it('switches memoized texts to the new language, falls back to English, and keeps typed text', async () => {
   onTestFinished(() => i18n.activate('en'))
   await render(
     <AppProvider>

@@ -32,7 +32,7 @@ function startClient() {
   return { client, world, count, panes }
 }
 
-it('sends listed events in batches of 20, and nothing else', async () => {
+it('sends only known events and properties, in batches of 20', async () => {
   const { client, world, count } = startClient()
   client.capture('thread.read', {})
   client.capture('thread.started', { prompt: 'secret', provider: 'claude:work' })
@@ -47,7 +47,7 @@ it('sends listed events in batches of 20, and nothing else', async () => {
   })
 })
 
-it('puts a batch that failed back in front, once', async () => {
+it('sends a failed batch again, before newer events and without duplicates', async () => {
   const { client, world, count, panes } = startClient()
   world.answer = () => Promise.resolve(new Response(null, { status: 500 }))
   count(3)
@@ -66,7 +66,7 @@ it('puts a batch that failed back in front, once', async () => {
   ])
 })
 
-it('forgets everything when consent goes, also what was on its way', async () => {
+it('drops all events when the user withdraws consent, even a batch that was being sent', async () => {
   const { client, world, count } = startClient()
   count(2)
   world.answer = () => {
@@ -81,7 +81,7 @@ it('forgets everything when consent goes, also what was on its way', async () =>
   expect(world.sent).toHaveLength(1)
 })
 
-it('sends nothing from before consent went, also when it is given again meanwhile', async () => {
+it('drops a failed batch if consent was withdrawn meanwhile, even if it was given again', async () => {
   const { client, world, count } = startClient()
   count(2)
   world.answer = () => {
@@ -93,7 +93,7 @@ it('sends nothing from before consent went, also when it is given again meanwhil
   expect(world.sent).toHaveLength(1)
 })
 
-it('forgets what a window counted as soon as its settings say so', async () => {
+it('drops collected events as soon as the user disables usage data in the settings', async () => {
   const send = vi.fn(() => Promise.resolve(new Response()))
   vi.stubGlobal('fetch', send)
   vi.stubGlobal('quorvane', { posthogKey: 'key', posthogHost: 'http://collector' })
@@ -115,7 +115,7 @@ it('forgets what a window counted as soon as its settings say so', async () => {
   vi.unstubAllGlobals()
 })
 
-it('takes paths, secrets and private names out of what it sends', () => {
+it('removes paths, secrets and private names from event properties', () => {
   const source = (text: string) => sanitizeAnalyticsProperties({ source: text }).source
   expect(
     ['at /home/ann/x.ts now', 'C:\\Users\\ann', '?token=a b', 'Authorization: Bearer a.b-c', ' '].map(source),
@@ -136,7 +136,7 @@ it('takes paths, secrets and private names out of what it sends', () => {
   })
 })
 
-it('puts numbers into wide buckets', () => {
+it('groups numbers into wide ranges', () => {
   expect([9999, 10_000, 3_600_000, -1].map(durationBucket)).toEqual(['lt_10s', '10s_1m', 'gte_1h', 'unknown'])
   expect([0, 1, 3, 11, Number.NaN].map(countBucket)).toEqual(['0', '1', '2_3', 'gt_10', 'unknown'])
   expect([50, 4000, 4001].map(sizeBucket)).toEqual(['1_50', '1001_4000', 'gt_4000'])
@@ -144,7 +144,7 @@ it('puts numbers into wide buckets', () => {
 
 afterEach(() => void vi.useRealTimers())
 
-it('counts a view once it was visible for a second, and only while it was', () => {
+it('counts a view after one visible second, and measures only the time that it is visible', () => {
   vi.useFakeTimers()
   const events: unknown[] = []
   const tracker = createViewTracker({

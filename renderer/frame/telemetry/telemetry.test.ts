@@ -51,7 +51,7 @@ it.each<[string, unknown, Record<string, string>]>([
   expect(short).toEqual({ type: 'error', ...expected })
 })
 
-it('trusts a classification that came with the error, but only its valid part', () => {
+it('uses the classification that comes with an error, but only its valid part', () => {
   const diagnosticCause = {
     'quorvane.cause_reason': 'integrity',
     'quorvane.exit_code': '+1',
@@ -62,18 +62,18 @@ it('trusts a classification that came with the error, but only its valid part', 
   })
 })
 
-it('ends at a cause that was seen before', () => {
+it('stops at a circular error cause', () => {
   const error = named('Error')
   error.cause = { cause: error, signal: 'SIGKILL' }
   expect(classifyErrorCause(error)['quorvane.cause_reason']).toBe('signal')
 })
 
-it('takes component names from a stack', () => {
+it('reads at most 32 component names from a stack', () => {
   const stack = `    at ThreadRow (http://x/a.js:1)\n    at 9bad\n    at a/b\n${'    at Box\n'.repeat(40)}`
   expect(componentNamesFromStack(stack)).toEqual(['ThreadRow', ...Array.from({ length: 31 }, () => 'Box')])
 })
 
-it('lets only admitted, redacted parts of an event leave', () => {
+it('sends only allowed parts of a crash event, and redacts them', () => {
   const event = {
     type: undefined,
     message: 'token=abc',
@@ -121,7 +121,7 @@ it('lets only admitted, redacted parts of an event leave', () => {
   })
 })
 
-it('drops known noise', () => {
+it("reports no crash when the file editor can't find a file", () => {
   const missing = {
     type: 'Error',
     value: 'File not found: a.ts',

@@ -90,11 +90,11 @@ it.each<[string, unknown]>([
     'a failure beside a hook that git left out',
     "hint: The '.git/hooks/pre-push' hook was ignored\nfatal: no",
   ],
-])('shows %s as it came', (_name, error) => {
+])('shows %s unchanged', (_name, error) => {
   expect(translateErrorMessage(error)).toBe(error instanceof Error ? error.message : String(error))
 })
 
-it('says what a schema has found first, in place of its whole list', () => {
+it('shows only the first problem that a schema finds', () => {
   const schema = z.object({ name: z.string().max(3, 'Three letters at most.'), port: z.number() })
   expect(translateErrorMessage(schema.safeParse({ name: 'four' }).error)).toBe('Three letters at most.')
 })
@@ -122,11 +122,11 @@ it.each([
   'getaddrinfo ENOTFOUND api.example.com',
   'PreToolUse hook exited with code 2',
   'fatal: not a git repository',
-])('leaves %j as the agent said it', (message) => {
+])("shows the agent's error %j unchanged", (message) => {
   expect(describeAgentFailure(message)).toEqual({ summary: message, details: '' })
 })
 
-it("does not blame the host for what a program couldn't reach", () => {
+it("doesn't report the host as unreachable when another program failed to connect", () => {
   const printed = 'Pre-flight checks failed.\nError: connect ECONNREFUSED 127.0.0.1:5432'
   expect(translateErrorMessage(printed)).toBe(printed)
   // An agent's own error may have the same text, for example while it writes a commit message. That doesn't

@@ -20,17 +20,17 @@ it.each([
   ['de', ['ja'], 'de'],
   ['DE', ['ja'], 'ja'],
   ['it', ['ja'], 'ja'],
-])('resolves the setting %s with %j to %s', (setting, languages, locale) => {
+])('resolves the language setting "%s" with the system languages %j to %s', (setting, languages, locale) => {
   expect(resolveAppLocale(setting, languages)).toBe(locale)
 })
 
-it('names the language of generated texts, and leaves English out', () => {
+it('returns the name of the language for generated texts, except for English', () => {
   expect(generatedTextLanguageName('match-app', 'system', ['ja-JP'])).toBe('Japanese')
   expect(generatedTextLanguageName('match-app', 'system', [])).toBeUndefined()
   expect(generatedTextLanguageName('en', 'de', ['de'])).toBeUndefined()
 })
 
-it('finds every message key by key, by id and by its English text', () => {
+it('finds every message by its key, its id and its English text', () => {
   const keys = Object.keys(MESSAGE_CATALOG_IDS)
   expect(Object.keys(ENGLISH_MESSAGE_TABLE).sort()).toEqual([...keys].sort())
   expect(new Set(Object.values(MESSAGE_CATALOG_IDS).map(({ id }) => id)).size).toBe(keys.length)
@@ -44,16 +44,16 @@ it('finds every message key by key, by id and by its English text', () => {
   expect(translateKnownMessage(`${expired} `)).toBe(`${expired} `)
 })
 
-it('fills placeholders', () => {
+it('fills the placeholders of a text', () => {
   expect(t('git.hook.failed', { hook: 'pre-push' })).toContain('pre-push')
 })
 
-it('leaves the language alone when a catalog is missing', async () => {
+it('keeps the current language if the catalog of the new one is missing', async () => {
   await expect(dynamicActivate('xx')).rejects.toThrow()
   expect(i18n.locale).toBe('en')
 })
 
-it("says a host's sentences in the user's language, with their values", async () => {
+it('translates messages from the host, and keeps their values', async () => {
   expect(translateKnownMessage('Port 80 is already taken.')).toBe('Port 80 is already taken.')
   await dynamicActivate('de')
   try {

@@ -64,11 +64,11 @@ it.each([
     selectText,
     [],
   ],
-])('offers what fits %s', async (_what, content, select, offered) => {
+])('offers the actions that fit %s', async (_what, content, select, offered) => {
   expect(await openOn(content, select)).toEqual(offered)
 })
 
-it('cuts what was selected when it opened', async () => {
+it('Cut removes the text that was selected when the menu opened', async () => {
   await openOn(<input id="target" aria-label="Name" defaultValue="one two" />, (target) => {
     target.focus()
     ;(target as HTMLInputElement).setSelectionRange(0, 4)
@@ -77,7 +77,7 @@ it('cuts what was selected when it opened', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveValue('two')
 })
 
-it('pastes a screenshot into an editor that takes pictures', async () => {
+it('pastes a screenshot into an editor that accepts images', async () => {
   const screenshot = { types: ['image/png'], getType: async () => new Blob(['x'], { type: 'image/png' }) }
   vi.spyOn(navigator.clipboard, 'readText').mockResolvedValue('')
   vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([screenshot as unknown as ClipboardItem])
@@ -93,7 +93,7 @@ it('pastes a screenshot into an editor that takes pictures', async () => {
   await expect.poll(() => pasted.map(({ type }) => type)).toEqual(['image/png'])
 })
 
-it('quotes from a conversation into its composer', async () => {
+it('"Add to chat" quotes the selected text of a conversation in its composer', async () => {
   useComposerInputInboxStore.getState().drain('t1')
   const conversation = (
     <div data-thread-id="t1">

@@ -24,7 +24,7 @@ it.each([
     `Try later\n\n${output}`,
   ],
   ['a description that repeats it', `Push failed: ${output}`, `> ${output}`, 'Push failed', `> ${output}`],
-])('folds %s', (_name, title, description, shortTitle, rest) => {
+])('shortens the title of an error toast: %s', (_name, title, description, shortTitle, rest) => {
   expect(foldLongDangerToast('danger', title, description)).toEqual({ title: shortTitle, description: rest })
 })
 
@@ -32,6 +32,6 @@ it.each([
   ['160 characters', 'danger', 'x'.repeat(160)],
   ['four lines', 'danger', 'a\nb\nc\nd'],
   ['a success', 'success', long],
-] as const)('leaves %s alone', (_name, variant, title) => {
+] as const)('keeps the full title of a toast: %s', (_name, variant, title) => {
   expect(foldLongDangerToast(variant, title)).toEqual({ title, description: undefined })
 })

@@ -8,7 +8,7 @@ import { attachToastQueue, toast } from './toast.ts'
 
 afterEach(() => (globalThis.quorvane = undefined))
 
-it('tells of a failed call until the same call works', async () => {
+it('shows the error of a failed host call until the same call succeeds', async () => {
   const shown = new Map<string, unknown>()
   attachToastQueue({
     add({ content }) {
@@ -55,7 +55,7 @@ it('tells of a failed call until the same call works', async () => {
   expect([...shown.values()]).toEqual(['No way to t2'])
 })
 
-it('says that a host is out of reach until all are back, and long enough to be read', () => {
+it('shows that a host is unreachable until all are back, but long enough to be read', () => {
   vi.useFakeTimers()
   const close = vi.fn()
   attachToastQueue({ add: ({ content }) => content.title as string, close })
@@ -73,7 +73,7 @@ it('says that a host is out of reach until all are back, and long enough to be r
   vi.useRealTimers()
 })
 
-it('lets failures go a while after the user has turned to another thread, but no lasting state, and none that just came or can be answered', () => {
+it('closes errors after the user has switched threads, except for lasting, new and actionable ones', () => {
   vi.useFakeTimers()
   const shown = new Set<string>()
   attachToastQueue({

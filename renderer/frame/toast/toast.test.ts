@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { attachToastQueue, toast, type ToastQueue } from './toast.ts'
 
-it('keeps toasts until the window can show them, and drops those closed before', () => {
+it('keeps toasts until the window can show them, and drops those closed before that', () => {
   const cancelled = toast.info('Connecting', { timeout: 0 })
   const failed = toast.danger('Push failed')
   toast.success('Saved')
@@ -24,7 +24,7 @@ it('keeps toasts until the window can show them, and drops those closed before',
   expect(queue.close).toHaveBeenCalledWith('7')
 })
 
-it('says once what is told again', () => {
+it('shows a repeated toast only once', () => {
   const shown = new Map<string, unknown>()
   attachToastQueue({
     add({ content }) {

@@ -21,7 +21,7 @@ afterEach(async () => {
   await expect.poll(() => document.querySelector('.xv-toast')).toBeNull()
 })
 
-it('runs the action, then closes, even when the action throws', async () => {
+it('a toast closes after its action, even if the action throws', async () => {
   const failures: unknown[] = []
   const catchFailure = (event: ErrorEvent) => {
     event.preventDefault()
@@ -39,7 +39,7 @@ it('runs the action, then closes, even when the action throws', async () => {
   window.removeEventListener('error', catchFailure)
 })
 
-it('is pressed as a whole where it has no action', async () => {
+it('a toast without a separate action can be clicked as a whole', async () => {
   await render(<ToastRegion />)
   const onPress = vi.fn()
   show('The agent waits for you', { onPress })
@@ -47,7 +47,7 @@ it('is pressed as a whole where it has no action', async () => {
   expect(onPress).toHaveBeenCalledOnce()
 })
 
-it('copies by a small button in its corner', async () => {
+it('a long error toast has a button that copies it', async () => {
   await render(<ToastRegion />)
   const onPress = vi.fn()
   show(`Push failed: ${'rejected '.repeat(40)}`, {
@@ -78,7 +78,7 @@ it.each([
   ['Retry', false, 1],
   ['Copy', true, 1],
   ['Close', false, 0],
-])('lets a finger press %s', async (name, isCopy, presses) => {
+])('a toast closes after a touch on its %s button', async (name, isCopy, presses) => {
   const onPress = vi.fn()
   await showSettled('Push failed', { actionProps: { children: isCopy ? 'Copy' : 'Retry', isCopy, onPress } })
   await touch(page.getByRole('button', { name }).element())
@@ -91,7 +91,7 @@ it.each([
   ['down', 'Push failed', 0, 70],
   ['down from its description', 'No network', 0, 66],
   ['from its action', 'Retry', -90, 0],
-])('is swiped away %s, and not pressed by that', async (_name, from, dx, dy) => {
+])('a swipe %s closes a toast without running its action', async (_name, from, dx, dy) => {
   const onPress = vi.fn()
   await showSettled('Push failed', { description: 'No network', actionProps: { children: 'Retry', onPress } })
   await touch(page.getByText(from).element(), dx, dy)
@@ -99,7 +99,7 @@ it.each([
   expect(onPress).not.toHaveBeenCalled()
 })
 
-it('springs back from a short swipe and from an upward one, and takes no notice of a mouse', async () => {
+it('a toast ignores short swipes, upward swipes and drags with the mouse', async () => {
   const onPress = vi.fn()
   await showSettled('The agent waits for you', { onPress })
   const title = page.getByText('The agent waits for you').element()
@@ -119,7 +119,7 @@ it('springs back from a short swipe and from an upward one, and takes no notice 
   expect(onPress).not.toHaveBeenCalled()
 })
 
-it('stays above a composer, also when that grows', async () => {
+it('toasts stay above the composer, even when it grows', async () => {
   await render(
     <form data-keep-clear-of-toasts style={{ position: 'fixed', inset: 'auto 0 0', height: 90 }} />,
   )
@@ -168,7 +168,7 @@ it.each([
   ["a phone's sheet", sheet],
   ['what the composer suggests', mentions],
   ['the buttons of a dialog', dialog],
-])('stays above %s', async (_name, surface) => {
+])('toasts stay above %s', async (_name, surface) => {
   await page.viewport(390, 844)
   await render(surface)
   await showSettled('Push failed')
@@ -177,7 +177,7 @@ it.each([
   await expect.poll(gap).toBeCloseTo(8)
 })
 
-it('leaves an open menu in sight, and stays above the controls behind it', async () => {
+it("toasts don't cover an open menu, and stay above the controls behind it", async () => {
   const menu = (
     <form
       data-keep-clear-of-toasts
@@ -206,7 +206,7 @@ it('leaves an open menu in sight, and stays above the controls behind it', async
   await expect.poll(bottom).toBeCloseTo(top('form') - 8)
 })
 
-it('takes no more looks at the page once the last toast has left', async () => {
+it('stops measuring the page once the last toast has closed', async () => {
   await showSettled('Push failed')
   const look = vi.spyOn(document.querySelector('.xv-toast-region')!, 'getBoundingClientRect')
   await expect.poll(() => look.mock.calls.length).toBeGreaterThan(1)
@@ -217,7 +217,7 @@ it('takes no more looks at the page once the last toast has left', async () => {
   expect(look).not.toHaveBeenCalled()
 })
 
-it('shows plain news, with an action that keeps its class', async () => {
+it('shows a plain toast whose action keeps its own class', async () => {
   await render(<ToastRegion />)
   keys.push(toast('Moved', { timeout: 0, actionProps: { children: 'Undo', className: 'wide' } }))
   await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveClass('xv-toast__action', 'wide')

@@ -9,7 +9,7 @@ afterEach(() => {
   globalThis.quorvane = undefined
 })
 
-it('offers a page again that the browser held back, since its address came after the press', async () => {
+it('offers to open a page again if the browser blocked it as a pop-up', async () => {
   const offers: ToastContent[] = []
   attachToastQueue({ add: ({ content }) => String(offers.push(content)), close: () => undefined })
   const open = vi.fn(() => null)
@@ -28,7 +28,7 @@ it('offers a page again that the browser held back, since its address came after
   expect(open).toHaveBeenCalledOnce()
 })
 
-it('offers only what was copied last', async () => {
+it('offers to copy only the latest text that the browser refused to copy', async () => {
   const shown = new Set<string>()
   attachToastQueue({
     add: () => (shown.add(`${shown.size}`), `${shown.size - 1}`),

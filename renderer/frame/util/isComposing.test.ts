@@ -6,7 +6,7 @@ it.each([
   ['a plain one', {}, true],
   ['one that ends a syllable, and comes once more after it', { isComposing: true }, false],
   ["Safari's, after its composition", { keyCode: 229 }, false],
-])('takes Ctrl+Enter for a submit: %s', (_name, nativeEvent, expected) => {
+])('decides whether Ctrl+Enter submits: %s', (_name, nativeEvent, expected) => {
   const event = { key: 'Enter', ctrlKey: true, metaKey: false, nativeEvent }
   expect(isSubmitChord(event as KeyboardEvent)).toBe(expected)
 })

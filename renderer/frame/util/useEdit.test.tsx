@@ -12,7 +12,7 @@ it.each([
     [{ name: 'Review', size: 2 }, plain],
     { name: 'Bakers', size: 1 },
   ],
-])('%s', async (_case, stored, draft) => {
+])('a form draft %s', async (_case, stored, draft) => {
   const { result, rerender, act } = await renderHook((value?: typeof plain) => useEdit(value ?? plain))
   await act(() => result.current.setDraft({ ...result.current.draft, name: 'Bakers' }))
   for (const value of stored) await rerender(value)

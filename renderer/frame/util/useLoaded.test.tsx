@@ -24,7 +24,7 @@ const show = (initialProps: Props) =>
     initialProps,
   })
 
-it('drops a late answer about what is no longer shown', async () => {
+it('ignores a late answer for an earlier subject', async () => {
   const { result, rerender, act } = await show({ subject: 'a' })
   await rerender({ subject: 'b' })
   expect(asked[0]!.signal.aborted).toBe(true)
@@ -38,7 +38,7 @@ it('drops a late answer about what is no longer shown', async () => {
   expect(result.current).toMatchObject({ value: 'of b', isLoading: true })
 })
 
-it('keeps the last answer while it is read again, and when that fails', async () => {
+it('keeps the last value while it loads again, and if that fails', async () => {
   const { result, rerender, act } = await show({ subject: 'a', version: 1 })
   await act(() => asked[0]!.answer('old'))
   await rerender({ subject: 'a', version: 2 })
@@ -54,7 +54,7 @@ it('keeps the last answer while it is read again, and when that fails', async ()
   expect(onReloaded).toHaveBeenCalledOnce()
 })
 
-it('reads again what it could not for want of a host, once one is there', async () => {
+it('loads again once a host is connected, if it failed without one', async () => {
   const { result, act } = await renderHook(() =>
     useLoaded('a', () => {
       asked.push({} as Question)
@@ -71,7 +71,7 @@ it('reads again what it could not for want of a host, once one is there', async 
   expect(asked).toHaveLength(2)
 })
 
-it('shows an answer that was outrun, until a newer one has come', async () => {
+it('shows the answer to an older request until a newer one arrives', async () => {
   const { result, rerender, act } = await show({ subject: 'a', version: 1 })
   await rerender({ subject: 'a', version: 2 })
   await rerender({ subject: 'a', version: 3 })
@@ -83,7 +83,7 @@ it('shows an answer that was outrun, until a newer one has come', async () => {
   expect(result.current).toMatchObject({ value: 'third', isLoading: false })
 })
 
-it('shows nothing of another subject unless it is to stay until there is an answer', async () => {
+it('clears the value when the subject changes, unless keepsFormer is set', async () => {
   for (const keepsFormer of [false, true]) {
     asked = []
     const { result, rerender, act } = await show({ subject: 'a', keepsFormer })
@@ -103,7 +103,7 @@ it('shows nothing of another subject unless it is to stay until there is an answ
   }
 })
 
-it('does not bring back what an action has changed meanwhile', async () => {
+it('ignores an answer that was requested before an action changed the value', async () => {
   const { result, act } = await show({ subject: 'a' })
   await act(() => asked[0]!.answer('one, two'))
   await act(() => void result.current.reload())
@@ -115,7 +115,7 @@ it('does not bring back what an action has changed meanwhile', async () => {
   expect(result.current.isLoading).toBe(false)
 })
 
-it("leaves another subject alone when an action's answer comes late", async () => {
+it("doesn't apply an action's late result to another subject", async () => {
   const { result, rerender, act } = await show({ subject: 'a' })
   await act(() => asked[0]!.answer('of a'))
   const { change } = result.current
@@ -125,7 +125,7 @@ it("leaves another subject alone when an action's answer comes late", async () =
   expect(result.current.value).toBe('of b')
 })
 
-it('lets nobody wait for a screen that was closed', async () => {
+it('ends pending reloads when their screen is closed', async () => {
   const { result, act, unmount } = await show({ subject: 'a' })
   let isOver = 0
   await act(() => void result.current.reload().then(() => (isOver += 1)))
@@ -135,7 +135,7 @@ it('lets nobody wait for a screen that was closed', async () => {
   expect(isOver).toBe(2)
 })
 
-it('reads again after each answer, and only what stays while it is typed', async () => {
+it('polls after each answer, and waits for a pause while the user types', async () => {
   const { rerender } = await show({ subject: 'a', pollMs: 1 })
   asked[0]!.answer('first')
   await vi.waitFor(() => expect(asked).toHaveLength(2))
@@ -176,7 +176,7 @@ it('shares requests and answers between views', async () => {
   expect(second.result.current.isLoading).toBe(true)
 })
 
-it('does not read what counts as new, except when told', async () => {
+it("doesn't load a value again while it is fresh, unless asked to reload", async () => {
   const shared = createSharedAnswers<string>({ freshMs: 60_000 })
   const first = await show({ subject: 'a', shared })
   await first.act(() => asked[0]!.answer('of a'))
@@ -188,7 +188,7 @@ it('does not read what counts as new, except when told', async () => {
   expect(asked).toHaveLength(2)
 })
 
-it('draws a screen that was put aside anew only for what has changed meanwhile', async () => {
+it('renders a screen that was hidden again only if its value has changed', async () => {
   const drawn = vi.fn<(value: string | undefined) => void>()
   function Screen() {
     drawn(useLoaded('a', ask('a')).value)

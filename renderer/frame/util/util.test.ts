@@ -10,7 +10,7 @@ import {
 } from './paths.ts'
 import { extractSelectorPayloads, selectedElementBlock, stripSelectorBlocks } from './selectorBlocks.ts'
 
-it('reads paths of any system', () => {
+it('parses paths of all operating systems', () => {
   expect(pathBasename('C:\\code\\a.ts')).toBe('a.ts')
   expect(pathBasename('/code/')).toBe('')
   expect(splitDirAndBasename('/code/a.ts')).toEqual({ dirWithSlash: '/code/', basename: 'a.ts' })
@@ -33,11 +33,11 @@ it.each([
   [1536, '1.5 KB'],
   [1024 ** 2 - 1, '1024.0 KB'],
   [5 * 1024 ** 4, '5120.0 GB'],
-])('writes %d bytes as %s', (bytes, text) => {
+])('formats %d bytes as "%s"', (bytes, text) => {
   expect(formatBytes(bytes)).toBe(text)
 })
 
-it('finds the picked elements of a message and hides their blocks', () => {
+it('finds the browser elements in a message, and hides their code blocks', () => {
   const block = (json: string) => `\n\`\`\`xv-selector\n${json}\n\`\`\``
   const message = `Fix this${block('{"selector":"#a"}')} and${block('[]')}${block('{"selector":"#b","name":"B"}')}.`
   expect(extractSelectorPayloads(message)).toEqual([{ selector: '#a' }, { selector: '#b', name: 'B' }])

@@ -49,7 +49,7 @@ async function renderThreads() {
   return onAction
 }
 
-it('opens at the pointer, is used by keys, and gives focus back', async () => {
+it('opens with a right-click, works with the keyboard, and returns the focus', async () => {
   const onAction = await renderThreads()
   const first = page.getByRole('button', { name: 'First' })
   await first.click()
@@ -70,7 +70,7 @@ it('opens at the pointer, is used by keys, and gives focus back', async () => {
   await expect.element(first).toHaveFocus()
 })
 
-it('closes on a press outside and gives way to another menu', async () => {
+it('closes on a click outside, and when another context menu opens', async () => {
   const onAction = await renderThreads()
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await page.getByRole('button', { name: 'Second' }).click({ button: 'right' })
@@ -83,7 +83,7 @@ it('closes on a press outside and gives way to another menu', async () => {
   await expect.poll(isOpen).toBe(false)
 })
 
-it('closes by a tap beside it, which presses nothing there', async () => {
+it("closes on a tap outside, which doesn't press the button there", async () => {
   const open = vi.fn()
   await render(
     <div style={{ display: 'flex', justifyContent: 'space-between' }}>
@@ -118,7 +118,7 @@ it('closes by a tap beside it, which presses nothing there', async () => {
   }
 })
 
-it('reports only the end action when that is pressed', async () => {
+it("a press on an item's end action runs only that action, not the item", async () => {
   const onAction = await renderThreads()
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await page.getByRole('button', { name: 'Stop' }).click()
@@ -131,7 +131,7 @@ it('reports only the end action when that is pressed', async () => {
   expect(onAction.mock.lastCall).toEqual(['Second', 'stop'])
 })
 
-it('is left with Tab', async () => {
+it('Tab closes the context menu and returns the focus', async () => {
   await renderThreads()
   const first = page.getByRole('button', { name: 'First' })
   await first.click()
@@ -142,7 +142,7 @@ it('is left with Tab', async () => {
   await expect.element(first).toHaveFocus()
 })
 
-it('is a sheet on phones, with a second sheet for a submenu', async () => {
+it('a long press on a phone opens the context menu as a sheet, with a second sheet for a submenu', async () => {
   await page.viewport(390, 800)
   const onAction = vi.fn()
   const onPress = vi.fn()
@@ -164,7 +164,7 @@ it('is a sheet on phones, with a second sheet for a submenu', async () => {
   await expect.poll(() => page.getByRole('dialog').elements().length).toBe(0)
 })
 
-it('lets a row be dragged out to what lies under the menu', async () => {
+it('a menu item can be dragged onto a pane behind the menu', async () => {
   const onDragEnd = vi.fn<(source: unknown, target: unknown) => void>()
   const draggable: ContextMenuEntry[] = [
     { id: 'chat', label: 'Side chat', dragSource: { id: 'chat', type: 'panel', data: { tab: 'chat' } } },

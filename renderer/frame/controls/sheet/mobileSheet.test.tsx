@@ -55,7 +55,7 @@ function Opener({ onClosed = () => {} }: { onClosed?: () => void }) {
   )
 }
 
-it('is dragged up to show more, back, and down to close; focus returns', async () => {
+it('expands when dragged up, collapses when dragged down, then closes and returns the focus', async () => {
   const onClosed = vi.fn()
   await render(<Opener onClosed={onClosed} />)
   const opener = page.getByRole('button', { name: 'Open' })
@@ -74,7 +74,7 @@ it('is dragged up to show more, back, and down to close; focus returns', async (
   await expect.element(opener).toHaveFocus()
 })
 
-it('goes back up when it is dragged away from a form that its user then keeps', async () => {
+it('moves back up if the user drags it away but then keeps the half-filled form in it', async () => {
   function Form() {
     useConfirmBeforeLeaving(true)
     return <p>Half filled</p>
@@ -96,7 +96,7 @@ it('goes back up when it is dragged away from a form that its user then keeps', 
   await expect.poll(top).toBe(atRest)
 })
 
-it('closes with Escape and with a press beside it', async () => {
+it('closes with Escape and with a press outside', async () => {
   await render(<Opener />)
   for (const close of [() => userEvent.keyboard('{Escape}'), pressBeside]) {
     await page.getByRole('button', { name: 'Open' }).click()
@@ -105,7 +105,7 @@ it('closes with Escape and with a press beside it', async () => {
   }
 })
 
-it('shows until it has gone what was sent from it', async () => {
+it('keeps showing its last content while it closes', async () => {
   const review = (isOpen: boolean, text: string) => (
     <MobileSheet isOpen={isOpen} onClose={() => {}} label="Your review">
       <p>{text}</p>
@@ -120,7 +120,7 @@ it('shows until it has gone what was sent from it', async () => {
   expect(new Set(texts)).toEqual(new Set(['Bake it longer', undefined]))
 })
 
-it('tells its owner once, after it has left the screen by itself', async () => {
+it('calls onClose once, after its closing animation', async () => {
   const hadLeft: boolean[] = []
   const noteClose = () =>
     hadLeft.push(document.querySelector('.m-sheet-backdrop:not([data-closing])') === null)
@@ -130,7 +130,7 @@ it('tells its owner once, after it has left the screen by itself', async () => {
   expect(hadLeft).toEqual([true])
 })
 
-it('stands above the keyboard, which a press beside it puts away first', async () => {
+it('stays above the on-screen keyboard, and a press outside first hides only the keyboard', async () => {
   const onClose = vi.fn()
   const viewport = Object.assign(new EventTarget(), { height: 800, offsetTop: 0, pageTop: 0, scale: 1 })
   vi.stubGlobal('visualViewport', viewport)
@@ -154,7 +154,7 @@ it('stands above the keyboard, which a press beside it puts away first', async (
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-it('steps back while another sheet covers it', async () => {
+it('moves to the back while another sheet covers it', async () => {
   const { rerender } = await render(<MobileSheet isOpen label="First" onClose={() => {}} />)
   const first = sheet().closest('.m-sheet-backdrop')!
   const both = (isOpen: boolean) => (
@@ -179,7 +179,7 @@ it.each([
   [121, false, true, 'close'],
   [-300, false, true, 'stay'],
 ] as const)(
-  'takes a drag of %d px (expanded %s, full screen %s) as %s',
+  'a drag of %d px (expanded: %s, full screen: %s) ends with: %s',
   (delta, wasExpanded, isFull, end) => {
     expect(endOfDrag({ pointerId: 1, startY: 0, lastY: delta, wasExpanded }, isFull)).toBe(end)
   },
