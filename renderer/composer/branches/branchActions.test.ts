@@ -20,7 +20,7 @@ it.each([
   ['leaves a thread alone to which the user writes meanwhile', 'thread', [typing('a')], false],
   ['leaves it alone on a phone, too', 'thread', [typing('Unidentified'), new Event('beforeinput')], false],
   ['takes the text of a new thread along', 'draft', [typing('a')], true],
-] as const)('after changes were moved, %s', async (_name, kind, events, isOpened) => {
+] as const)('after moving changes to a worktree, %s', async (_name, kind, events, isOpened) => {
   vi.mocked(openNewThreadInWorktree).mockClear()
   const page = new EventTarget()
   vi.stubGlobal('addEventListener', page.addEventListener.bind(page))

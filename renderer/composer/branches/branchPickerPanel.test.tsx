@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
 import { BranchPickerPanel } from './BranchPickerPanel.tsx'
 
-it('goes on to search after a press on a heading', async () => {
+it('keeps the focus in the search field after a click on a heading', async () => {
   const branches = ['rye', 'spelt'].map((name) => ({ name, current: name === 'rye', commit: '' }))
   const list = { current: 'rye', defaultBranch: 'rye', branches }
   useGitStatusStore.setState({ branches: { bakery: list } })

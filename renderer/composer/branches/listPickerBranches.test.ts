@@ -16,7 +16,7 @@ it.each([
   [['oat'], ' ORIGIN/ma', 'header-local main'],
   [[], 'fork/', 'header-remote spelt'],
   [[], 'origin/oat', ''],
-])('lists with the pins %j and the search "%s"', (pinned, search, rows) => {
+])('lists branches for the pins %j and the search "%s"', (pinned, search, rows) => {
   expect(
     listPickerBranches(list, pinned, search)
       .map(({ id }) => id)
@@ -24,7 +24,7 @@ it.each([
   ).toBe(rows)
 })
 
-it('finds the threads of a worktree by its place, whatever branch they began on', () => {
+it("finds a worktree's threads by its path, even if they began on another branch", () => {
   const threads = [
     testThread('switched', { worktreePath: '/w', worktreeBranch: 'oat' }),
     testThread('waiting', { worktreeBranch: 'oat' }),

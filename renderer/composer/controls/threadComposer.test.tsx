@@ -59,7 +59,7 @@ async function pressByFinger(button: Locator): Promise<void> {
   element.click()
 }
 
-it('gives up labels from the least important on, never clips one, and takes them back', async () => {
+it('hides the least important labels first when space is short, and shows them again later', async () => {
   const { container, shell } = await open()
   const row = shell.querySelector<HTMLElement>('.quorvane-composer-controls')!
   const seen = new Set<string>()
@@ -95,7 +95,7 @@ it('returns the focus to the prompt when a menu closes', async () => {
 it.each<[how: string, press: (button: Locator) => Promise<void>]>([
   ['a mouse', (button) => button.click()],
   ['a finger, on a tablet with a keyboard', pressByFinger],
-])('writes on in the prompt after %s has pressed a switch of its bar', async (_how, press) => {
+])('the prompt gets the focus back after %s has pressed a switch in the toolbar', async (_how, press) => {
   const onChange = vi.fn()
   await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
   await press(page.getByRole('button', { name: 'Full access' }))
@@ -103,7 +103,7 @@ it.each<[how: string, press: (button: Locator) => Promise<void>]>([
   expect(onChange.mock.calls).toEqual([[false]])
 })
 
-it('writes on in the prompt after the add menu was left by a press beside it', async () => {
+it('returns the focus to the prompt when a click outside closes the add menu', async () => {
   await open({
     leadingControls: <ComposerAddMenu machineKey="remote:attic" onPickFiles={ignore} showFileOption />,
   })
@@ -114,7 +114,7 @@ it('writes on in the prompt after the add menu was left by a press beside it', a
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('writes on in the prompt after the add menu of a narrow window, which is a sheet', async () => {
+it('returns the focus to the prompt when the add menu of a narrow window, a sheet, closes', async () => {
   await page.viewport(600, 800)
   onTestFinished(() => page.viewport(1280, 800))
   await open({ leadingControls: <ComposerAddMenu machineKey="remote:attic" /> })
@@ -125,7 +125,7 @@ it('writes on in the prompt after the add menu of a narrow window, which is a sh
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('leaves the focus to another field that is pressed beside a menu: what was typed there went to the agent', async () => {
+it('moves the focus to another field that the user clicks while a menu is open', async () => {
   onTestFinished(enterFieldBesideMenu())
   await render(<textarea aria-label="Commit message" className="block h-20 w-full" />)
   await open()
@@ -138,7 +138,7 @@ it('leaves the focus to another field that is pressed beside a menu: what was ty
   await expect.element(field).toHaveFocus()
 })
 
-it('returns the focus to the prompt when the file that had it is removed', async () => {
+it('returns the focus to the prompt when the file that had the focus is removed', async () => {
   function Files() {
     const [paths, setPaths] = useState(['a.txt'])
     const attachments = paths.map((path) => ({ id: path, path, name: path, isImage: false }))
@@ -151,7 +151,7 @@ it('returns the focus to the prompt when the file that had it is removed', async
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('sends no plain text with the Enter of a phone, where it begins a new line', async () => {
+it('Enter starts a new line on a phone, and sends the message elsewhere', async () => {
   const onSubmit = vi.fn()
   const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
   const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
@@ -212,7 +212,7 @@ it.each([
     0,
   ],
   ['a file from outside', (data: DataTransfer) => data.items.add(new File([''], 'a.txt')), [], 1],
-])('takes the drop of %s', async (_name, fill, attached, imports) => {
+])('attaches dropped files, but no folders: %s', async (_name, fill, attached, imports) => {
   const [onAttachFiles, onImportFiles] = [vi.fn(), vi.fn()]
   const { shell } = await open({ onAttachFiles, onImportFiles, draftRoot: rootAt('/bakery') })
   const dataTransfer = new DataTransfer()
@@ -226,7 +226,7 @@ it.each([
   expect([onAttachFiles.mock.calls.flat(), onImportFiles.mock.calls.length]).toEqual([attached, imports])
 })
 
-it('keeps a picture that was dragged out of a web page: on the desktop, too, it has no path', async () => {
+it('attaches a picture dragged from a web page, although it has no path', async () => {
   const [onAttachFiles, onPasteFiles] = [vi.fn(), vi.fn()]
   const { shell } = await open({ onAttachFiles, onPasteFiles })
   const dataTransfer = new DataTransfer()
@@ -235,7 +235,7 @@ it('keeps a picture that was dragged out of a web page: on the desktop, too, it 
   expect([onAttachFiles.mock.calls, onPasteFiles.mock.lastCall]).toEqual([[], [[expect.any(File)]]])
 })
 
-it("switches a server without closing the add menu, and closes it for the settings of the agent's machine", async () => {
+it('the add menu stays open when a server is toggled, and closes when the server settings open', async () => {
   const onToggle = vi.fn()
   const servers = [{ id: 'user:a', name: 'Tracker', enabled: true, onToggle }]
   await open({
@@ -253,7 +253,7 @@ it("switches a server without closing the add menu, and closes it for the settin
   await expect.poll(() => page.getByRole('menu').elements()).toEqual([])
 })
 
-it('shrinks a large picture to the size of its chip', async () => {
+it('scales a large picture down to the size of its chip', async () => {
   const canvas = new OffscreenCanvas(4000, 1000)
   canvas.getContext('2d')?.fillRect(0, 0, 4000, 1000)
   const previewUrl = URL.createObjectURL(await canvas.convertToBlob())
@@ -268,7 +268,7 @@ it('shrinks a large picture to the size of its chip', async () => {
     .toEqual([20 * devicePixelRatio, 20 * devicePixelRatio])
 })
 
-it('shows the picture of a message whose photo is still on its way to the host', async () => {
+it('shows a photo that is still being uploaded to the host', async () => {
   const canvas = new OffscreenCanvas(30, 20)
   canvas.getContext('2d')?.fillRect(0, 0, 30, 20)
   const blob = await canvas.convertToBlob()

@@ -3,7 +3,7 @@ import { createTestWebStorage } from '../../state/testWebStorage.ts'
 import { useBrowserAttachInboxStore } from './useBrowserAttachInboxStore.ts'
 import { useComposerInputInboxStore } from './useComposerInputInboxStore.ts'
 
-it('has what was written for a composer after a reload, once', async () => {
+it('keeps content for a composer over a reload, and delivers it once', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   const load = async () => {
     vi.resetModules()
@@ -15,7 +15,7 @@ it('has what was written for a composer after a reload, once', async () => {
   expect((await load()).drain('t1')).toEqual([])
 })
 
-it("reaches a new thread's composer by the pane that it stands in", () => {
+it("delivers content for the pane of a new thread to that thread's composer", () => {
   const inbox = useComposerInputInboxStore.getState()
   inbox.enqueue('draft:p1#7f', [{ kind: 'text', content: 'Why?' }])
   expect(inbox.drain('draft:p1')).toHaveLength(1)

@@ -92,13 +92,13 @@ async function open(props: Partial<ComposerInputProps> = {}) {
 
 const { keyboard } = userEvent
 
-it('sends on Enter, but never nothing', async () => {
+it('Enter sends the message unless it is empty', async () => {
   const { onSubmit } = await open()
   await keyboard(`  {Enter}{Backspace}{Backspace}one${BREAK}two{Enter}`)
   expect(onSubmit.mock.calls).toEqual([[[text('one\ntwo')]]])
 })
 
-it('sends a picture without a word', async () => {
+it('sends an attachment without any text', async () => {
   const { onSubmit } = await open({ hasAttachments: true })
   await keyboard('{Enter}')
   expect(onSubmit.mock.calls).toEqual([[[]]])
@@ -112,7 +112,7 @@ it.each([
   ['a first line that is empty', '{Enter}a', '\na'],
   ['nothing left', 'a{Enter}{Backspace}{Backspace}', ''],
   ['the chord for bold', 'a{Control>}b{/Control}c', 'ac'],
-])('reads %s as it looks', async (_name, keys, expected) => {
+])('the text that is sent matches what the user sees after %s', async (_name, keys, expected) => {
   const { element, onTextChange } = await open({ submitOnEnter: false })
   await keyboard(keys)
   expect(onTextChange).toHaveBeenLastCalledWith(expected)
@@ -120,7 +120,7 @@ it.each([
   expect(element.querySelector('b, div')).toBeNull()
 })
 
-it('flattens the blocks of a line break that could not be taken over', async () => {
+it('reads line breaks correctly even if the browser inserts them as blocks', async () => {
   const { content } = await open()
   await keyboard('a')
   // oxlint-disable-next-line typescript/no-deprecated -- edits as the browser does, without asking first
@@ -129,7 +129,7 @@ it('flattens the blocks of a line break that could not be taken over', async () 
   expect(content()).toEqual([text('a\n\nb')])
 })
 
-it('makes a chip of a mention, which keys pass and delete as one character', async () => {
+it('turns a mention into a chip, which the keyboard passes and deletes like one character', async () => {
   const { content, onSubmit } = await open()
   await keyboard('see @')
   await expect.element(page.getByRole('option', { name: 'b.ts' })).toBeVisible()
@@ -146,23 +146,26 @@ it('makes a chip of a mention, which keys pass and delete as one character', asy
 it.each<[string, PromptSegment, string]>([
   ['a file', file('notes.ts'), 'notes.ts'],
   ['a command', skill, 'audit'],
-])('writes on beside %s that was pressed', async (_name, chip, label) => {
-  const { editor, content } = await open()
-  editor.restoreFromSegments([text('see '), chip, text(' now')])
-  const shown = page.getByText(label, { exact: true })
-  await shown.click({ position: { x: 2, y: 5 } })
-  await keyboard('x')
-  expect(content()).toEqual([text('see x'), chip, text(' now')])
-  await shown.dblClick()
-  await keyboard('y')
-  expect(content()).toEqual([text('see xy now')])
-  await keyboard(UNDO)
-  await shown.click()
-  await keyboard('{Control>}a{/Control}z')
-  expect(content()).toEqual([text('z')])
-})
+])(
+  'a click on the chip of %s puts the caret beside it, and a double click selects it',
+  async (_name, chip, label) => {
+    const { editor, content } = await open()
+    editor.restoreFromSegments([text('see '), chip, text(' now')])
+    const shown = page.getByText(label, { exact: true })
+    await shown.click({ position: { x: 2, y: 5 } })
+    await keyboard('x')
+    expect(content()).toEqual([text('see x'), chip, text(' now')])
+    await shown.dblClick()
+    await keyboard('y')
+    expect(content()).toEqual([text('see xy now')])
+    await keyboard(UNDO)
+    await shown.click()
+    await keyboard('{Control>}a{/Control}z')
+    expect(content()).toEqual([text('z')])
+  },
+)
 
-it('writes on behind a quote that was pressed', async () => {
+it('a click on a quote puts the caret after it', async () => {
   const quote: PromptSegment = { kind: 'text', content: 'their words', selection: true }
   const { editor, content } = await open()
   editor.restoreFromSegments([text('see '), quote, text(' now')])
@@ -171,7 +174,7 @@ it('writes on behind a quote that was pressed', async () => {
   expect(content()).toEqual([text('see '), quote, text('x now')])
 })
 
-it('writes on after a quote was read in a narrow window', async () => {
+it('returns the focus to the prompt after the user has read a quote in a narrow window', async () => {
   await page.viewport(600, 800)
   onTestFinished(() => page.viewport(1280, 800))
   const { editor, content } = await open()
@@ -186,7 +189,7 @@ it('writes on after a quote was read in a narrow window', async () => {
   expect(content()).toEqual([quote, text(' meanx')])
 })
 
-it('never shows a slow answer to an older query, and offers nothing inside a word', async () => {
+it('ignores late results of an older file search, and suggests nothing for an @ inside a word', async () => {
   await open()
   let answerLate = (_answer: unknown) => {}
   search.mockImplementation((query: string) =>
@@ -203,7 +206,7 @@ it('never shows a slow answer to an older query, and offers nothing inside a wor
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('waits for the files of what was typed before it takes the first', async () => {
+it('Enter waits for the files that match the typed text before it inserts the first one', async () => {
   const { content, onSubmit } = await open()
   search.mockImplementation(async (query: string) => found(query ? `${query}.md` : 'first.md'))
   await keyboard('see @')
@@ -213,7 +216,7 @@ it('waits for the files of what was typed before it takes the first', async () =
   expect(onSubmit).not.toHaveBeenCalled()
 })
 
-it('says why there are no files, until a search has an answer', async () => {
+it('shows why a file search failed until another search succeeds', async () => {
   const { onSubmit } = await open()
   search.mockImplementation(async (query: string) => {
     if (query === 'a') return found('a.ts')
@@ -235,7 +238,7 @@ it.each([
   ['the file whose name was typed, not a thread called like it', '@cart.ts', 'cart.ts', file('cart.ts')],
   ['the file whose name begins so, not a thread about it', '@car', 'Explain the cart', file('cart.ts')],
   ['a thread by a word of its title', '@the', 'Explain the cart', 'thread'],
-])('takes %s', async (_what, typed, title, expected) => {
+])('Enter after a typed mention inserts %s', async (_what, typed, title, expected) => {
   const { content } = await open({ threadMentions: [{ threadId: 't', title, updatedAt: '' }] })
   search.mockImplementation(async (query: string) =>
     found(...['cart.ts'].filter((name) => name.startsWith(query))),
@@ -245,7 +248,7 @@ it.each([
   await expect.poll(content).toEqual([expected === 'thread' ? thread : expected, text(' ')])
 })
 
-it('puts one blank behind a file also in the middle of a text, and writes on behind that', async () => {
+it('keeps one space after a file that is inserted into a text, and puts the caret after it', async () => {
   const { editor, content } = await open()
   editor.restoreFromSegments([text('see  too')])
   await keyboard('{ArrowLeft}{ArrowLeft}{ArrowLeft}{ArrowLeft}@a')
@@ -256,7 +259,7 @@ it('puts one blank behind a file also in the middle of a text, and writes on beh
   expect(content()).toEqual([text('see '), file('a.ts'), text(' it too')])
 })
 
-it('mentions a switched-off server, and asks for it', async () => {
+it('mentioning a disabled MCP server asks to enable it', async () => {
   const onMcpMentionSelect = vi.fn()
   const { content } = await open({
     mcpMentions: [{ id: 'm', name: 'github', enabled: false }],
@@ -273,7 +276,7 @@ it.each([
   ["the agent's own skill", '/tou{Tab}', [text('$tour ')]],
   ['a command after empty lines', `${BREAK}${BREAK}/rev{ArrowDown}{Tab}`, [text('/preview ')]],
   ['a skill inside a sentence', 'now $au{Enter}it', [text('now '), skill, text(' it')]],
-])('makes a chip of %s', async (_name, keys, expected) => {
+])('turns a typed command into a chip: %s', async (_name, keys, expected) => {
   const { content, element } = await open()
   await keyboard(keys)
   expect(content()).toEqual(expected)
@@ -281,7 +284,7 @@ it.each([
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('undoes and redoes across a restore, together with what changed beside the editor', async () => {
+it('undo and redo also work for a replaced prompt, together with what else had changed with it', async () => {
   const { editor } = await open()
   const beside = { undo: vi.fn(), redo: vi.fn(), dispose: vi.fn() }
   editor.restoreFromSegments([text('draft')])
@@ -297,7 +300,7 @@ it('undoes and redoes across a restore, together with what changed beside the ed
   expect([editor.serialize(), beside.dispose.mock.calls.length]).toEqual(['drafts', 1])
 })
 
-it('opens no list for a recalled command', async () => {
+it('shows no suggestions for a command from the history, so that Enter sends it', async () => {
   const { editor, onSubmit } = await open()
   await keyboard('x')
   editor.restoreFromSegments([text('/rev')], { undoable: true })
@@ -306,7 +309,7 @@ it('opens no list for a recalled command', async () => {
   expect(onSubmit.mock.calls).toEqual([[[text('/rev')]]])
 })
 
-it('keeps every kind of chip through a restore and an undo', async () => {
+it('keeps every kind of chip when the prompt is restored and after an undo', async () => {
   const { editor, content } = await open()
   const all: PromptSegment[] = [
     { kind: 'text', content: 'two\nlines <b>', selection: true },
@@ -332,7 +335,7 @@ it('keeps every kind of chip through a restore and an undo', async () => {
   await expect.element(page.getByRole('button', { name: 'two lines <b>' })).toBeVisible()
 })
 
-it('leaves Enter to an input method, and undoes its word as one step', async () => {
+it("Enter doesn't send while an input method composes a word, which one undo removes", async () => {
   const { editor, onSubmit } = await open()
   await keyboard('a')
   for (const part of ['に', 'にほ', 'にほん']) {
@@ -349,7 +352,7 @@ it('leaves Enter to an input method, and undoes its word as one step', async () 
   expect(editor.serialize()).toBe('a')
 })
 
-it('tells no line of a word that was taken back in an input method', async () => {
+it('reports an empty text after a word was cancelled in an input method', async () => {
   const { onTextChange } = await open()
   for (const word of ['に', ''])
     await cdp().send('Input.imeSetComposition', { text: word, selectionStart: 0, selectionEnd: 0 })
@@ -357,7 +360,7 @@ it('tells no line of a word that was taken back in an input method', async () =>
 })
 
 it.each([true, false])(
-  'deletes a chip for a keyboard that names no key (can be stopped: %s)',
+  'deletes a chip with on-screen keyboards that report no key (cancelable event: %s)',
   async (cancelable) => {
     const { editor, element, content } = await open()
     editor.restoreFromSegments([text('see '), file('a.ts'), file('b.ts')])
@@ -369,7 +372,7 @@ it.each([true, false])(
   },
 )
 
-it('pastes plain text with its references, as one step, and hands files to the host', async () => {
+it('pastes plain text with its references as one undo step, and passes on pasted files', async () => {
   const onPasteFiles = vi.fn()
   const { content, paste } = await open({ onPasteFiles })
   await keyboard('()' + '{ArrowLeft}')
@@ -396,7 +399,7 @@ it('pastes plain text with its references, as one step, and hands files to the h
   expect([content(), onPasteFiles.mock.calls.length]).toEqual([[text('(Name\tPrice\nFlour\t3)')], 2])
 })
 
-it('pastes what a program offers only as a piece of a page', async () => {
+it('converts pasted HTML to plain text if the clipboard has nothing else', async () => {
   const { content, paste } = await open()
   const page = `<meta charset="utf-8"><style>p { color: red }</style><!--StartFragment--><h1>Bake
     rolls</h1><p>Not&nbsp;<b>too</b> hot:<br>220 °C</p>
@@ -411,7 +414,7 @@ it('pastes what a program offers only as a piece of a page', async () => {
   ])
 })
 
-it('takes only the visible text of a dropped piece of a page', async () => {
+it('inserts only the visible text when a piece of a web page is dropped', async () => {
   const { content, element } = await open()
   const source = document.body.appendChild(document.createElement('p'))
   source.textContent = 'A page'
@@ -428,7 +431,7 @@ it('takes only the visible text of a dropped piece of a page', async () => {
   expect(content()).toEqual([text('harmless')])
 })
 
-it('makes one step of a dictation, and none of one that is cancelled', async () => {
+it('undo removes a dictation as one step, and a cancelled dictation adds no step', async () => {
   const { editor } = await open()
   await keyboard('please')
   editor.previewVoiceTranscript('never')
@@ -440,7 +443,7 @@ it('makes one step of a dictation, and none of one that is cancelled', async () 
   expect(editor.serialize()).toBe('please!')
 })
 
-it('keeps what is typed while a dictation is being written down', async () => {
+it('keeps what the user types while a dictation is transcribed', async () => {
   const { editor } = await open()
   const elsewhere = document.body.appendChild(document.createElement('textarea'))
   await keyboard('please')
@@ -465,7 +468,7 @@ it('keeps what is typed while a dictation is being written down', async () => {
   elsewhere.remove()
 })
 
-it('tells the first and last line from those between', async () => {
+it('reports whether the caret is in the first or last line', async () => {
   const { editor } = await open()
   await keyboard(`one${BREAK}two${BREAK}`)
   const edges = []
@@ -480,7 +483,7 @@ it('tells the first and last line from those between', async () => {
   ])
 })
 
-it('adds what waited in the inbox at the end, while the user types on', async () => {
+it('appends content from the inbox without moving the caret', async () => {
   const { editor, content } = await open()
   await keyboard('ac{ArrowLeft}')
   for (const path of ['x.ts', 'y.ts']) useComposerInputInboxStore.getState().enqueue('t', [file(path)])
@@ -496,7 +499,7 @@ it('keeps the caret in view in a long prompt', async () => {
   expect(element.scrollHeight - element.scrollTop - element.clientHeight).toBeLessThan(2)
 })
 
-it('edits a long text as any other', async () => {
+it('edits, undoes and redoes changes in a very long text correctly', async () => {
   const { element, content, paste } = await open()
   let expected = Array.from({ length: 4000 }, (_, line) => `${'word '.repeat(line % 17)}${line}\n`).join('')
   paste((data) => data.setData('text/plain', expected))
@@ -549,7 +552,7 @@ it('edits a long text as any other', async () => {
   expect(content()).toEqual([text(expected)])
 })
 
-it('moves what it refers to by cut and paste', async () => {
+it('keeps references to files and threads when they are cut and pasted', async () => {
   const { editor, content } = await open({
     threadMentions: [{ threadId: 't', title: 'My cart', updatedAt: '' }],
   })

@@ -63,12 +63,12 @@ describe('pasted text', () => {
     expect(parse(pasted, context).pieces.map(show).join('')).toBe(expected)
   })
 
-  it('asks once for each server that is off', () => {
+  it('asks once to enable each disabled MCP server that it mentions', () => {
     expect(parse('@git hub @git @git hub').enableMcpServerIds).toEqual(['hub'])
   })
 })
 
-it('offers three recent threads, and for a query those that begin with it first', () => {
+it('suggests three recent threads, and for a query the threads that begin with it first', () => {
   const threadMentions = ['The login', 'Blog', 'Logs', 'Other'].map(thread)
   const names = (query: string) => buildMentionResults([], query, { threadMentions }).map(({ name }) => name)
   expect([names(''), names('LOG')]).toEqual([
@@ -81,7 +81,7 @@ it.each([
   ['cart', ['cart.ts thread', 'cart.ts file', 'Mend the cart thread']],
   ['cart.ts', ['cart.ts file', 'cart.ts thread']],
   ['the', ['Mend the cart thread', 'cart.ts file']],
-])('puts files before what is only about them, and first for a query that names one: %s', (query, rows) => {
+])('orders the suggested files and threads for the query "%s"', (query, rows) => {
   const files = [{ type: 'file' as const, path: 'src/cart.ts', name: 'cart.ts' }]
   const threadMentions = ['Mend the cart', 'cart.ts'].map(thread)
   const found = buildMentionResults(files, query, { threadMentions })
@@ -115,7 +115,7 @@ describe('commands', () => {
       'model btw Audit2',
     ],
     [{ skillCommands: [skill('new')], skillCatalogAuthoritative: true }, 'model btw Audit2 new'],
-  ])('lists for %j', (options, expected) => {
+  ])('lists the available commands for %j', (options, expected) => {
     const model = { ...plain('model'), description: 'Chooses a model' }
     const tour = { ...skill('tour'), description: 'Of tour (user)' }
     const session = [model, plain('btw'), plain('Audit2'), tour]
@@ -133,7 +133,7 @@ describe('commands', () => {
     [[text('/plan')], 'text'],
     [[{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
     [[{ kind: 'text', content: '/audit', selection: true }], 'text'],
-  ])('binds a leading skill in %j', (segments, kinds) => {
+  ])('recognizes a skill only at the start of the prompt: %j', (segments, kinds) => {
     expect(
       prepareSlashSegments(segments, [skill('audit'), skill('plan')], gui)
         .map(({ kind }) => kind)
@@ -141,7 +141,7 @@ describe('commands', () => {
     ).toBe(kinds)
   })
 
-  it("calls a skill from an agent's own list as the agent does", () => {
+  it("writes a skill from an agent's own list in the agent's syntax", () => {
     const { skillProvider: _unknown, ...listed } = { ...skill('tour'), id: '$tour' }
     expect(prepareSlashSegments([text('/tour the shop')], [listed], gui)).toEqual([text('$tour the shop')])
   })
@@ -155,12 +155,12 @@ describe('commands', () => {
     ['/plan ', {}, undefined],
     ['/model opus', {}, undefined],
     ['/plans/a.md is wrong', {}, undefined],
-  ])('takes what %j says of the task that follows (%j)', (typed, context, expected) => {
+  ])('applies a command before a task, if the agent supports it: %j (%j)', (typed, context, expected) => {
     const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
     expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
   })
 
-  it('keeps for itself only what the agent leaves to it', () => {
+  it("handles only those commands itself that the agent doesn't handle", () => {
     expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })
     expect(resolveLocalSlashAction('/model opus', gui)).toBeUndefined()
     expect(resolveLocalSlashAction('/plan', { agentKind: 'own' })).toBeUndefined()
@@ -180,7 +180,7 @@ describe('history', () => {
     return seen
   }
 
-  it('merges a run of like edits until a pause or another kind', () => {
+  it('merges similar edits into one undo step until there is a pause or another kind of edit', () => {
     let time = 0
     const history = createEditHistory({ initial: 0, now: () => time })
     const edits = [
@@ -197,7 +197,7 @@ describe('history', () => {
     expect(undoAll(history)).toEqual([4, 3, 0])
   })
 
-  it('remembers a hundred steps, and tells of the rest', () => {
+  it('keeps a hundred undo steps, and reports those that it discards', () => {
     const discarded: number[] = []
     const history = createEditHistory({ initial: 0, onDiscard: (entry) => discarded.push(entry) })
     for (let step = 1; step <= 102; step++) history.record(step)

@@ -36,7 +36,7 @@ const mentions = {
   threadMentions: ['Param order', 'README'].map((title) => ({ threadId: title, title, updatedAt: '' })),
 }
 
-it('brings what is written to the agent to the letter, however it is written', async () => {
+it('sends a prompt exactly as written, whether it was typed, pasted or restored', async () => {
   const { seed, texts: found } = await commands.realTexts(TEXTS)
   const texts = found.map((text) => text.replace(/\r\n?/g, '\n'))
   const handle = createRef<ComposerInputHandle>()

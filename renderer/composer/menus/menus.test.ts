@@ -26,7 +26,7 @@ const makeServers = (...ids: string[]) =>
   )
 const states = (servers: McpServerConfig[]) => servers.map(({ id, enabled }) => `${id} ${enabled}`)
 
-it('loses none of several quick switches, and brings back no server that was removed', async () => {
+it("applies several quick server toggles, and doesn't restore a server that was removed meanwhile", async () => {
   const servers = makeServers('a', 'gone', 'b')
   host.servers = servers.filter(({ id }) => id !== 'gone')
   const toggles = buildMcpServerToggles({
@@ -39,7 +39,7 @@ it('loses none of several quick switches, and brings back no server that was rem
   await expect.poll(() => states(host.servers)).toEqual(['a false', 'b false'])
 })
 
-it("switches the servers of a paired host's projects on that host", async () => {
+it("toggles the MCP servers for a paired host's projects on that host", async () => {
   paired.servers = makeServers('a', 'b')
   const toggles = buildMcpServerToggles({
     servers: paired.servers,
@@ -59,6 +59,6 @@ it.each<[MemoryStatus, string]>([
   [{ lastDreamCounts: nothing }, 'Last review: 0 kept, 0 suggested'],
   [{ entryCount: 1, lastDreamSummary: 'Promoted 0. Suggested 0.' }, '1 memory saved'],
   [{ entryCount: 4, lastDreamSummary: 'Promoted 2.' }, 'Promoted 2.'],
-])('says of the memory status %j: %s', (status, text) => {
+])('describes the memory status %j as "%s"', (status, text) => {
   expect(memoryStatusText(status, true)).toBe(text)
 })

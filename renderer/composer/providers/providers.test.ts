@@ -21,7 +21,7 @@ function controlsOf(kind: string, capabilities: ProviderCapabilities, config: Pa
 }
 
 it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose'])(
-  '%s has an icon, our commands, and tells the truth about policies that it has never heard of',
+  "%s has an icon and our commands, and shows permission policies that it doesn't know",
   (kind) => {
     expect(getProviderIconComponent(kind)).toBeDefined()
     expect(getProviderSlashCommands(kind)?.resolveLocalAction?.('/model')).toBeDefined()
@@ -34,7 +34,7 @@ it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose']
 )
 
 it.each(PROVIDER_KINDS.filter((kind) => !['deepseek', 'grok', 'pi'].includes(kind)))(
-  '%s can be told to plan by keys and from the menu',
+  '%s has one control for plan mode',
   (kind) => {
     const { controls } = controlsOf(kind, testCapabilities(['m'], { modes: ['agent', 'plan'] }))
     expect(controls.filter(isModeToggleControl)).toHaveLength(1)
@@ -44,7 +44,7 @@ it.each(PROVIDER_KINDS.filter((kind) => !['deepseek', 'grok', 'pi'].includes(kin
 it.each([
   ['qwen', 'never'],
   ['opencode', 'yolo'],
-])('%s shows no switch for a permission that its configuration would drop', (kind, approvalPolicy) => {
+])('%s offers a switch for full access only if the agent has a policy for it', (kind, approvalPolicy) => {
   const none = testCapabilities(['m'], { approvalPolicies: [] })
   expect(controlsOf(kind, none).controls).toEqual([])
   const { controls } = controlsOf(kind, { ...none, bypassPermissions: { approvalPolicy } })
@@ -107,7 +107,7 @@ it.each([
   expect(parseModelPrice('devin', description)?.hint).toBe(hint)
 })
 
-it('puts the newest Claude of each line first', () => {
+it('suggests the newest Claude model of each line', () => {
   const models = [
     'claude-opus-4-20250514',
     'claude-opus-4-9',
@@ -123,7 +123,7 @@ it('puts the newest Claude of each line first', () => {
   ])
 })
 
-it("sees a sign-in to DeepSeek once, on the project's host, whatever fails before", async () => {
+it("reports a DeepSeek sign-in on the project's host once, even after a failed check", async () => {
   vi.useFakeTimers()
   const signedIn = testAgent('deepseek', testCapabilities([]))
   const status = { ...signedIn, authState: 'missing' } as const

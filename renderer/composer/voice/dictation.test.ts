@@ -15,7 +15,7 @@ describe('a recording', () => {
     ['a hum', [sound(1, 0.005)], 16_000, 0],
     ['a word, with its margins', [sound(1, 0), sound(0.1, 0.5), sound(1, 0)], 16_000, 0.4],
     ['speech at another rate', [sound(10, 0.5, 44_100)], 44_100, 10],
-  ])('of %s', (_name, chunks, rate, seconds) => {
+  ])('is trimmed to its speech: %s', (_name, chunks, rate, seconds) => {
     expect(conditionRecording(chunks, rate).length).toBe(seconds * 16_000)
   })
 
@@ -44,7 +44,7 @@ describe('a recording', () => {
   })
 })
 
-it('shares the load of a model, tries a GPU that failed only once, and tells all text so far', async () => {
+it("loads a model once, doesn't retry a failed GPU, and reports partial text", async () => {
   const loads: string[] = []
   const replies: TranscriptionReply[] = []
   const handle = createTranscriptionService(
@@ -93,7 +93,7 @@ describe("the host's engine", () => {
   it.each([
     [true, 'begin append append finish wait cancel'],
     [false, 'begin cancel begin append append finish status cancel'],
-  ])('gets the whole recording (holds jobs open: %s)', async (supportsWait, expected) => {
+  ])('gets the whole recording (supports waiting: %s)', async (supportsWait, expected) => {
     const { client, requests, actions } = engine({ supportsWait })
     await client.begin(job)
     expect(await client.transcribe(sound(7, -1), job)).toBe('Hello')
@@ -104,7 +104,7 @@ describe("the host's engine", () => {
     expect([wav.length, wav.slice(8, 16), wav.slice(-2)]).toEqual([44 + 7 * 32_000, 'WAVEfmt ', '\x00\x80'])
   })
 
-  it('hears nothing of a recording that is too long', async () => {
+  it('gets no part of a recording that is too long', async () => {
     const { client, actions } = engine()
     await expect(client.transcribe(new Float32Array(300 * 16_000 + 1), job)).rejects.toMatchObject({
       code: 'invalid_request',
@@ -112,7 +112,7 @@ describe("the host's engine", () => {
     expect(actions()).toBe('')
   })
 
-  it('is told when the user gives up', async () => {
+  it('stops its job when the user cancels', async () => {
     const user = new AbortController()
     const { client, actions } = engine({
       supportsWait: false,

@@ -36,7 +36,7 @@ function stage(gate: Promise<unknown> = Promise.resolve()) {
   return { started, calls, track: microphone.getAudioTracks()[0] }
 }
 
-it('starts muted when asked to, and ends only at word of its own connection', async () => {
+it('can be muted before it starts, and ends only when its own connection closes', async () => {
   const { started, calls, track } = stage()
   threadVoiceSession.toggleMuted('talk')
   threadVoiceSession.toggleMuted('another')
@@ -51,7 +51,7 @@ it('starts muted when asked to, and ends only at word of its own connection', as
   expect([phase(), track?.readyState, calls[1]?.name]).toEqual(['idle', 'ended', 'disconnectThreadVoice'])
 })
 
-it('ends when its thread is out of sight, and disconnects again after a late answer', async () => {
+it('ends when the user leaves its thread, and disconnects again if the connection opens late', async () => {
   let answer = () => {}
   const { started, calls } = stage(new Promise<void>((resolve) => (answer = resolve)))
   await expect.poll(() => calls).toHaveLength(1)

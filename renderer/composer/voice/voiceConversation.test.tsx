@@ -3,7 +3,7 @@ import { page } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { VoiceConversationButton } from './VoiceConversation.tsx'
 
-it("puts a phone's keyboard away when the user begins to talk: it covered the conversation", async () => {
+it("hides a phone's keyboard when the user starts a voice conversation", async () => {
   vi.spyOn(window, 'matchMedia').mockImplementation((query) => {
     const matches = query.includes('coarse')
     return { matches, addEventListener() {}, removeEventListener() {} } as unknown as MediaQueryList

@@ -26,15 +26,15 @@ it.each<[string, CrewBinding, string | undefined]>([
     'helper-2',
   ],
   ['nothing to six', crewOf(['a'], ['b'], ['c'], ['d'], ['e'], ['f']), undefined],
-])('adds %s', (_name, binding, roleId) => {
+])('adding a role to a crew adds %s', (_name, binding, roleId) => {
   expect(addCrewRole(binding, crewRoleTemplates(), selection).roleId).toBe(roleId)
 })
 
-it('keeps the last role', () => {
+it("doesn't remove the last role of a crew", () => {
   expect(removeCrewRole(crewOf(['scout']), 'scout').roles).toHaveLength(1)
 })
 
-it('saves a lead without an effort as a valid crew', () => {
+it('saves a valid crew when the lead has no effort', () => {
   expect(
     CrewSchema.safeParse(makeCrew('Bakers', crewOf(['scout']), { ...selection, effort: '' })).error,
   ).toBeUndefined()
@@ -67,11 +67,11 @@ describe('a member that gets another model', () => {
     ['twin', { ...member, model: 'twin' }],
     ['small', { agentKind: 'a', model: 'small', effort: 'medium' }],
     ['unknown', undefined],
-  ])('keeps what %s has too', (model, next) => {
+  ])('keeps the settings that the model "%s" also supports', (model, next) => {
     expect(applyCrewMemberPick(capabilities, member, { kind: 'model', model })).toEqual(next)
   })
 
-  it('starts with the default effort when it is new', () => {
+  it('gets the default effort if it is new', () => {
     expect(resolveComposerModelSelection(capabilities, 'a', 'large')).toEqual({
       ...selection,
       effort: 'medium',

@@ -59,7 +59,7 @@ const press = (action: ComposerAction, controls: ComposerControl[]) =>
 const kinds = (controls: ComposerControl[]) =>
   controls.map((control) => (control.kind === 'toggle' ? control.label : control.kind)).join(' ')
 
-it('offers only what the model has a choice in, and keeps a hidden model while it is in use', () => {
+it('shows only controls that the model supports, and keeps a hidden model listed while it is in use', () => {
   expect(kinds(build({ model: 'big' }).controls)).toBe('provider-model effort-context Fast Work menu')
   const { controls, menu } = build({ model: 'small' }, { hiddenModelIds: ['small', 'hidden'] })
   expect(kinds(controls)).toBe('provider-model Work menu')
@@ -71,7 +71,7 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   ['cycle-effort', { effort: 'low' }],
   ['toggle-fast', { fast: true }],
   ['cycle-permission', { approvalPolicy: 'acceptEdits' }],
-])('changes one thing by %s, unless the thread takes no change', (action, patch) => {
+])("the shortcut %s changes one setting, unless the thread can't change its settings", (action, patch) => {
   const config = { model: 'big', effort: 'high' }
   const { controls, changes } = build(config)
   expect(press(action, controls)).toBe(true)
@@ -90,14 +90,17 @@ it.each([
   ['agent-full-access', ['ask', 'agent-full-access'], 'ask'],
   ['default', ['default', 'never'], undefined],
   ['never', ['default', 'never'], 'default'],
-])('goes by key from %s of %j to %s, and never to full access', (approvalPolicy, policies, next) => {
-  const capabilities = { ...offered, approvalPolicies: policies.map(option) }
-  const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
-  expect(press('cycle-permission', controls)).toBe(true)
-  expect(changes().map((config) => config.approvalPolicy)).toEqual(next ? [next] : [])
-})
+])(
+  'the shortcut for permissions goes from %s of %j to %s, and never to full access',
+  (approvalPolicy, policies, next) => {
+    const capabilities = { ...offered, approvalPolicies: policies.map(option) }
+    const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
+    expect(press('cycle-permission', controls)).toBe(true)
+    expect(changes().map((config) => config.approvalPolicy)).toEqual(next ? [next] : [])
+  },
+)
 
-it('gives a picked model what was last used with it, and leaves the crew', () => {
+it('selecting a model restores the settings last used with it, and removes the crew', () => {
   const toBig = build(
     { model: 'small', crew },
     { modelPreferences: { big: { effort: 'high', fast: false } } },
@@ -111,7 +114,7 @@ it('gives a picked model what was last used with it, and leaves the crew', () =>
   expect(toSmall.changes()).toMatchObject([{ model: 'small', effort: 'low', fast: false }])
 })
 
-it('takes another member for another effort within a family', () => {
+it('selects another model of the same family when the effort changes', () => {
   const members = ['quick-low', 'quick-high']
   const { controls, changes } = build(
     { model: 'quick-low' },
@@ -122,7 +125,7 @@ it('takes another member for another effort within a family', () => {
   expect(changes()).toMatchObject([{ model: 'quick-high', effort: '' }])
 })
 
-it('hands effort and fast mode to the crew’s control', () => {
+it('the crew control replaces the controls for effort and fast mode, but their shortcuts still work', () => {
   const { controls, changes } = build({ model: 'big' })
   const placed = placeCrewControl(controls, {
     crewSection: { entries: [], onSelect: () => undefined },

@@ -7,7 +7,7 @@ import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { ContextReloadConfirmPopover, shouldConfirmContextChange } from './ContextReloadConfirmPopover.tsx'
 
-it('asks beside its place, and stops asking only when told so and confirmed', async () => {
+it('asks before changing the context size until the user has opted out and confirmed', async () => {
   localStorage.clear()
   const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
   await render(
@@ -30,7 +30,7 @@ it('asks beside its place, and stops asking only when told so and confirmed', as
   localStorage.clear()
 })
 
-it('toggles a switch once by its track, and not the row around it', async () => {
+it("a click on a switch toggles it once, and doesn't click the row around it", async () => {
   const [onChange, onRowClick] = [vi.fn(), vi.fn()]
   const { container } = await render(
     <div role="presentation" onClick={({ target }) => target instanceof HTMLInputElement || onRowClick()}>
@@ -41,7 +41,7 @@ it('toggles a switch once by its track, and not the row around it', async () => 
   expect([onChange.mock.calls, onRowClick.mock.calls]).toEqual([[[true]], []])
 })
 
-it('walks the enabled tabs by keys, round and round', async () => {
+it('the arrow keys move through the enabled tabs, and wrap around', async () => {
   function Tabs() {
     const [active, setActive] = useState('a')
     const tabs = ['a', 'b', 'c'].map((id) => ({ id, label: id, disabled: id === 'b' }))

@@ -18,22 +18,25 @@ it.skipIf(process.platform === 'win32').each([
     /^$/,
   ],
   ['the installer fails', { curl: writesInstaller('exit 5'), npm: 'echo added' }, 5, /^$/],
-])('ends truthfully when %s', (_case, programs, exitCode, output) => {
-  const bin = mkdtempSync(join(tmpdir(), 'quorvane-cursor-'))
-  onTestFinished(() => rmSync(bin, { recursive: true }))
-  for (const name of ['bash', 'mktemp', 'rm'])
-    symlinkSync(
-      execFileSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim(),
-      join(bin, name),
-    )
-  for (const [name, script] of Object.entries(programs))
-    writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
+])(
+  'the install command reports success or failure correctly when %s',
+  (_case, programs, exitCode, output) => {
+    const bin = mkdtempSync(join(tmpdir(), 'quorvane-cursor-'))
+    onTestFinished(() => rmSync(bin, { recursive: true }))
+    for (const name of ['bash', 'mktemp', 'rm'])
+      symlinkSync(
+        execFileSync('sh', ['-c', `command -v ${name}`], { encoding: 'utf8' }).trim(),
+        join(bin, name),
+      )
+    for (const [name, script] of Object.entries(programs))
+      writeFileSync(join(bin, name), `#!/bin/sh\n${script}\n`, { mode: 0o755 })
 
-  const command = cursorInstallCommand(undefined, { location: { kind: 'posix', path: bin } })
-  const { status, stdout } = spawnSync('bash', ['-c', command], {
-    encoding: 'utf8',
-    env: { PATH: bin, HOME: bin },
-  })
-  expect(stdout).toMatch(output)
-  expect(status).toBe(exitCode)
-})
+    const command = cursorInstallCommand(undefined, { location: { kind: 'posix', path: bin } })
+    const { status, stdout } = spawnSync('bash', ['-c', command], {
+      encoding: 'utf8',
+      env: { PATH: bin, HOME: bin },
+    })
+    expect(stdout).toMatch(output)
+    expect(status).toBe(exitCode)
+  },
+)

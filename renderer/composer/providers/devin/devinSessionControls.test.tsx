@@ -60,7 +60,7 @@ it('keeps a revised command until it is inserted into the composer', async () =>
   expect(useComposerInputInboxStore.getState().drain('t')).toEqual([[{ kind: 'text', content: 'ls -l' }]])
 })
 
-it('asks before a half-written revision goes', async () => {
+it('asks before closing discards a half-written request', async () => {
   await render(
     <>
       {controls()}
@@ -74,7 +74,7 @@ it('asks before a half-written revision goes', async () => {
   await expect.element(page.getByRole('dialog')).not.toBeInTheDocument()
 })
 
-it('drops the failure of a session that has been left', async () => {
+it('ignores an error from a session that the user has left', async () => {
   let fail: (error: Error) => void = () => undefined
   invoke.mockReturnValue(new Promise((_resolve, reject) => (fail = reject)))
   const { rerender } = await render(controls())
@@ -85,14 +85,14 @@ it('drops the failure of a session that has been left', async () => {
   expect(danger).not.toHaveBeenCalled()
 })
 
-it('shows no part of a damaged list of rules', async () => {
+it('shows an error instead of a list of rules that is partly invalid', async () => {
   invoke.mockResolvedValue({ rules: [{ name: 'Good', path: '/a' }, { name: 'Bad' }] })
   await render(controls())
   await button('Rules').click()
   await expect.element(page.getByRole('alert')).toHaveTextContent("The rules couldn't be read.")
 })
 
-it('offers to try again after a failure, and nothing where the host has no such actions', async () => {
+it("offers a retry after an error, and no actions if the host doesn't allow them", async () => {
   list
     .mockResolvedValueOnce({})
     .mockRejectedValueOnce(new RemoteRequestError('No', 403, 'git_procedure_not_allowed'))
