@@ -36,7 +36,7 @@ it('lists the newest interests first', async () => {
   for (const handle of handles) handle.release()
 })
 
-it('does not tell the hosts of a view that only moved', async () => {
+it("doesn't notify hosts when a view is replaced by another one of the same thread", async () => {
   const [first, second] = [retain('a'), retain('a')]
   await first.ready
   first.release()
@@ -52,12 +52,12 @@ it('does not tell the hosts of a view that only moved', async () => {
   expect(heard).toEqual([['a'], []])
 })
 
-it('remembers four threads that nobody watches now', () => {
+it('keeps the last four threads that are no longer watched', () => {
   for (const id of 'abcde') rememberRecentRuntimeWireInterest(id)
   expect(snapshotRendererEventInterests().runtimeThreadIds).toEqual(['e', 'd', 'c', 'b'])
 })
 
-it('completes `ready` after every listener knows, whatever they do', async () => {
+it('resolves `ready` after all listeners were called, even if one throws or changes the interests', async () => {
   const inner: RendererEventInterestSnapshot[] = []
   const ends = [
     subscribeRendererEventInterests(() => {
@@ -78,7 +78,7 @@ it('completes `ready` after every listener knows, whatever they do', async () =>
   for (const end of ends) end()
 })
 
-it('knows whether events came without a break', () => {
+it("reports whether a thread's events have arrived without a gap", () => {
   const first = retain('a')
   noteRendererEventInterestWireCoverage(['a'], 'mac')
   const second = retain('a')

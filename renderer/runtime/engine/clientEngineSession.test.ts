@@ -10,21 +10,21 @@ const parse = (id: number, generation = 0): ClientEngineRequest => ({
   raw: '1',
 })
 
-it('refuses a page of another version', () => {
+it('rejects messages from a page with another protocol version', () => {
   const session = new ClientEngineSession()
   const answerTo = (message: unknown) => session.answer(message as ClientEngineRequest)
   expect(answerTo({ ...parse(1), v: 2 })).toEqual({ v: 3, type: 'protocol-mismatch', receivedV: 2 })
   expect(answerTo(undefined)).toEqual({ v: 3, type: 'protocol-mismatch', receivedV: 0 })
 })
 
-it('works only for the generation that the page announced last', () => {
+it('answers only requests of the generation that the page announced last', () => {
   const session = new ClientEngineSession()
   session.answer({ v: 3, generation: 4, type: 'reset' })
   expect(session.answer(parse(1, 3))).toBeUndefined()
   expect(session.answer(parse(2, 4))).toMatchObject({ generation: 4, id: 2, ok: true, value: 1 })
 })
 
-it('stops when the page takes no more answers, and goes on as it does', () => {
+it('reports an overflow until the page acknowledges an answer', () => {
   const session = new ClientEngineSession()
   for (let id = 1; id <= 8192; id++) session.answer(parse(id))
   expect(session.answer(parse(9000))).toEqual({ v: 3, generation: 0, type: 'overflow' })

@@ -39,7 +39,7 @@ function createQueue(options: Partial<FrameDecodeQueueOptions<string>> = {}) {
   return { queue, decode, delivered, reasons, finish, fail }
 }
 
-it('delivers frames in the order of arrival, whichever is decoded first', async () => {
+it('delivers frames in the order of arrival, even if later ones are decoded first', async () => {
   const { queue, delivered, finish } = createQueue()
   for (const text of ['a', 'b', 'c']) queue.push(text)
   await finish('c')
@@ -51,7 +51,7 @@ it('delivers frames in the order of arrival, whichever is decoded first', async 
   expect([queue.pendingCount, queue.retainedBytes]).toEqual([0, 0])
 })
 
-it('goes on after a text that is no frame and a frame that its reader fails on', async () => {
+it("continues after text that isn't a frame, and after a frame whose handler throws", async () => {
   const delivered: string[] = []
   const { queue, finish } = createQueue({
     onFrame: (frame) => {
@@ -66,7 +66,7 @@ it('goes on after a text that is no frame and a frame that its reader fails on',
   expect(delivered).toEqual(['b', 'c'])
 })
 
-it('gives up once when it holds too many texts, too much text or a text for too long', async () => {
+it('fails once if there are too many texts, too much text or a text that waits too long', async () => {
   const limits = { maxPending: 3, maxBytes: 20, inFlight: 1 }
   const count = createQueue(limits)
   for (const text of ['a', 'b', 'c', 'd', 'e']) count.queue.push(text)
@@ -92,7 +92,7 @@ it('gives up once when it holds too many texts, too much text or a text for too 
 it.each([
   ['overflow', new ClientEngineOverflowError('engine bytes')],
   ['worker', new Error('lost')],
-])('gives up with %s when decoding fails, until it is reset', async (reason, error) => {
+])('fails with the reason "%s" when decoding fails, and works again after a reset', async (reason, error) => {
   const { queue, decode, delivered, reasons, finish, fail } = createQueue()
   for (const text of ['a', 'b', 'late']) queue.push(text)
   await finish('b')
@@ -108,7 +108,7 @@ it.each([
   expect(delivered).toEqual(['c'])
 })
 
-it('delivers nothing more after its reader disposed it', async () => {
+it('delivers no more frames once the handler has disposed the queue', async () => {
   const delivered: string[] = []
   const { queue, decode, finish } = createQueue({
     onFrame: (frame) => {

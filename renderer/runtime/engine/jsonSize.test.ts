@@ -27,7 +27,7 @@ it.each<[string, unknown, number]>([
   ],
   ['one object in two places', [shared, shared], container + 2 * (container + 2 * '"a":1'.length) + 2],
   ['a date', new Date(0), 2 * '"1970-01-01T00:00:00.000Z"'.length],
-])('projects %s', (_name, value, bytes) => {
+])('calculates the size of %s', (_name, value, bytes) => {
   expect(projectJsonSize(value, 10_000)).toEqual({ ok: true, bytes })
 })
 
@@ -49,11 +49,11 @@ it.each<[string, unknown]>([
   ],
   ['nothing at all', undefined],
   ['data without end', deep],
-])('refuses %s', (_name, value) => {
+])('rejects %s', (_name, value) => {
   expect(projectJsonSize(value, 1e6)).toEqual({ ok: false, reason: 'unsupported' })
 })
 
-it('stops at the budget', () => {
+it('stops at the size limit', () => {
   expect(projectJsonSize(['x'.repeat(100)], container + 204)).toMatchObject({ ok: true })
   expect(projectJsonSize(['x'.repeat(100)], container + 203)).toEqual({ ok: false, reason: 'too large' })
 })

@@ -5,7 +5,7 @@ import { fitStateToBudget } from './fitStateToBudget.ts'
 const thread = (id: string, size: number) => ({ id, title: 'x'.repeat(size) })
 const stateOf = (threads: object[], rest: object = {}) => ({ state: { threads, ...rest }, version: 2 })
 
-it('estimates shared and cyclic values once', () => {
+it('estimates shared and cyclic values only once', () => {
   const node: Record<string, unknown> = {}
   node.self = node
   expect(estimateValueBytes('0123456789')).toBe(36)
@@ -29,7 +29,7 @@ it.each([
   expect(value.state.threads.map((each) => (each as { id: string }).id)).toEqual(kept)
 })
 
-it('drops nothing when only threads on screen are left to drop', () => {
+it('drops no threads if the state is too large even with only the visible ones', () => {
   const value = stateOf([thread('a', 5000)], { view: { kind: 'thread', panes: ['a'] } })
   expect(fitStateToBudget(value, 2000)).toEqual({ kind: 'oversized', bytes: estimateValueBytes(value) })
 })

@@ -14,7 +14,7 @@ const scanned = () => usableRuntimeHistoryScan('t1', 'mac')
 
 afterEach(() => forgetRuntimeHistoryScans('t1'))
 
-it('covers the events that came while the page was read, and those after it', () => {
+it('covers events that arrived while the page was loading, and those after it', () => {
   const scan = beginRuntimeHistoryScan('t1', 'mac')
   noteRuntimeHistoryControl('t1', 'mac', 12, whole)
   scan.finish('cursor', 10)
@@ -24,7 +24,7 @@ it('covers the events that came while the page was read, and those after it', ()
   expect(scanned()).toMatchObject({ appliedSeq: 15 })
 })
 
-it('stops counting at the first event that may be missing, until the changes were read', () => {
+it('stops at the first event that may be missing, until the changes have been loaded', () => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   markRuntimeHistoryCoverageLost('t1')
   noteRuntimeHistoryControl('t1', 'mac', 20, whole)
@@ -48,7 +48,7 @@ it.each([
     },
   ],
   ['a newer scan that found no cursor', () => beginRuntimeHistoryScan('t1', 'mac').finish(null, 11)],
-])('is of no use after %s', (_case, happens) => {
+])("can't be used after %s", (_case, happens) => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   happens()
   expect(scanned()).toBeUndefined()

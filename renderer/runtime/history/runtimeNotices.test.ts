@@ -12,7 +12,7 @@ const gap = { token: 'g1', refusedEvents: 3, refusedBytes: 90 }
 
 afterEach(() => forgetThreadRuntimeNotice('t1'))
 
-it('drops a suspicion once the host no longer has it, and keeps a real loss', () => {
+it('drops a suspected loss once the host no longer reports it, but keeps an actual one', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   recordThreadRuntimeNotice('t1', 'mac', undefined)
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null })
@@ -26,7 +26,7 @@ it('drops a suspicion once the host no longer has it, and keeps a real loss', ()
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null, gap: null })
 })
 
-it("wakes its readers for changes only, and takes another host's word instead", () => {
+it('notifies subscribers only of changes, and replaces the notice when another host reports', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   const listener = vi.fn()
   const unsubscribe = subscribeThreadRuntimeNotices(listener)

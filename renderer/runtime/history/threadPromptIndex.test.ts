@@ -16,7 +16,7 @@ afterEach(() => {
   for (let index = 0; index <= 40; index++) forgetThreadPromptIndex(`t${index}`)
 })
 
-it('shares one load, and reads again only what went stale', async () => {
+it('shares one load between callers, and loads again only when the index is stale', async () => {
   const read = vi.fn(async () => ['first'])
   const loads = [1, 2].map(() => loadThreadPromptIndex('t1', 'mac', read, always))
   expect(await Promise.all(loads)).toEqual([['first'], ['first']])
@@ -29,7 +29,7 @@ it('shares one load, and reads again only what went stale', async () => {
   expect(isThreadPromptIndexStale('t1', 'mac')).toBe(false)
 })
 
-it('keeps an old index when the new one cannot be read', async () => {
+it('keeps the old index if loading the new one fails', async () => {
   await load('t1', ['first'])
   markThreadPromptIndexStale('t1')
   const failing = loadThreadPromptIndex('t1', 'mac', () => Promise.reject(new Error('offline')), always)
@@ -45,14 +45,14 @@ it.each([
     always,
   ],
   ['nobody wants it any more', () => undefined, () => false],
-])('stores no answer when %s meanwhile', async (_case, meanwhile, isCurrent) => {
+])('ignores the answer if %s meanwhile', async (_case, meanwhile, isCurrent) => {
   const pending = load('t1', ['late'], isCurrent)
   meanwhile()
   expect(await pending).toBeNull()
   expect(cached('t1')).toBeUndefined()
 })
 
-it('keeps the indexes used last', async () => {
+it('keeps the most recently used indexes', async () => {
   for (let index = 1; index <= 32; index++) await load(`t${index}`, [index])
   cached('t1')
   await load('t33', [33])

@@ -50,7 +50,7 @@ function createPort(requestId: string, url: string) {
 
 const head = { kind: 'head', status: 200, statusText: 'OK', headers: {} }
 
-it('uploads no more than was granted, and grants no more than its reader takes', async () => {
+it('uploads only as much as was granted, and grants only as much as its reader has read', async () => {
   const { send, opened } = openBridge()
   const answer = send({ body: 'hello' })
   await settle()
@@ -90,7 +90,7 @@ it.each([
     { kind: 'error', code: 'certificate_fingerprint_mismatch', message: '' },
     { code: 'certificate_fingerprint_mismatch' },
   ],
-])('fails on %o', async (frame, error) => {
+])('rejects the request on %o', async (frame, error) => {
   const { send, opened } = openBridge()
   const answer = send()
   await settle()
@@ -98,7 +98,7 @@ it.each([
   await expect(answer).rejects.toMatchObject(error)
 })
 
-it('keeps a place for renewing tokens, and frees the place of a cancelled request', async () => {
+it('reserves a slot for renewing tokens, and frees the slot of a cancelled request', async () => {
   const { send, opened, cancelRemoteHttpBridge } = openBridge(8)
   const [open, waiting] = [new AbortController(), new AbortController()]
   const first = send({ signal: open.signal })

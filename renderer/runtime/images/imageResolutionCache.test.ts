@@ -46,7 +46,7 @@ function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
   return { cache, fetched, revoked, answer, show, urlOf }
 }
 
-it('loads a few images at a time, the latest on screen first, and the one in focus at once', async () => {
+it('loads a few images at a time, the latest visible ones first, and a focused one at once', async () => {
   const { cache, fetched, answer, show } = createCache({ maxConcurrentFetches: 2 })
   cache.localImageResolution('a', 'prefetch')
   cache.localImageResolution('b', 'prefetch')
@@ -61,7 +61,7 @@ it('loads a few images at a time, the latest on screen first, and the one in foc
   expect(fetched.slice(3)).toEqual(['row 7', 'row 3'])
 })
 
-it('shows the same bytes under one URL until nobody shows them', async () => {
+it('uses one URL for identical images as long as one of them is shown', async () => {
   const { show, answer, urlOf, revoked } = createCache({ maxEntries: 2 })
   show('a')
   const hide = show('b')
@@ -74,7 +74,7 @@ it('shows the same bytes under one URL until nobody shows them', async () => {
   expect([urlOf('a'), urlOf('b'), revoked]).toEqual(['blob:1', '', []])
 })
 
-it('keeps what is on screen and lets go of the rest', async () => {
+it('keeps visible images and evicts others', async () => {
   const { cache, show, answer, urlOf, fetched } = createCache({ maxEntries: 2 })
   const hide = show('a')
   show('b')
@@ -91,7 +91,7 @@ it('keeps what is on screen and lets go of the rest', async () => {
   expect(fetched).toEqual(['a', 'b', 'c', 'a'])
 })
 
-it('does not fetch in a loop when more is on screen than there is room for', async () => {
+it("doesn't fetch images in a loop when more are visible than fit into the cache", async () => {
   const { show, answer, urlOf, fetched } = createCache({ maxEntries: 2 })
   for (const path of ['a', 'b', 'c']) show(path)
   for (const path of ['a', 'b', 'c']) await answer(path, image(path.charCodeAt(0)))
@@ -101,7 +101,7 @@ it('does not fetch in a loop when more is on screen than there is room for', asy
   expect(fetched).toEqual(['a', 'b', 'c', 'a'])
 })
 
-it('asks again for a failed image after a while, and never for one that is too large', async () => {
+it('retries a failed image after a while, but never one that is too large', async () => {
   const { show, answer, urlOf, fetched } = createCache({ maxBytes: 8 })
   for (const path of ['failed', 'large', 'refused', 'fits']) show(path)
   await answer('failed', new Error('not now'))
@@ -117,14 +117,14 @@ it('asks again for a failed image after a while, and never for one that is too l
   expect(fetched).toEqual(['failed', 'large', 'refused', 'fits', 'failed'])
 })
 
-it('takes an upload in place of a fetch', async () => {
+it('uses an uploaded image instead of fetching it', async () => {
   const { cache, fetched, urlOf, show } = createCache()
   await cache.admitUploadedLocalImage('a', image(1, mb))
   show('a')
   expect([urlOf('a'), fetched]).toEqual(['blob:1', []])
 })
 
-it('gives nothing more after its end, also for an image that was on its way', async () => {
+it('returns no images after it was disposed, not even one that was still loading', async () => {
   const { cache, show, answer, urlOf, revoked } = createCache()
   show('a')
   show('late')
@@ -134,7 +134,7 @@ it('gives nothing more after its end, also for an image that was on its way', as
   expect([urlOf('a'), urlOf('late'), cache.localImageUrl('a'), revoked]).toEqual(['', '', '', ['blob:1']])
 })
 
-it('keeps an image that took the place of a failed one', async () => {
+it('keeps an image that was uploaded after its download had failed', async () => {
   const { cache, answer, urlOf, revoked } = createCache()
   cache.localImageResolution('a')
   const stop = cache.subscribeImageKey(imageKeyForLocalPath('a'), () => {
@@ -146,7 +146,7 @@ it('keeps an image that took the place of a failed one', async () => {
   expect([urlOf('a'), revoked]).toEqual(['blob:1', []])
 })
 
-it('reads a file again for whoever begins to show it, and keeps the old picture until then', async () => {
+it('reloads an image when another view shows it, and keeps the old one until then', async () => {
   const { show, answer, urlOf, fetched, revoked } = createCache()
   show('chart')
   await answer('chart', image(1))
@@ -162,7 +162,7 @@ it('reads a file again for whoever begins to show it, and keeps the old picture 
   expect([fetched.length, urlOf('chart')]).toEqual([3, 'blob:2'])
 })
 
-it('shows a file that was written again at once, too, without a request for each row', async () => {
+it('reloads an image that was just loaded after a delay, with one request for all views', async () => {
   const { show, answer, urlOf, fetched } = createCache()
   show('chart')
   await answer('chart', image(1))

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { getManagedImageReadiness, setManagedImageReadinessHost } from './managedImageReadiness.ts'
 
-it('reads the images anew after the back end was restarted or replaced', async () => {
+it('loads images again after the back end was restarted or replaced', async () => {
   const requests: string[] = []
   const host = {
     client: {

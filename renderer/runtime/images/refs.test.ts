@@ -32,7 +32,7 @@ it.each([
   ['/', '/'],
   ['https://example.com/a.png', undefined],
   ['  ', undefined],
-])('knows the file %s as %s', (text, key) => {
+])('normalizes the path %s to %s', (text, key) => {
   expect(normalizeAttachmentPathKey(text)).toBe(key)
 })
 
@@ -43,7 +43,7 @@ describe('a tool that reads an image', () => {
     [{ name: 'Read File' }, true],
     [{ title: 'Viewing image: /tmp/a.png' }, true],
     [{ title: 'Reader' }, false],
-  ])('is told by %o', (call, isRead) => {
+  ])('is recognized by %o', (call, isRead) => {
     expect(isReadImageToolCall(call)).toBe(isRead)
   })
 
@@ -58,7 +58,7 @@ describe('a tool that reads an image', () => {
       },
       ['/tmp/a.png', '/tmp/c.png'],
     ],
-  ])('names its files in %o', (call, paths) => {
+  ])('has its file paths read from %o', (call, paths) => {
     expect(toolCallImagePaths(call)).toEqual(paths)
   })
 
@@ -70,7 +70,7 @@ describe('a tool that reads an image', () => {
     ['another file as well', [attachment, '/tmp/other.png'], false],
     ['a web page as well', [attachment, 'https://example.com/a.png'], false],
     ['nothing', [], false],
-  ])('shows nothing new when it read %s', (_name, files, isAttachmentOnly) => {
+  ])('adds no new image to the conversation if it read %s', (_name, files, isAttachmentOnly) => {
     const call = { kind: 'read', args: { files }, images: [pngUrl] }
     expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
     expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
@@ -96,11 +96,11 @@ it.each([
   ['text in base64', `data:text/plain;base64,${btoa('hello')}`, undefined],
   ['base64 that lost a character', 'iVBOR', undefined],
   ['only padding', '====', undefined],
-])('makes a data URL of %s', (_name, text, dataUrl) => {
+])('converts %s to a data URL', (_name, text, dataUrl) => {
   expect(toImageDataUrl(text)?.dataUrl).toBe(dataUrl)
 })
 
-it('finds inline images wherever tools put them', () => {
+it('finds inline images in all places where tools return them', () => {
   const call = {
     images: ['no image', pngUrl],
     result: { text: 'done', image: png, content: [{ type: 'image', data: png }, png], output: 'text' },
@@ -113,7 +113,7 @@ it('finds inline images wherever tools put them', () => {
   ])
 })
 
-it('finds the image that the host keeps', () => {
+it('finds a reference to an image that the host stores', () => {
   expect(findToolOutputImage({ images: ['x', stored] })).toBe(ref)
   expect(findToolOutputImage({ result: { content: [stored] } })).toBe(ref)
   expect(findToolOutputImage({ result: stored })).toBeUndefined()
@@ -123,7 +123,7 @@ it('finds the image that the host keeps', () => {
 })
 
 it.each([{ preview: 'https://example.com/a.png' }, { path: [] }, { bytes: '12' }, { mime: 'text/plain' }])(
-  'takes no reference with %o',
+  'rejects an image reference with %o',
   (wrong) => {
     expect(readToolImageRef({ __quorvaneImageRef: { ...ref, ...wrong } })).toBeUndefined()
   },

@@ -53,7 +53,7 @@ afterEach(() => {
 it.each([
   ['renews', true, ['Bearer first', 'Bearer second']],
   ['pairs again when it cannot renew', false, ['Bearer first', 'pairing', 'Bearer second']],
-])('%s when its token has run out', async (_what, canRenew, asked) => {
+])('%s when its token has expired', async (_what, canRenew, asked) => {
   await start({
     async renewSession() {
       if (canRenew && session.getAccessToken()) session.applyTokens({ accessToken: goodToken })
@@ -68,7 +68,7 @@ it.each([
   expect(session.isActive).toBe(true)
 })
 
-it('leaves it to its creator when the host ends the session for another reason', async () => {
+it('notifies its creator when the host ends the session for another reason', async () => {
   const onCredentialExhausted = vi.fn()
   await start({ onCredentialExhausted })
   sockets[0]!.onclose!({ code: 1008, reason: 'Revoked' })
@@ -77,7 +77,7 @@ it('leaves it to its creator when the host ends the session for another reason',
   expect(sockets).toHaveLength(1)
 })
 
-it('is not held up by answers whose body never comes, and gives up after five', async () => {
+it('gives up after five answers whose body never arrives', async () => {
   const onRecoveryExhausted = vi.fn()
   const fetchImpl = vi.fn(async (_url: unknown, init?: RequestInit) => {
     const stalled = new ReadableStream({
@@ -91,7 +91,7 @@ it('is not held up by answers whose body never comes, and gives up after five', 
   expect(onRecoveryExhausted).toHaveBeenCalledOnce()
 })
 
-it('reconnects once for a burst of refused requests', async () => {
+it('reconnects only once for several refused requests in a short time', async () => {
   await start()
   session.noteBearerRefused()
   await pass(3000)
@@ -100,7 +100,7 @@ it('reconnects once for a burst of refused requests', async () => {
   expect(sockets.map(({ isClosed }) => isClosed)).toEqual([true, false])
 })
 
-it('asks for 200 threads at most, and has those read anew that get a place later', async () => {
+it('watches at most 200 threads, and requests a rebuild of those that are added later', async () => {
   let watched = Array.from({ length: 250 }, (_, index) => `t${index}`)
   let tellOfChange = () => {}
   const heard = { requestRebuild: vi.fn(), onItemInterestsTruncated: vi.fn() }
@@ -120,7 +120,7 @@ it('asks for 200 threads at most, and has those read anew that get a place later
   expect(heard.onItemInterestsTruncated.mock.calls).toEqual([[50], [0]])
 })
 
-it('comes back ever more slowly while its frames cannot be read', async () => {
+it("reconnects at increasing intervals while frames can't be decoded", async () => {
   const decodeDesktopFrame = () => Promise.reject(new Error('no worker'))
   await start({ frameDecodePort: { decodeDesktopFrame, renew: vi.fn(), dispose: vi.fn() } })
   for (const delayMs of [5000, 10_000, 20_000, 30_000]) {

@@ -36,12 +36,12 @@ it.each([
   expect(refuseEverything).toHaveBeenCalledTimes(times)
 })
 
-it('takes no token from the query of a link', async () => {
+it('ignores a token in the query of a link', async () => {
   await discover('http://localhost', 'http://localhost/?token=secret')
   expect(refuseEverything).not.toHaveBeenCalled()
 })
 
-it('pauses before it asks again for a back end that refuses every fresh token', async () => {
+it('waits before it asks the shell again after the back end has refused a fresh token', async () => {
   const askShell = await discover('http://localhost')
   await vi.advanceTimersByTimeAsync(29_000)
   expect(askShell).toHaveBeenCalledOnce()
@@ -50,7 +50,7 @@ it('pauses before it asks again for a back end that refuses every fresh token', 
   expect(askShell).toHaveBeenCalledTimes(2)
 })
 
-it('passes on each event once, counts spaces apart, and anew with each socket', () => {
+it('delivers each event once, by its sequence number in each channel and socket', () => {
   const transport = new ManagedIpcTransport({ invokeProcedure: vi.fn() })
   const heard: string[] = []
   transport.subscribeEvents((_event, sequence, space) => heard.push(`${space} ${sequence}`))
@@ -61,7 +61,7 @@ it('passes on each event once, counts spaces apart, and anew with each socket', 
   expect(heard).toEqual(['loopback 5', 'loopback 6', 'ipc 5', 'loopback 1'])
 })
 
-it('tells of calls to a back end that is away as of any host out of reach', async () => {
+it('reports calls without a back end in the same way as calls to an unreachable host', async () => {
   const invokeProcedure = vi.fn()
   const call = new ManagedIpcTransport({ invokeProcedure }).request('sendThreadInput', [{}])
   await expect(call).rejects.toMatchObject({

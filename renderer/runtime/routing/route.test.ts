@@ -53,13 +53,13 @@ const payloads: Record<
 describe.each(Object.entries(payloads))('procedures owned by %s', (owner, { local, paired, sent }) => {
   const owned = ownedBy(owner)
 
-  it('run here for our own rows', () => {
+  it('run on this host for its own threads, projects and folders', () => {
     for (const name of owned) {
       expect(routeProcedureCall(name, local, pairedHosts().host), name).toEqual({ kind: 'local' })
     }
   })
 
-  it('go to the paired host, in its own terms', async () => {
+  it("are sent to the paired host with that host's own ids", async () => {
     for (const name of owned) {
       const { host, calls } = pairedHosts()
       await run(name, paired, host)
@@ -71,13 +71,13 @@ describe.each(Object.entries(payloads))('procedures owned by %s', (owner, { loca
     }
   })
 
-  it('fail rather than run here when the paired host is unknown', async () => {
+  it('fail instead of running here if the paired host is unknown', async () => {
     for (const name of owned)
       await expect(run(name, paired, null), name).rejects.toSatisfy(isHostConnectionError)
   })
 })
 
-it('sends what belongs to a desktop to the one that stands in for this machine', async () => {
+it('sends procedures owned by a desktop to the paired one, or runs them here if there is none', async () => {
   for (const name of ownedBy('desktop')) {
     const { host, calls } = pairedHosts()
     await run(name, undefined, host)
@@ -108,13 +108,13 @@ it.each([
     'importSkills',
     { skills: [{ projectLocation: here, sourceProjectLocation: onMac }] },
   ],
-])('refuses %s', async (_case, name, payload) => {
+])('rejects a call with %s', async (_case, name, payload) => {
   const { host, calls } = pairedHosts()
   await expect(run(name, payload, host)).rejects.toThrow(UNREACHABLE)
   expect(calls).toEqual([])
 })
 
-it('names threads to an agent only where it can look them up', async () => {
+it('sends thread mentions to an agent only if its host has these threads, and otherwise as text', async () => {
   const { host, calls } = pairedHosts()
   const mention = (threadId: string, title?: string) => ({ kind: 'thread', threadId, title })
   await run(
@@ -131,7 +131,7 @@ it('names threads to an agent only where it can look them up', async () => {
   })
 })
 
-it('gives results the ids of this window', async () => {
+it('converts the ids in results to those of this window', async () => {
   const notes = { projectId: 'p1', doc: null }
   const { host } = pairedHosts({ setProjectNotes: { notes } })
   const projectId = remoteProjectId('mac', 'p1')
@@ -145,7 +145,7 @@ it.each([
     undefined,
     ['boundedThreadHistoryItems', 'threadRuntimeItemsPage'],
   ],
-])('reads older items of a thread on screen %s', async (_case, negotiation, operations) => {
+])('loads older items of a visible thread %s', async (_case, negotiation, operations) => {
   const page = { items: [{ id: 'i1', type: 'reasoning' }], nextCursor: null }
   const { host, calls } = pairedHosts({
     boundedThreadHistoryItems: { negotiation, page },
@@ -165,13 +165,13 @@ it.each([
   forgetViewedThread(mac('t1'))
 })
 
-describe('shells', () => {
+describe('shell terminals', () => {
   afterEach(() => {
     shellOwners.clear()
     registerManagedLoopbackRoute(null)
   })
 
-  it('stay with the host that runs them until they are closed', async () => {
+  it('stay assigned to the host that runs them until they are closed', async () => {
     const { host, calls } = pairedHosts()
     await run('startShell', { shellId: 'shell:1', projectLocation: onMac }, host)
     await run('writeTerminal', { threadId: 'shell:1', data: 'ls' }, host)
@@ -180,7 +180,7 @@ describe('shells', () => {
     expect(routeProcedureCall('closeThread', { threadId: 'shell:1' }, host)).toEqual({ kind: 'local' })
   })
 
-  it('belong to nobody when their start was refused', async () => {
+  it('belong to no host if they failed to start', async () => {
     const { host } = pairedHosts({ startShell: new Error('no') })
     const start = run('startShell', { shellId: 'shell:1', projectLocation: onMac }, host)
     expect(shellOwnerOf('shell:1')).toBe('mac')
@@ -188,7 +188,7 @@ describe('shells', () => {
     expect(shellOwnerOf('shell:1')).toBeUndefined()
   })
 
-  it("of the window's own back end are lost with its connection", async () => {
+  it("of the window's own back end can't be used after its connection is lost", async () => {
     const { host, calls } = pairedHosts()
     let isCurrent = true
     registerManagedLoopbackRoute({ desktopId: 'own', host, isCurrent: () => isCurrent })

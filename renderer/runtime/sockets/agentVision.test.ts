@@ -17,7 +17,7 @@ const frame = (watchId: string) =>
     status: 'running',
   }) satisfies AgentVisionFrame
 
-it('watches a thread once, however many views show it, and goes on over the next socket', () => {
+it('shares one subscription between the views of a thread, and renews it on the next socket', () => {
   const firstSocket = connect('desk')
   const seen: string[] = []
   const stopPanel = watchAgentVision('desk', 't1', () => seen.push('panel'))

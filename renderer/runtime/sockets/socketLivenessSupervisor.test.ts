@@ -26,7 +26,7 @@ function watchOpenSocket(options: Partial<SocketLivenessOptions> = {}) {
   return { supervisor, pings, log }
 }
 
-it('declares a socket dead that never opens', () => {
+it("declares a socket dead if it doesn't open in time", () => {
   const { supervisor, log } = watchOpenSocket()
   supervisor.beginConnect(createSocket().socket)
   vi.advanceTimersByTime(9_999)
@@ -35,7 +35,7 @@ it('declares a socket dead that never opens', () => {
   expect(log).toEqual(['dead'])
 })
 
-it('pings an open socket and declares it dead without an answer', () => {
+it('pings an open socket, and declares it dead if no answer arrives', () => {
   const { supervisor, pings, log } = watchOpenSocket()
   vi.advanceTimersByTime(15_000)
   expect([supervisor.acceptPong('another'), supervisor.acceptPong(undefined)]).toEqual([false, false])
@@ -46,7 +46,7 @@ it('pings an open socket and declares it dead without an answer', () => {
   expect(log).toEqual(['dead'])
 })
 
-it('waits on while the host sends something or the page was held up, but not for ever', () => {
+it('waits longer while the host sends data or the page was suspended, but not forever', () => {
   const { supervisor, log } = watchOpenSocket()
   vi.advanceTimersByTime(16_000)
   supervisor.noteActivity()
@@ -60,7 +60,7 @@ it('waits on while the host sends something or the page was held up, but not for
   expect(log).toEqual(['dead'])
 })
 
-it('tries a lost connection again until its owner takes over', () => {
+it('retries a lost connection a few times, and then escalates to its owner', () => {
   const onEscalate = vi.fn()
   const { supervisor, log } = watchOpenSocket({ retryDelayMs: 100, onEscalate })
   // The socket is open, so this failure must be that of an earlier one and is ignored.

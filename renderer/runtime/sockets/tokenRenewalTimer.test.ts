@@ -20,18 +20,21 @@ it.each([
   expect(renew).toHaveBeenCalledOnce()
 })
 
-it('tries a failed renewal again as long as the token is valid', async () => {
+it('retries a failed renewal while the token is valid', async () => {
   const renew = vi.fn().mockRejectedValue(new Error('out of reach'))
   new TokenRenewalTimer(renew).schedule(inFuture(2 * minutes))
   await vi.advanceTimersByTimeAsync(10 * minutes)
   expect(renew).toHaveBeenCalledTimes(2)
 })
 
-it.each([undefined, 'soon', new Date(0).toISOString()])('forgets its plan when told %s', async (expiry) => {
-  const renew = vi.fn()
-  const timer = new TokenRenewalTimer(renew)
-  timer.schedule(inFuture(2 * minutes))
-  timer.schedule(expiry)
-  await vi.advanceTimersByTimeAsync(10 * minutes)
-  expect(renew).not.toHaveBeenCalled()
-})
+it.each([undefined, 'soon', new Date(0).toISOString()])(
+  'cancels the planned renewal when the new expiry is %s',
+  async (expiry) => {
+    const renew = vi.fn()
+    const timer = new TokenRenewalTimer(renew)
+    timer.schedule(inFuture(2 * minutes))
+    timer.schedule(expiry)
+    await vi.advanceTimersByTimeAsync(10 * minutes)
+    expect(renew).not.toHaveBeenCalled()
+  },
+)

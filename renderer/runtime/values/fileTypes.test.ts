@@ -7,14 +7,14 @@ it.each([
   ['dir.old/readme', '', undefined],
   ['C:\\src\\main.rs', 'rs', 'text/plain'],
   ['photo.JPG', 'jpg', 'image/jpeg'],
-])('tells the type of %s', (path, extension, mimeType) => {
+])('detects the type of %s', (path, extension, mimeType) => {
   expect([pathExtension(path), mimeTypeForPath(path)]).toEqual([extension, mimeType])
 })
 
 it.each([
   ['C:\\Users\\a b\\x.png', 'C:/Users/a%20b/x.png'],
   ['/tmp/issue #1?.txt', 'tmp/issue%20%231%3F.txt'],
-])('makes an address of %s and reads it again', (path, encoded) => {
+])('converts %s to a URL and back', (path, encoded) => {
   expect(localFileUrl(path)).toBe(`quorvane-local://local/${encoded}`)
   const platform = path.startsWith('C:') ? 'win32' : 'linux'
   expect(decodeFileUrlPath(localFileUrl(path), platform)).toBe(path.replaceAll('\\', '/'))

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { renderHook } from 'vitest-browser-react'
 import type * as HardwareKeyboard from './hardwareKeyboard.ts'
 
-it("lets Enter send from a tablet's real keyboard, and not from the one on its screen", async () => {
+it('sends with Enter on a tablet only if a hardware keyboard is used', async () => {
   vi.spyOn(window, 'matchMedia').mockImplementation(
     (query) =>
       ({

@@ -24,11 +24,11 @@ afterEach(() => {
   fillRuntimePorts({ hostAdapterOfRecord: () => undefined, browserFiles: null })
 })
 
-it("leaves files of this machine to the window's own host", () => {
+it("leaves files on this machine to the window's own host", () => {
   expect(resolveHostFileAccess(project)).toEqual({})
 })
 
-it('keeps a pasted image in the browser where the window has no back end', async () => {
+it('stores a pasted image in the browser if the window has no back end', async () => {
   globalThis.quorvane = {}
   installBrowserClientRuntime({})
   const { saveClipboardImage } = resolveHostFileAccess(project)

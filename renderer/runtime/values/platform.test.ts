@@ -8,6 +8,6 @@ it.each([
   ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)', { platform: 'MacIntel', maxTouchPoints: 5 }, 'ios'],
   ['Mozilla/5.0 (Macintosh; Intel Mac OS X 10_15_7)', { platform: 'MacIntel', maxTouchPoints: 0 }, 'macos'],
   ['Mozilla/5.0 (X11; Linux x86_64)', {}, 'web'],
-])('takes %s with %j for %s', (userAgent, traits, platform) => {
+])('detects the platform of %s with %j as %s', (userAgent, traits, platform) => {
   expect(detectClientPlatform({ userAgent, ...traits })).toBe(platform)
 })

@@ -58,11 +58,11 @@ it.each([
     { type: 'thread-runtime-events', threadId: 't1', events: 7 },
     { threadId: local, events: 7 },
   ],
-])('gives %s of a paired host the ids of this window', (_case, event, projected) => {
+])('converts the ids in %s of a paired host to those of this window', (_case, event, projected) => {
   expect(projectRemoteThreadEvent('mac', event)).toEqual({ type: event.type, ...projected })
 })
 
-it("mentions other hosts' threads to our own agents by name", () => {
+it("replaces mentions of other hosts' threads with their titles for local agents", () => {
   const segments = [mention('t2'), mention(remoteThreadId('mac', 't3'))]
   expect(localizeThreadMentions({ id: 't1' }, segments)).toEqual([
     mention('t2'),
@@ -71,7 +71,7 @@ it("mentions other hosts' threads to our own agents by name", () => {
   expect(localizeThreadMentions({ id: local }, segments)).toBe(segments)
 })
 
-it('times a running turn by this clock, however wrong that of the host is', () => {
+it("converts the start of a running turn to the local time if the host's clock is wrong", () => {
   const minuteAgo = Date.now() - 60_000
   const threadOf = (startedAt: number) =>
     projectRemoteThread('slow', {

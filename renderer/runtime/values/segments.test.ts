@@ -8,7 +8,7 @@ import {
   trimAroundQuotes,
 } from './segments.ts'
 
-it('words a review comment for the agent', () => {
+it('formats a review comment for the agent', () => {
   const comment = {
     kind: 'diff_comment',
     path: 'src/a.rs',
@@ -43,7 +43,7 @@ it.each<[string, PromptSegment[], object[]]>([
       { kind: 'file', name: 'log.ts', source: 'mention' },
     ],
   ],
-])('makes a message of the prompt "hi" with %s', (_case, segments, content) => {
+])('converts the prompt "hi" with %s to a message', (_case, segments, content) => {
   expect(segmentsToMessageContent('hi', segments)).toMatchObject(content)
 })
 
@@ -55,7 +55,7 @@ it.each([
   ['why? ', '', 'why?\n\nconst x'],
   ['/review ', 'Is it right?', '/review const x\n\nIs it right?'],
   ['rename:\n', 'to y', 'rename:\n\nconst x\n\nto y'],
-])('keeps a quote apart from %j before and %j behind it', (before, behind, prompt) => {
+])('separates a quote from %j before and %j after it', (before, behind, prompt) => {
   const segments = [
     { kind: 'text' as const, content: before },
     { kind: 'text' as const, content: 'const x', selection: true as const },

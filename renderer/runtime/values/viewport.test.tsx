@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { page } from 'vitest/browser'
 import { holdLayout, isCompactLayout, subscribeCompactLayout } from './viewport.ts'
 
-it('switches to the phone layout below 768 pixels, and says so once', async () => {
+it('switches to the phone layout below 768 pixels, and notifies listeners once', async () => {
   const root = document.documentElement
   const listener = vi.fn()
   const unsubscribe = subscribeCompactLayout(listener)
@@ -20,7 +20,7 @@ it('switches to the phone layout below 768 pixels, and says so once', async () =
   await page.viewport(1280, 800)
 })
 
-it('waits for whoever has something in the present layout', async () => {
+it('keeps the current layout while a component holds it', async () => {
   const letGo = holdLayout()
   await page.viewport(500, 800)
   expect(isCompactLayout()).toBe(false)

@@ -44,7 +44,7 @@ it.each([
   ['states that differ', [state({ status: 'working' }), state()], [1, 2]],
   ['no empty events', [{ type: 'thread-runtime-events-multi', batches: [{ events: [] }] }, state()], [2]],
   ['what it cannot read', [{ type: 'provider-usage' }, { type: 'thread-runtime-events' }], [1, 2]],
-])('hands on %s, and takes its own holes for no loss', (_what, events, kept) => {
+])('delivers %s, without reporting the dropped events as lost', (_what, events, kept) => {
   for (const event of events) emit(event)
   expect(delivered()).toEqual(kept)
 })
@@ -54,13 +54,13 @@ it('keeps an empty event that names omitted threads', () => {
   expect(delivered()).toEqual([1])
 })
 
-it('asks for a resync where a number is missing, the first one too', () => {
+it('requests a resync when a sequence number is missing, even the first one', () => {
   socket.receive({ type: 'ready', seq: seq++ })
   emit(usage('a'))
   expect(delivered()).toEqual(['ready', 'resync-required', 2])
 })
 
-it('lets a pong through at once, behind what came before it', () => {
+it('delivers a pong at once, after the frames that arrived before it', () => {
   emit(state())
   socket.receive({ type: 'pong' })
   expect(reports).toMatchObject([{ frames: [{ seq: 1 }, { kind: 'pong' }] }])
@@ -69,7 +69,7 @@ it('lets a pong through at once, behind what came before it', () => {
 it.each([
   [1, false],
   [2, true],
-])('with a full batch acknowledged for socket %i, overflows: %s', (socketId, overflows) => {
+])('after an acknowledgement for socket %i, a full queue overflows: %s', (socketId, overflows) => {
   while (seq < 4096) emit(state())
   delivered()
   relay.take({ v: 1, socketId, type: 'ack', batchId: 1 })
@@ -78,7 +78,7 @@ it.each([
   expect(reports.at(-1)?.type).toBe(overflows ? 'overflow' : 'frames')
 })
 
-it('has the page route a flood in slices, pongs first, and acknowledge even what it drops', async () => {
+it('handles many frames in short slices, pongs first, and acknowledges even dropped ones', async () => {
   const routed: string[] = []
   const backlog = new FrameBacklog(({ kind }) => {
     routed.push(kind)
