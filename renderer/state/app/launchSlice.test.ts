@@ -7,7 +7,7 @@ import {
 } from '../threads/hostThreadCreation.ts'
 import { createTestStore } from './testStore.ts'
 
-it('hands a queued launch out once', async () => {
+it('returns the latest queued launch of a thread only once', async () => {
   const { queueThreadLaunch, consumeThreadLaunch } = (await createTestStore()).getState()
   queueThreadLaunch('t1', 'old', undefined, 'user-1', { mentionHandoff: true })
   queueThreadLaunch('t1', '', undefined, undefined, { providerSwitch: { fromAgentKind: 'codex' } })
@@ -15,7 +15,7 @@ it('hands a queued launch out once', async () => {
   expect(consumeThreadLaunch('t1')).toBeNull()
 })
 
-it('ends only the connection, the switch and the steer message that were meant', async () => {
+it('ignores the late end of an earlier connection, provider switch or steer message', async () => {
   const store = await createTestStore()
   const actions = store.getState()
   const old = actions.beginThreadConnecting('t1')
@@ -33,7 +33,7 @@ it('ends only the connection, the switch and the steer message that were meant',
   expect(store.getState().pendingSteerByThreadId).toHaveProperty('t1')
 })
 
-it('repeats an uncertain creation as it was, and starts a refused one anew', async () => {
+it('retries an uncertain thread creation with the same command, and a failed one with a new command', async () => {
   const creation = { commandId: 'c1', replay: { prompt: 'go' } }
   recordHostThreadCreation('t1', creation)
   const settleRemoval = registerHostThreadRemoval('t1')

@@ -19,8 +19,8 @@ async function hydrate(state: PersistedState, version = 5, env: Partial<AppEnv> 
   return { store, written }
 }
 
-describe('reading the stored record', () => {
-  it('brings the times of old threads in order', async () => {
+describe('reading the stored app state', () => {
+  it('corrects the archive and done times of threads that an earlier version stored', async () => {
     const updatedAt = '2025-01-01T00:00:00.000Z'
     const { store } = await hydrate(
       {
@@ -39,7 +39,7 @@ describe('reading the stored record', () => {
     expect(store.getState().lastRuntimeConfigByThreadId.open).toEqual({ model: 'm1' })
   })
 
-  it('keeps what the user opened while the record was being read', async () => {
+  it('keeps the view that the user opened while the state was being read', async () => {
     const { storage } = memoryStorage({
       state: {
         view: { kind: 'schedules' },
@@ -58,18 +58,18 @@ describe('reading the stored record', () => {
     })
   })
 
-  it('starts at home for a view that only a newer version knows', async () => {
+  it("shows the home view if it doesn't know the stored view", async () => {
     const { store } = await hydrate({ view: { kind: 'canvas' } as never, groupLayouts: {} }, 6)
     expect(store.getState().view).toEqual({ kind: 'home' })
   })
 
-  it("leaves the main window's panes out of a window for one thread: they would count as read there", async () => {
+  it("doesn't restore the main window's panes in a window for a single thread", async () => {
     const saved: PersistedState = { view: { kind: 'thread', panes: ['t1'] }, groupLayouts: {} }
     const { store } = await hydrate(saved, 5, { showsOneThread: () => true })
     expect(store.getState().view).toEqual({ kind: 'home' })
   })
 
-  it('moves everything of a project that turns out to be a duplicate', async () => {
+  it('moves the threads, drafts and panes of a duplicate project to the project that is kept', async () => {
     const location = { kind: 'posix', path: '/code/same' } as const
     const { store } = await hydrate({
       projects: [testProject('kept', { location }), testProject('gone', { location })],
@@ -95,7 +95,7 @@ describe('reading the stored record', () => {
     expect(state.view).toMatchObject({ panes: ['t1', 'draft:kept#x'] })
   })
 
-  it('keeps what only this window has when the record is read again', async () => {
+  it("keeps threads and session options that aren't stored when the state is read again", async () => {
     const sessionRef = { providerSessionId: 's', discoveredAt: TEST_NOW }
     const { store } = await hydrate({ threads: [testThread('stored', { sessionRef })] })
     const sessionConfigOptions = [{ type: 'select', role: 'model' }]
@@ -117,8 +117,8 @@ describe('reading the stored record', () => {
   })
 })
 
-describe('the record that is written', () => {
-  it('calls no agent at work for a message that went with its page before any host had it', async () => {
+describe('the stored app state', () => {
+  it("doesn't contain a thread as working whose message hasn't reached the host yet", async () => {
     const { store, written } = await hydrate({})
     const working = { status: 'working', attention: 'working' } as const
     store.getState().holdPendingInput('sending')
@@ -126,7 +126,7 @@ describe('the record that is written', () => {
     expect(written.at(-1)?.state.threads?.map(({ status }) => status)).toEqual(['idle', 'working'])
   })
 
-  it('is written only when something in it changed', async () => {
+  it('is written only when its content has changed', async () => {
     const { store, written } = await hydrate({ threads: [testThread('t1')] })
     store.setState({ runtimeOpenTurnByThread: { t1: true } })
     const before = new Set(written.map(({ state }) => state)).size
@@ -160,7 +160,7 @@ describe('the record that is written', () => {
   })
 })
 
-it('wakes nobody for a change that changes nothing', async () => {
+it("doesn't notify subscribers of actions that change nothing", async () => {
   const store = await createTestStore({ threads: [testThread('t1')], projects: [testProject('p1')] })
   let calls = 0
   store.subscribe(() => (calls += 1))

@@ -36,11 +36,11 @@ it.each([
   ['none after it was cleared', [goal('old'), goal('old', { action: 'cleared' })], undefined],
   ['none without an objective', [goal(' \n')], undefined],
   ['none of an earlier agent', [goal('old'), { type: 'provider_handoff' as const }], undefined],
-])('shows %s', (name, items, objective) => {
+])('the goal dock shows %s', (name, items, objective) => {
   expect(selectThreadGoalSummary(runtime(name, ...items), name)?.objective).toBe(objective)
 })
 
-it('keeps the goal that was put away hidden until there is news of it', () => {
+it('keeps a dismissed goal hidden until the agent updates it', () => {
   const before = runtime('t', goal('ship', { iterations: 1 }))
   const shown = selectThreadGoalSummary(before, 't')
   const same = runtime('t', goal('ship', { iterations: 1 }))
@@ -52,7 +52,7 @@ it('keeps the goal that was put away hidden until there is news of it', () => {
   expect(selectVisibleThreadGoal(later, 't', dismissed)).toMatchObject({ status: 'active', iterations: 2 })
 })
 
-it('shows a list of tasks again as soon as it changes', () => {
+it('shows a dismissed task list again when another task starts', () => {
   const task = { taskId: '1', kind: 'command' as const, category: 'command' as const, description: 'build' }
   const dismissed = taskListKey([task])
   expect(hasVisibleTasks([{ ...task, progress: '50%' }], dismissed)).toBe(false)
@@ -60,7 +60,7 @@ it('shows a list of tasks again as soon as it changes', () => {
   expect(hasVisibleTasks([], undefined)).toBe(false)
 })
 
-it('remembers collapsed docks and retired plans by thread', () => {
+it('remembers collapsed docks and retired plans for each thread', () => {
   const docks = () => useTodoDockStore.getState()
   docks().setCollapsed('t', true)
   docks().retire('t', 'plan')
@@ -75,7 +75,7 @@ it('remembers collapsed docks and retired plans by thread', () => {
   expect(useSubAgentDockDismissStore.getState().dismissedByThread).toBe(dismissedByThread)
 })
 
-it('reads the docks that earlier versions stored', () => {
+it('reads the dock settings that earlier versions stored', () => {
   expect(migrateTodoDocks({ collapsed: true }, 1)).toEqual({ defaultCollapsed: true, byThreadId: {} })
   const byThreadId = {
     a: { collapsed: 'yes', retiredSourceItemId: 1 },
@@ -121,13 +121,13 @@ it.each([
   ['shot.png', null],
   ['clip.mp4', null],
   ['100%.pdf', null],
-])('follows the link %s', (address, expected) => {
+])('recognizes whether the link %s leads to a file that the agent made', (address, expected) => {
   const output = resolveLinkTarget(address, links)
   if (expected) expect(output).toMatchObject(expected)
   else expect(output).toBeNull()
 })
 
-it('lists the files of a thread once each, newest first', async () => {
+it('lists each file of a thread once, newest first', async () => {
   const message = (
     type: 'user_message' | 'assistant_message',
     text: string,

@@ -72,7 +72,7 @@ it('names pasted pictures by the lowest free number', async () => {
   expect(list.getAttachments().map(({ name }) => name)).toEqual(['Image 1.png', 'Image 3.png', 'Image 2.svg'])
 })
 
-it('copies a picked file, and shows the file itself until then', async () => {
+it('copies a picked file, and previews the original until the copy is ready', async () => {
   const list = new AttachmentList()
   const onDraftChange = vi.fn()
   list.setOptions({ onDraftChange })
@@ -94,7 +94,7 @@ it('copies a picked file, and shows the file itself until then', async () => {
   expect(onDraftChange).toHaveBeenCalled()
 })
 
-it('tells of a copy that a composer began which is closed now', async () => {
+it('shows the progress of a copy that a closed composer has started', async () => {
   let release: (value?: unknown) => void = () => undefined
   hold = new Promise((resolve) => (release = resolve))
   const [first, next] = [new AttachmentList(), new AttachmentList()]
@@ -110,7 +110,7 @@ it('tells of a copy that a composer began which is closed now', async () => {
   expect(next.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
-it('leaves a folder where it is, so that the message can be sent', async () => {
+it("attaches a folder by its path, because folders can't be copied", async () => {
   const list = new AttachmentList()
   hold = Promise.reject(Object.assign(new Error('/pics is not a file.'), { code: 'invalid_path' }))
   host.files.set('quorvane-local://local/pics', '')
@@ -119,7 +119,7 @@ it('leaves a folder where it is, so that the message can be sent', async () => {
   expect(list.toSegments()).toEqual([{ kind: 'attachment', path: '/pics' }])
 })
 
-it('leaves files where they are for a client on another machine', () => {
+it("doesn't copy files if the client runs on another machine than the host", () => {
   host.isRemote = true
   const list = new AttachmentList()
   list.addFiles(['/pics/a.png'])
@@ -127,19 +127,19 @@ it('leaves files where they are for a client on another machine', () => {
   expect(list.getSnapshot()[0]).not.toHaveProperty('uploading')
 })
 
-it('leaves a file where it is whose place is known', () => {
+it("doesn't copy a file that is on a paired host", () => {
   const list = new AttachmentList()
   list.addFiles(['/pics/a.png'], { remoteServerId: 'attic' })
   expect(list.getSnapshot()).toMatchObject([{ path: '/pics/a.png', source: { remoteServerId: 'attic' } }])
 })
 
-it("leaves a file of the project where it is: its path isn't one of this machine", () => {
+it("doesn't copy a file with a path relative to the project", () => {
   const list = new AttachmentList()
   list.addFiles(['pics/a.png'])
   expect(list.toSegments()).toEqual([{ kind: 'attachment', path: 'pics/a.png', mimeType: 'image/png' }])
 })
 
-it('ignores a copy that arrives after the list was cleared', async () => {
+it('ignores a copy that finishes after the list was cleared', async () => {
   const list = new AttachmentList()
   let release: (value?: unknown) => void = () => undefined
   hold = new Promise((resolve) => (release = resolve))
@@ -155,14 +155,14 @@ it('ignores a copy that arrives after the list was cleared', async () => {
   expect(onChange).not.toHaveBeenCalled()
 })
 
-it('keeps a picture in the list that could not be kept in the browser', async () => {
+it("keeps a picture in the list even if the browser can't store it", async () => {
   const list = new AttachmentList()
   hold = Promise.reject(new Error('Full'))
   await expect(list.addClipboardImage(png())).rejects.toMatchObject({ cause: new Error('Full') })
   expect(list.getAttachments()).toHaveLength(1)
 })
 
-it('gives copies free when they are removed, but not when the composer closes', async () => {
+it('deletes a copy when its attachment is removed, but not when the composer closes', async () => {
   const list = new AttachmentList()
   const unmount = list.mount()
   await list.addClipboardImage(png())
@@ -178,7 +178,7 @@ it('gives copies free when they are removed, but not when the composer closes', 
   expect(getAttachmentPreviewUrl(list.getSnapshot()[0]!)).toMatch(/^blob:/)
 })
 
-it('makes a lost copy again from the file', async () => {
+it('recreates a lost copy from the original file', async () => {
   const path = 'quorvane-draft-asset:1/a.png'
   const attachment = { path, name: 'a.png', mimeType: 'image/png' }
   const { blob } = await loadDraftAttachmentBlob({ ...attachment, source: { path: '/pics/a.png' } })
@@ -190,7 +190,7 @@ it('makes a lost copy again from the file', async () => {
   )
 })
 
-it('has no preview for a copy that was not read yet', () => {
+it("has no preview for a copy that hasn't been read yet", () => {
   expect(getAttachmentPreviewUrl({ path: 'quorvane-draft-asset:1/a.png' })).toBe('')
   expect(getAttachmentPreviewUrl({ path: '/a b.png' })).toBe('quorvane-local://local/a%20b.png')
   expect(getAttachmentPreviewUrl({ path: '/a.png' }, (path) => `/files${path}`)).toBe('/files/a.png')

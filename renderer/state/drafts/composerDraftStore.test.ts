@@ -58,7 +58,7 @@ function openWindow(overrides: { storage?: Storage; database?: null; onSaveFailu
 let lock: Promise<unknown> = Promise.resolve()
 const reclaimed: string[] = []
 
-it('counts changes, and keeps the identity of a draft', async () => {
+it('increases the revision of a draft only when its content changes', async () => {
   const { store } = openWindow()
   store.save('thread', 't', text('a'))
   await store.flushRequired()
@@ -73,7 +73,7 @@ it('counts changes, and keeps the identity of a draft', async () => {
   expect(store.currentDraft('thread', 't')).toEqual(text('b'))
 })
 
-it('brings a draft of the former format over once, also with two windows at it', async () => {
+it('migrates a draft from the old format only once, even if two windows are open', async () => {
   texts.set('quorvane-composer-draft-v1:["thread","t"]', JSON.stringify(text('old')))
   const [a, b] = [openWindow(), openWindow()]
   expect(a.composer).toEqual({ t: text('old') })
@@ -85,7 +85,7 @@ it('brings a draft of the former format over once, also with two windows at it',
   expect(openWindow().composer).toEqual({})
 })
 
-it('keeps the selection of a cleared draft unless it is discarded', async () => {
+it('keeps the selected model of a cleared draft unless the draft is discarded', async () => {
   const { store } = openWindow()
   store.save('project', 'p', text('a'))
   store.saveSelection('project', 'p', model('m'))
@@ -98,7 +98,7 @@ it('keeps the selection of a cleared draft unless it is discarded', async () => 
   expect([...texts.keys()]).toEqual([])
 })
 
-it('tells what was chosen last, also in another window', async () => {
+it('returns the model that was selected last, even in another window', async () => {
   const [a, b] = [openWindow(), openWindow()]
   for (const name of ['m', 'n']) {
     a.store.saveSelection('project', 'p', model(name))
@@ -108,7 +108,7 @@ it('tells what was chosen last, also in another window', async () => {
   }
 })
 
-it('removes the draft of a deleted thread, also when another window began it', async () => {
+it('removes the draft of a deleted thread, even if another window created it', async () => {
   const [a, b] = [openWindow(), openWindow()]
   a.store.save('thread', 't', text('a'))
   await a.store.flushRequired()
@@ -120,7 +120,7 @@ it('removes the draft of a deleted thread, also when another window began it', a
   expect(stored()).toBeNull()
 })
 
-it('removes a sent draft, but not what was typed since', async () => {
+it('removes a sent draft, but not what the user has typed since then', async () => {
   const { store } = openWindow()
   const sent = await store.checkpoint('thread', 't', text('a'))
   store.save('thread', 't', text('a', 'b'))
@@ -132,7 +132,7 @@ it('removes a sent draft, but not what was typed since', async () => {
   expect(stored()).toMatchObject({ content: text(), selection: model('m') })
 })
 
-it('offers two different texts to the user, who joins them', async () => {
+it('lets the user merge the different texts of two windows', async () => {
   texts.set('unrelated', 'x')
   const [a, b] = [openWindow(), openWindow()]
   b.store.save('thread', 't', text('b'))
@@ -151,7 +151,7 @@ it('offers two different texts to the user, who joins them', async () => {
   await a.store.flushRequired()
 })
 
-it('finds what a window noted before it crashed', async () => {
+it('recovers a draft from the journal of a window that crashed', async () => {
   const crashed = openWindow()
   crashed.store.save('thread', 't', text('a'))
   lock = new Promise(() => undefined) // Never released, so nothing is written.
@@ -168,7 +168,7 @@ it('finds what a window noted before it crashed', async () => {
   expect([...texts.keys()]).toEqual([draftRecordName('thread', 't')])
 })
 
-it('keeps a noted text for the user when the draft has moved on', async () => {
+it('keeps the text of a crashed window separately if the draft has changed since then', async () => {
   const crashed = openWindow()
   crashed.store.save('thread', 't', text('a'))
   lock = new Promise(() => undefined)
@@ -183,7 +183,7 @@ it('keeps a noted text for the user when the draft has moved on', async () => {
   expect([...submissions.values()].map(({ content }) => content.recoveryContent)).toEqual([text('a')])
 })
 
-it('leaves a draft alone that it cannot read, and all files with it', async () => {
+it('keeps a draft with an unknown format version, and all attached files', async () => {
   const name = draftRecordName('thread', 't')
   texts.set(name, '{"formatVersion":3}')
   const { store } = openWindow()
@@ -195,7 +195,7 @@ it('leaves a draft alone that it cannot read, and all files with it', async () =
   expect(texts.get(name)).toBe('{"formatVersion":3}')
 })
 
-it('hands on files that a draft no longer needs', async () => {
+it('releases attached files that a draft no longer needs', async () => {
   const path = 'quorvane-draft-asset:1/a.png'
   const { store } = openWindow()
   const attachment = { id: '1', path, name: 'a.png', isImage: true, previewUrl: 'blob:x' }
@@ -208,7 +208,7 @@ it('hands on files that a draft no longer needs', async () => {
   expect(reclaimed).toEqual([path])
 })
 
-it('tells once that drafts cannot be kept, and writes without a database at once', () => {
+it("reports only once that drafts can't be saved, and saves them when there is space again", () => {
   let isFull = true
   const storage = createTestWebStorage(texts, () => {
     if (isFull) throw new DOMException('Full', 'QuotaExceededError')
@@ -298,7 +298,7 @@ it.each<[Step[], Step[]]>([
     ['type', 'crash', 'type', 'send'],
     ['type', 'save', 'model', 'save'],
   ],
-])('loses nothing, sends nothing twice and never blocks: %j and %j', async (stepsA, stepsB) => {
+])('loses no text and sends none twice when two windows edit a draft: %j and %j', async (stepsA, stepsB) => {
   for (const order of interleavings(stepsA.length, stepsB.length)) {
     texts.clear()
     submissions.clear()
@@ -328,7 +328,7 @@ it.each<[Step[], Step[]]>([
   }
 })
 
-it('never brings back a sent text that the other window still shows', async () => {
+it('never restores a sent text that another window still shows', async () => {
   for (const order of interleavings(2, 4)) {
     texts.clear()
     const first = openWindow()

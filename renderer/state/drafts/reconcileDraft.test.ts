@@ -35,12 +35,12 @@ it.each([
   ['more typed elsewhere, cleared here', 'hi@1', 'hi you@2', '-', 'hi you@2'],
   ['cleared elsewhere, where the model stays', 'hi@1 m', '@2 m', 'hi you@2 m', 'hi you@3 m'],
   ['the same typed here and there', '-', 'hi@1', 'hi@1', 'hi@1'],
-])('%s', (_name, seen, stored, written, expected) => {
+])('merges a draft that was edited in two windows: %s', (_name, seen, stored, written, expected) => {
   const result = reconcileDraft(draft(seen), draft(stored), draft(written), () => 'new')
   expect(describeDraft(result)).toBe(expected)
 })
 
-it('calls only two different new texts a conflict', () => {
+it('reports a conflict if two windows wrote different texts', () => {
   expect(() => reconcileDraft(draft('hi@1'), draft('hi A@2'), draft('hi B@2'), () => 'new')).toThrow(
     DraftConflictError,
   )

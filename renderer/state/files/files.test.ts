@@ -6,7 +6,7 @@ import { joinLocationPath } from './editorPaths.ts'
 import { resolveFilesRootContext } from './filesRoot.ts'
 import { projectTreeRootKey, useProjectTreeStore } from './useProjectTreeStore.ts'
 
-it('finds the two sides of each conflict', () => {
+it('finds both sides of a merge conflict in a file', () => {
   const text = [
     '<<<<<<< dropped',
     '<<<<<<< HEAD',
@@ -45,7 +45,7 @@ it.each<[ProjectLocation, string]>([
   expect(joinLocationPath(location, 'a/b')).toBe(expected)
 })
 
-it('opens the files panel on a worktree of its project', () => {
+it('opens the files panel in a worktree of the project', () => {
   const project = testProject('p', {
     location: { kind: 'wsl', distro: 'D', linuxPath: '/code', uncPath: 'x' },
   })
@@ -58,7 +58,7 @@ it('opens the files panel on a worktree of its project', () => {
   expect(resolveFilesRootContext(context, [])).toBeNull()
 })
 
-it('keeps a tree as it was left, until another root takes its place', () => {
+it('keeps the state of the file tree until another folder is opened', () => {
   const tree = () => useProjectTreeStore.getState()
   tree().resetForRoot(projectTreeRootKey('p'))
   const { generation } = tree()

@@ -48,7 +48,7 @@ beforeEach(() => {
   editor().setRootContext(root)
 })
 
-it('opens a file with conflicts at the first of them, unless a line was asked for', async () => {
+it('opens a file at its first merge conflict unless a line was requested', async () => {
   const text = 'a\n<<<<<<< ours\nb\n=======\nc\n>>>>>>> theirs\n'
   await open('a.ts', text)
   expect(editor().pendingReveal).toMatchObject({ path: 'a.ts', lineNumber: 2 })
@@ -58,7 +58,7 @@ it('opens a file with conflicts at the first of them, unless a line was asked fo
   expect(editor().pendingReveal).toMatchObject({ path: 'b.ts', lineNumber: 5 })
 })
 
-it('reads a path that climbs out of the project as a file of its machine', async () => {
+it('opens a relative path that leads out of the project as an external file', async () => {
   const opened = editor().openFile('../notes/a.txt')
   expect(calls).toMatchObject([
     { name: 'readExternalFile', payload: { absolutePath: '/code/../notes/a.txt' } },
@@ -68,7 +68,7 @@ it('reads a path that climbs out of the project as a file of its machine', async
   expect(editor()).toMatchObject({ tabs: [], buffers: {}, overlayMode: null })
 })
 
-it('gives a buffer only the result of its latest opening', async () => {
+it('ignores a late answer to an earlier request to open the same file', async () => {
   const first = editor().openFile('a.ts')
   const second = editor().openFile('a.ts')
   const [firstRead, secondRead] = [nextCall(), nextCall()]
@@ -79,7 +79,7 @@ it('gives a buffer only the result of its latest opening', async () => {
   expect(editor().buffers['a.ts']).toMatchObject({ content: 'new', isLoading: false })
 })
 
-it('follows a file that is renamed while it loads', async () => {
+it('opens a file under its new name if it is renamed while it loads', async () => {
   const opened = editor().openFile('src/a.ts')
   editor().renamePath('src', 'lib')
   nextCall().reject(new Error('gone'))
@@ -115,7 +115,7 @@ it('keeps what is typed while a file is saved', async () => {
   expect(editor().buffers['a.ts']).not.toHaveProperty('saveId')
 })
 
-it('claims nothing as saved for a buffer that was read anew meanwhile', async () => {
+it("doesn't mark edits as saved if the file was reloaded from disk during the save", async () => {
   await open('a.ts', 'one')
   editor().updateBuffer('a.ts', 'two')
   const saved = editor().saveFile('a.ts')
@@ -133,7 +133,7 @@ it('claims nothing as saved for a buffer that was read anew meanwhile', async ()
   })
 })
 
-it('shows the last state of a file that changed twice, whichever look at it ends first', async () => {
+it('shows the latest content of a file that changed twice, whichever read finishes first', async () => {
   await open('a.ts', 'reverted soon')
   const looks = [editor().refreshOpenBuffers(), editor().refreshOpenBuffers()]
   nextCall().resolve(file('a.ts', 'reverted', 2))
@@ -145,7 +145,7 @@ it('shows the last state of a file that changed twice, whichever look at it ends
   expect(editor().buffers['a.ts']).toMatchObject({ content: 'as before', modifiedAtMs: 3 })
 })
 
-it('refreshes what nobody has touched, also what it has just written', async () => {
+it('reloads files without unsaved edits, including one that was just saved', async () => {
   await open('a.ts', 'a')
   await open('b.ts', 'b')
   await open('c.ts', 'c')
@@ -171,7 +171,7 @@ it('refreshes what nobody has touched, also what it has just written', async () 
 it.each([
   ['opened again', () => void editor().openFile('plan.md')],
   ['chosen by its tab', () => editor().setActivePath('plan.md')],
-])('shows a file as it is now when it is %s', async (_how, show) => {
+])('reloads a file from disk when it is %s', async (_how, show) => {
   await open('plan.md', 'old')
   await open('b.ts', 'b')
   show()
@@ -184,7 +184,7 @@ it.each([
 it.each([
   ['a.ts', { projectLocation: { path: '/code' }, path: 'a.ts' }],
   ['/notes/a.ts', { projectLocation: { path: '/notes/' }, path: 'a.ts' }],
-])('makes %s anew on request where somebody else has deleted it', async (path, entry) => {
+])('recreates %s on request if it was deleted on disk', async (path, entry) => {
   await open(path, 'a')
   editor().updateBuffer(path, 'mine')
   const saved = editor().saveFile(path, { overwrites: { path, status: 'missing', modifiedAtMs: 0 } })
@@ -198,7 +198,7 @@ it.each([
   expect(editor().buffers[path]).toMatchObject({ isDirty: false, savedContent: 'mine', modifiedAtMs: 8 })
 })
 
-it('overwrites the file that the user has seen, and no later one', async () => {
+it('overwrites only the version of a file that the user has seen', async () => {
   await open('a.ts', 'a')
   editor().updateBuffer('a.ts', 'mine')
   const saved = editor().saveFile('a.ts', { overwrites: file('a.ts', 'theirs', 7) })
@@ -211,22 +211,25 @@ it('overwrites the file that the user has seen, and no later one', async () => {
 it.each([
   ['its own text over', 'mine', 7],
   ["nothing over somebody else's", 'theirs', 1],
-])('saves %s after the answer to the save before was lost', async (_name, found, baseModifiedAtMs) => {
-  await open('a.ts', 'a')
-  editor().updateBuffer('a.ts', 'mine')
-  const lost = editor().saveFile('a.ts')
-  nextCall().reject(new RemoteRequestError('Failed to fetch', 0, 'network'))
-  await expect(lost).rejects.toThrow('Failed to fetch')
-  editor().updateBuffer('a.ts', 'mine, and more')
-  const saved = editor().saveFile('a.ts')
-  nextCall().resolve(file('a.ts', found, 7))
-  await vi.waitFor(() => expect(calls).toHaveLength(1))
-  expect(calls[0]?.payload).toMatchObject({ content: 'mine, and more', baseModifiedAtMs })
-  nextCall().resolve({ modifiedAtMs: 8 })
-  await saved
-})
+])(
+  'checks the file on disk before saving again if the answer to a save was lost: %s',
+  async (_name, found, baseModifiedAtMs) => {
+    await open('a.ts', 'a')
+    editor().updateBuffer('a.ts', 'mine')
+    const lost = editor().saveFile('a.ts')
+    nextCall().reject(new RemoteRequestError('Failed to fetch', 0, 'network'))
+    await expect(lost).rejects.toThrow('Failed to fetch')
+    editor().updateBuffer('a.ts', 'mine, and more')
+    const saved = editor().saveFile('a.ts')
+    nextCall().resolve(file('a.ts', found, 7))
+    await vi.waitFor(() => expect(calls).toHaveLength(1))
+    expect(calls[0]?.payload).toMatchObject({ content: 'mine, and more', baseModifiedAtMs })
+    nextCall().resolve({ modifiedAtMs: 8 })
+    await saved
+  },
+)
 
-it('stages a conflicting file once it is saved without its markers, and until the merge is over', async () => {
+it('stages a conflicting file when it is saved without conflict markers during a merge', async () => {
   const change = { path: 'a.ts', status: 'U', staged: false, insertions: 0, deletions: 0 }
   const merging = { mergeInProgress: true, headSha: 'a', staged: [], unstaged: [] }
   useGitStatusStore.setState({ statuses: { p: { ...merging, conflictFiles: [change] } as never } })
@@ -260,7 +263,7 @@ it('stages a conflicting file once it is saved without its markers, and until th
   expect(calls).toEqual([])
 })
 
-it('replaces one preview by the next, and keeps it once it is edited', async () => {
+it('replaces a preview tab with the next one unless the file was edited', async () => {
   await open('kept.ts', '')
   const preview = async (path: string) => {
     const opened = editor().openFile(path, null, true)
@@ -276,7 +279,7 @@ it('replaces one preview by the next, and keeps it once it is edited', async () 
   expect(editor()).toMatchObject({ tabs: ['kept.ts', 'b.ts', 'c.ts'], previewTab: 'c.ts' })
 })
 
-it('closes with its last tab unless it fills the window', async () => {
+it('closes the editor with its last tab unless it is in fullscreen', async () => {
   await open('a.ts', '')
   editor().closeTab('a.ts')
   expect(editor().overlayMode).toBeNull()
@@ -290,7 +293,7 @@ it('closes with its last tab unless it fills the window', async () => {
   expect(editor()).toMatchObject({ overlayMode: 'fullscreen', activePath: null })
 })
 
-it('starts anew for a project that was moved, and drops results for the old folder', async () => {
+it('closes all tabs when the project moves, and ignores late answers for the old folder', async () => {
   const opened = editor().openFile('a.ts')
   editor().setRootContext({ ...root })
   expect(editor().tabs).toEqual(['a.ts'])
@@ -301,12 +304,12 @@ it('starts anew for a project that was moved, and drops results for the old fold
   expect(editor().buffers).toEqual({})
 })
 
-it.each(['constructor', 'toString', '__proto__'])('reads a file named %s', async (name) => {
+it.each(['constructor', 'toString', '__proto__'])('opens a file named %s', async (name) => {
   await open(name, 'text')
   expect(Object.values(editor().buffers)).toMatchObject([{ path: name, content: 'text' }])
 })
 
-it('saves into the folder to which its project has moved, also what the former place was about to get', async () => {
+it('saves edits in the new folder after the project has moved, even if a save was in progress', async () => {
   await open('a.ts', 'text')
   editor().updateBuffer('a.ts', 'edited')
   const formerSave = editor().saveFile('a.ts')

@@ -44,7 +44,7 @@ const openCache = async () => ({
 const put = (key: string, value: unknown, fields = {}) =>
   stored.set(`${PREFIX}${key}`, JSON.stringify({ v: 3, ts: NOW - DAY, value, ...fields }))
 
-it('reads valid entries, removes broken ones and leaves those of a newer client', async () => {
+it('reads valid entries, removes broken ones and keeps those of a newer client', async () => {
   put('worktreeSourceInfo:C:/w', info(1))
   put('ghAvailable:p1', 'yes')
   put('ghAvailable:p2', true, { v: 4 })
@@ -90,7 +90,7 @@ it('writes what changed after a pause, and at the latest after eight seconds', a
   expect(writtenAt).toEqual([8000, 16_000])
 })
 
-it('writes at once when the page goes away', async () => {
+it('writes pending changes immediately when the page is closed', async () => {
   const { loadGitCache, scheduleGitCacheWrite } = await openCache()
   loadGitCache()
   scheduleGitCacheWrite({ ...empty, ghAvailable: { p1: true } })
@@ -98,7 +98,7 @@ it('writes at once when the page goes away', async () => {
   expect(stored.has(`${PREFIX}ghAvailable:p1`)).toBe(true)
 })
 
-it('gives its oldest entries up when storage is needed for more', async () => {
+it('deletes its oldest entries when other data needs the storage space', async () => {
   put('ghAvailable:old', true, { ts: NOW - 2 * DAY })
   put('ghAvailable:new', true)
   const { loadGitCache } = await openCache()

@@ -57,7 +57,7 @@ function countWakes(action: () => void): number {
   return wakes
 }
 
-it('keeps the line counts learnt from a full status', () => {
+it('keeps the line counts of a full status when a summary arrives', () => {
   const known = change('a.ts', { insertions: 3, deletions: 1 })
   store().setStatus('p1', status({ unstaged: [known], totalInsertions: 3, totalDeletions: 1 }))
   const summary = status({ detail: 'summary', unstaged: [change('a.ts'), change('new.ts', { status: '?' })] })
@@ -67,7 +67,7 @@ it('keeps the line counts learnt from a full status', () => {
   expect(countWakes(() => store().setStatus('p1', structuredClone(summary)))).toBe(0)
 })
 
-describe('staging before the host has done it', () => {
+describe('optimistic staging', () => {
   it.each([
     ['an untracked file is added', status({ unstaged: [change('a', { status: '?' })] }), [['a', 'A']], []],
     ['a conflict is resolved', status({ conflictFiles: [change('a', { status: 'U' })] }), [['a', 'M']], []],
@@ -85,7 +85,7 @@ describe('staging before the host has done it', () => {
     expect(files(store().worktreeStatuses['/w']?.unstaged)).toEqual(unstaged)
   })
 
-  it('and back again keeps an added file added', () => {
+  it('shows a new file as added after it was staged and unstaged', () => {
     const added = change('a', { status: '?', insertions: 2 })
     const submodule = change('lib', { hasOnlyNewFiles: true })
     store().setStatus('p1', status({ unstaged: [added, change('b'), submodule] }))
@@ -103,7 +103,7 @@ describe('staging before the host has done it', () => {
 })
 
 describe('pull requests', () => {
-  it('once merged stay merged, until the branch has another one', () => {
+  it('stay merged until the branch has another one', () => {
     const merged = pr({ state: 'merged' })
     store().setPrData('k', merged)
     store().setPrData('k', pr())
@@ -131,7 +131,7 @@ describe('pull requests', () => {
     expect(store().prDetails['p1#7']?.mergedAt).toBe('x')
   })
 
-  it('keep their review threads while only the rest is read', () => {
+  it('keep their review threads when only the other details are reloaded', () => {
     const details = (title: string) => ({ title, comments: [] as PrDetails['comments'] }) as PrDetails
     const reviewThreads = [{ id: 'thread' }] as PrDetails['reviewThreads']
     store().setPrDetails('p1#9', { ...details('Old'), reviewThreads })
@@ -142,7 +142,7 @@ describe('pull requests', () => {
   })
 })
 
-it('forgets a worktree that went, unless another project lists it', () => {
+it('removes the data of a deleted worktree unless another project lists it', () => {
   const tree = (path: string) => ({ path, branch: path, commit: 'a', isMain: false })
   store().setWorktrees('p1', [tree('/gone'), tree('/shared')])
   store().setWorktrees('p2', [tree('/shared')])
@@ -153,7 +153,7 @@ it('forgets a worktree that went, unless another project lists it', () => {
   expect(store().prData).toEqual({ '/shared': null })
 })
 
-it('forgets the pull requests of a project that is gone, and no others', () => {
+it('removes only the pull requests of a removed project', () => {
   const keysOf = (id: string) => [mainBranchPrKey(id), branchPrKey(id, 'fix'), listedPrKey(id, 'fix', 7)]
   const others = [...keysOf('p10'), '/other']
   store().setWorktrees('p1', [{ path: '/tree', branch: 'fix', commit: 'a', isMain: false }])
@@ -165,7 +165,7 @@ it('forgets the pull requests of a project that is gone, and no others', () => {
   expect(store().prDiffs).toEqual({})
 })
 
-it("takes over what a host's snapshot changed, and nothing twice", () => {
+it('applies only the changes in a new snapshot of the host', () => {
   const snapshot: GitStateSnapshot = {
     ...EMPTY_GIT_STATE_SNAPSHOT,
     revision: 1,

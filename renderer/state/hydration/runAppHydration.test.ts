@@ -78,7 +78,7 @@ const statuses = () =>
   Object.fromEntries(useAppStore.getState().threads.map(({ id, status }) => [id, status]))
 
 describe('the start of a window', () => {
-  it('closes the agents that nobody will see, and none that another window shows', async () => {
+  it("closes only agents whose threads aren't shown in any window", async () => {
     const { seen, undo } = await hydrate(true)
     expect(seen).toEqual(['loaded', 'ready'])
     expect(closed).toEqual(['hidden'])
@@ -92,7 +92,7 @@ describe('the start of a window', () => {
     undo()
   })
 
-  it('closes none on a host that works for other clients too', async () => {
+  it('closes no agents on a host that other clients use too', async () => {
     vi.mocked(isManagedRootHost).mockReturnValue(true)
     host.getThreadSnapshots = async () => [{ ...snapshot('hidden'), status: 'needs_approval' }]
     const { undo } = await hydrate(true)
@@ -100,7 +100,7 @@ describe('the start of a window', () => {
     undo()
   })
 
-  it('closes none when it does not know what other windows show', async () => {
+  it('closes no agents if it is unknown what other windows show', async () => {
     host.getSideChatThreadIds = async () => Promise.reject(new Error('busy'))
     const { seen, undo } = await hydrate(true)
     expect(closed).toEqual([])
@@ -108,14 +108,14 @@ describe('the start of a window', () => {
     undo()
   })
 
-  it('leaves the runtimes alone when they belong to another window', async () => {
+  it("doesn't change the status of threads if another window manages the agents", async () => {
     const { seen, undo } = await hydrate(false)
     expect(seen).toEqual(['loaded', 'ready'])
     expect(statuses()).toMatchObject({ hidden: 'working', gone: 'working' })
     undo()
   })
 
-  it('ends even when the host does not answer', async () => {
+  it("finishes loading even if the host can't report which agents run", async () => {
     host.getThreadSnapshots = async () => Promise.reject(new Error('gone'))
     const { seen, undo } = await hydrate(true)
     expect(seen).toEqual(['loaded', 'ready'])
@@ -123,7 +123,7 @@ describe('the start of a window', () => {
   })
 })
 
-it('reads again which agents run when the view changes, but not right after the start', async () => {
+it('reloads which agents run when the view changes, but not right after the start', async () => {
   const reads = vi.fn(async () => [snapshot('shown')])
   host.getThreadSnapshots = reads
   const { undo } = await hydrate(true)
@@ -136,7 +136,7 @@ it('reads again which agents run when the view changes, but not right after the 
   expect(reads).toHaveBeenCalledTimes(2)
 })
 
-it("gives up candidates that this window's own host doesn't run, but none of a paired host", async () => {
+it("marks candidates as inactive if the managed host doesn't run them, except on paired hosts", async () => {
   host.getThreadSnapshots = async () => []
   const candidates = ['own', 'paired'].map((threadId) => ({ threadId }))
   useExperimentsStore.setState({ experiments: { e1: { id: 'e1', status: 'running', candidates } as never } })
@@ -169,7 +169,7 @@ describe("an experiment's worktree", () => {
     candidates: ['moved', 'foreign', 'unknown', 'switched'].map(candidate),
   } as unknown as Experiment
 
-  it('is followed, and given up only when git says that it belongs to somebody else', async () => {
+  it('is found again after it was moved, and is released only if git reports another owner', async () => {
     host.gitListWorktrees = async () => ({
       worktrees: [
         ...['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),
@@ -220,7 +220,7 @@ describe('a merged pull request', () => {
     updatedAt: '',
   })
 
-  it('marks the threads of its worktree done, once their agents and the user rest', async () => {
+  it('marks the threads of its worktree as done when neither agent nor user is busy there', async () => {
     const done: string[] = []
     vi.mocked(markThreadDoneCommand).mockImplementation((id) => void done.push(id))
     useAppStore.setState({
@@ -258,7 +258,7 @@ describe('a merged pull request', () => {
     stop()
   })
 
-  it('is shown wherever its branch is, but does not replace another one', () => {
+  it("is shown wherever its branch is checked out, but doesn't replace another pull request", () => {
     const opened = listedPrKey('p1', 'fix', 7)
     useAppStore.setState({ threads: [testThread('t1', { worktreePath: '/w', worktreeBranch: 'fix' })] })
     useGitStatusStore.setState({

@@ -7,7 +7,7 @@ import { useAppHydration } from './useAppHydration.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('opens a browser client, which then keeps its threads in the browser', async () => {
+it('loads a browser client, which then stores its threads in the browser', async () => {
   vi.stubGlobal('quorvane', { arch: 'web', platform: 'linux', getThreadSnapshots: async () => [] })
   function Window() {
     const { initialLoading, runtimeSnapshotsReady } = useAppHydration({ prewarmFeatures: false })

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { createStore } from 'zustand'
 import { mirrorStoreToLocalStorage, readPersistedState } from './mirrorStoreToLocalStorage.ts'
 
-it('keeps a part of a store in the browser, and writes only what changed', () => {
+it('stores selected fields in the browser, and writes only those that have changed', () => {
   const stored = new Map<string, string>()
   const setItem = vi.fn((key: string, value: string) => void stored.set(key, value))
   vi.stubGlobal('localStorage', { getItem: (key: string) => stored.get(key) ?? null, setItem })

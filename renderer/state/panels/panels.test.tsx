@@ -59,7 +59,7 @@ beforeEach(() => {
   })
 })
 
-it('opens the areas that have something to show', async () => {
+it('shows only the panel areas that have content', async () => {
   const { result, act } = await renderHook(() => usePanelVisibility())
   const areas = () => {
     const { rightPanelOpen, gitPanelOpen, sidePanelOpen } = result.current
@@ -112,7 +112,7 @@ it('opens the areas that have something to show', async () => {
   expect(areas()).toBe('right side')
 })
 
-it('moves open panels along with the focused thread', async () => {
+it('switches the files panel to the focused thread unless it is locked or has unsaved edits', async () => {
   const panels = usePanelStore.getState()
   const editor = useFileEditorStore.getState()
   panels.setFilesPanelContext({ projectId: 'p1', projectName: 'p1', rootLabel: 'p1' })
@@ -137,7 +137,7 @@ it('moves open panels along with the focused thread', async () => {
   expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
 })
 
-it('leaves the folders of another project beside a draft, and stays in a worktree of its own', () => {
+it('switches the panels to the project of a draft, but keeps a worktree of that project', () => {
   const panels = usePanelStore.getState()
   panels.setGitReviewAsPanel(true)
   const shownBeside = (projectId: string) => {
@@ -160,7 +160,7 @@ it('leaves the folders of another project beside a draft, and stays in a worktre
   ])
 })
 
-it('shows the changes and files of the focused thread again once the worktree in the panel was tidied away', () => {
+it("shows the focused thread's folder in the panels after the worktree shown there was removed", () => {
   const panels = usePanelStore.getState()
   const shown = () => {
     const { gitReviewContext: git, filesPanelContext: files } = usePanelStore.getState()
@@ -183,7 +183,7 @@ it('shows the changes and files of the focused thread again once the worktree in
 it.each([
   ['shows the changes of a new worktree', null, { projectId: 'p2', worktreePath: '/trees/b' }],
   ['leaves the changes that the user looks at', { projectId: 'p1' }, { projectId: 'p1' }],
-])('%s once something is known of it', async (_what, gitContext, shown) => {
+])('%s when the git status arrives', async (_what, gitContext, shown) => {
   const panels = usePanelStore.getState()
   panels.setGitReviewAsPanel(true)
   panels.setGitReviewContext(gitContext)
@@ -199,7 +199,7 @@ it.each([
   expect(usePanelStore.getState().gitReviewContext).toEqual(shown)
 })
 
-it('keeps the terminal at the bottom on the folder of the focused thread', async () => {
+it('switches the terminal panel to the folder of the focused thread', async () => {
   terminal.setState({ isOpen: true, activeProjectId: 'p1' })
   const { act } = await renderHook(() => useRightPanelThreadLock())
   // Wait until the terminal panel has switched to this folder. The panel switches one frame late, and would
@@ -214,7 +214,7 @@ it('keeps the terminal at the bottom on the folder of the focused thread', async
     ])
 })
 
-it('moves a review over the window along with its thread, but not when another thread is chosen', async () => {
+it("updates an open review when its thread's folder changes, but not when the focus moves", async () => {
   usePanelStore.setState({ gitReviewContext: { projectId: 'p1' }, gitOverlayOpen: true })
   const { act } = await renderHook(() => useReviewThreadLock())
   const shown = () => usePanelStore.getState().gitReviewContext
@@ -227,7 +227,7 @@ it('moves a review over the window along with its thread, but not when another t
   expect(shown()).toEqual({ projectId: 'p1' })
 })
 
-it('draws nobody anew who reads what has not changed', async () => {
+it("doesn't render a component again if the data that it uses hasn't changed", async () => {
   let renders = 0
   const { act } = await renderHook(() => {
     renders += 1

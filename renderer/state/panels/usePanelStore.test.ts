@@ -74,13 +74,13 @@ it.each([
   [100, 420],
   [641.4, 641],
   [Number.NaN, 640],
-])('makes a drawer of %d pixels %d wide', async (asked, width) => {
+])('corrects a drawer width of %d pixels to %d', async (asked, width) => {
   const { panels, has } = await openPanels()
   panels().setBrowserOverlayDrawerWidth(asked)
   has({ browserOverlayDrawerWidth: width })
 })
 
-it('gives each docked tab one place, and takes it away with its panel', async () => {
+it('docks a tab in only one place, and undocks it when its panel closes', async () => {
   const { panels, has } = await openPanels()
   panels().setFilesPanelContext({ projectId: 'p', projectName: 'P', rootLabel: 'P' })
   panels().setBottomPanelDock('right', 'files')
@@ -95,7 +95,7 @@ it('gives each docked tab one place, and takes it away with its panel', async ()
   has({ bottomPanelDocks: { left: null, right: null }, rightPanelSplit: null })
 })
 
-it('opens a sub-agent panel again for what it showed last', async () => {
+it('can open a closed sub-agent panel again for the same sub-agent', async () => {
   const { panels, has } = await openPanels()
   const context = () => ({
     threadId: 't',
@@ -110,7 +110,7 @@ it('opens a sub-agent panel again for what it showed last', async () => {
   expect(panels().subAgentPanelContext).toBe(shown)
 })
 
-it('hands a device session to its own thread, once', async () => {
+it('passes a device session only to its own thread, and only once', async () => {
   const { panels, has } = await openPanels()
   panels().openAdoptedDeviceWorkspace('t', 'session')
   has({ rightPanelTab: 'devices', deviceWorkspaceThreadId: 't' })
@@ -139,7 +139,7 @@ it('shows settings as pages on a phone', async () => {
   has({ mobileUtilityPage: null, githubActionsContext: null, prReviewContext: null })
 })
 
-it("leaves a phone's page of a folder that is gone", async () => {
+it('closes the workspace page of a phone when its folder was removed', async () => {
   const { panels, has } = await openPanels()
   compact.is = true
   panels().setGitReviewContext({ projectId: 'p', worktreePath: '/w' })
@@ -148,7 +148,7 @@ it("leaves a phone's page of a folder that is gone", async () => {
   has({ mobileUtilityPage: null })
 })
 
-it('wakes nobody when nothing changes', async () => {
+it("doesn't notify subscribers when nothing changes", async () => {
   vi.resetModules()
   const { usePanelStore } = await import('./usePanelStore.ts')
   const panels = usePanelStore.getState()

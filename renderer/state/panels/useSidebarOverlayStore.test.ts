@@ -19,14 +19,14 @@ async function openSidebar({ isDesktop = true } = {}) {
 it.each([
   ['the desktop', true, true],
   ['a browser', false, false],
-])('reads the choice of an earlier version on %s', async (_name, isDesktop, expected) => {
+])('reads whether an earlier version collapsed the sidebar on %s', async (_name, isDesktop, expected) => {
   texts.set(KEY, '{"isCollapsed":true,"version":1}')
   const { useSidebarOverlayStore } = await openSidebar({ isDesktop })
   expect(useSidebarOverlayStore.getState().isCollapsed).toBe(expected)
   expect(JSON.parse(texts.get(KEY)!)).toEqual({ version: 2, isCollapsed: expected })
 })
 
-it('collapses in a narrow window without taking it for the choice of the user', async () => {
+it("collapses in a narrow window without storing that as the user's choice", async () => {
   texts.set('quorvane-sidebar-collapsed', 'false')
   const { useSidebarOverlayStore } = await openSidebar()
   const sidebar = () => useSidebarOverlayStore.getState()
@@ -41,7 +41,7 @@ it('collapses in a narrow window without taking it for the choice of the user', 
 })
 
 it.each([true, false])(
-  'is as it was (collapsed: %s) when a narrow window gets wide again',
+  'restores the sidebar (collapsed: %s) when a narrow window becomes wide again',
   async (before) => {
     const { useSidebarOverlayStore } = await openSidebar()
     const sidebar = () => useSidebarOverlayStore.getState()
@@ -60,7 +60,7 @@ it.each([true, false])(
   },
 )
 
-it('lets an overlay fade before it collapses', async () => {
+it('fades the overlay out before the sidebar collapses', async () => {
   vi.useFakeTimers()
   const frames: (() => void)[] = []
   vi.stubGlobal('requestAnimationFrame', (frame: () => void) => frames.push(frame))

@@ -43,13 +43,13 @@ it.each([
     { view: { kind: 'home' }, groupLayouts: { g: { panes: ['t1'] } } },
   ],
   ['a damaged view', { view: '{"kind":', groupLayouts: '{}' }, { view: { kind: 'home' }, groupLayouts: {} }],
-])('reads %s', async (_name, stored, state) => {
+])('reads the stored app state with %s', async (_name, stored, state) => {
   records = new Map(Object.entries(stored))
   const read = await createAppStoreStorage().getItem(APP)
   expect(read).toEqual(state && { state, version: 5 })
 })
 
-it('sends the first and the last of a burst of changes', async () => {
+it('writes only the first and the last of many quick changes', async () => {
   const storage = createAppStoreStorage<PersistedState>()
   let release: (value?: unknown) => void = () => undefined
   answer = new Promise((resolve) => (release = resolve))
@@ -62,7 +62,7 @@ it('sends the first and the last of a burst of changes', async () => {
   expect(writes.filter((key) => key === 'view')).toHaveLength(2)
 })
 
-it('sends nothing for what was just read, and sends again what failed', async () => {
+it("doesn't write back what it has just read, and repeats a failed write", async () => {
   records.set('view', JSON.stringify(view('p1').view))
   const storage = createAppStoreStorage<PersistedState>()
   const read = await storage.getItem(APP)
@@ -89,7 +89,7 @@ it('saves a view again after its record was removed', async () => {
   expect(records.get('groupLayouts')).toContain('t1')
 })
 
-it('moves a dock record from its former name, and writes equal content once', async () => {
+it('moves the dock settings to their new name, and writes the same content only once', async () => {
   const envelope = { state: { collapsed: true }, version: 1 }
   records.set('embervale-thread-docks', JSON.stringify(envelope))
   const storage = createAppStoreStorage()
@@ -104,7 +104,7 @@ it('moves a dock record from its former name, and writes equal content once', as
 it.each([
   ['sideChat', []],
   ['quickComposer', ['groupLayouts', APP, 'view']],
-])('a %s window never writes the application record', async (kind, removes) => {
+])('a %s window never writes the app state', async (kind, removes) => {
   openWindow(kind)
   const storage = createAppStoreStorage<PersistedState>()
   await storage.setItem(APP, { state: view('p1'), version: 5 })

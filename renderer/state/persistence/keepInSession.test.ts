@@ -11,23 +11,26 @@ it.each([
   ['typed', "a browser's tab", 'keepTyped', { navigator: { userAgent: iPhone, standalone: false } }, ''],
   ['typed', "a phone's app", 'keepTyped', { navigator: { userAgent: iPhone, standalone: true } }, 'Half a'],
   ['shown', "the desktop's main window", 'keepInSession', { quorvaneHost: { windowKind: 'main' } }, ''],
-] as const)('after its end, what was %s in %s is there or not', async (_what, _where, name, place, kept) => {
-  vi.stubGlobal('localStorage', createTestWebStorage())
-  vi.stubGlobal('window', {})
-  for (const [key, value] of Object.entries(place)) vi.stubGlobal(key, value)
-  vi.resetModules()
-  const { [name]: keep } = await import('./keepInSession.ts')
-  const open = () => {
-    vi.stubGlobal('sessionStorage', createTestWebStorage())
-    const store = create(() => ({ text: '' }))
-    keep(store, 'texts', z.object({ text: z.string() }))
-    return store
-  }
-  open().setState({ text: 'Half a' })
-  expect(open().getState().text).toBe(kept)
-})
+] as const)(
+  'decides whether text that was %s in %s is kept after a restart',
+  async (_what, _where, name, place, kept) => {
+    vi.stubGlobal('localStorage', createTestWebStorage())
+    vi.stubGlobal('window', {})
+    for (const [key, value] of Object.entries(place)) vi.stubGlobal(key, value)
+    vi.resetModules()
+    const { [name]: keep } = await import('./keepInSession.ts')
+    const open = () => {
+      vi.stubGlobal('sessionStorage', createTestWebStorage())
+      const store = create(() => ({ text: '' }))
+      keep(store, 'texts', z.object({ text: z.string() }))
+      return store
+    }
+    open().setState({ text: 'Half a' })
+    expect(open().getState().text).toBe(kept)
+  },
+)
 
-it("takes over what a former build kept in the session of a phone's app", async () => {
+it("reads text that an earlier version stored in the session of a phone's app", async () => {
   vi.stubGlobal('localStorage', createTestWebStorage())
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   vi.stubGlobal('navigator', { userAgent: iPhone, standalone: true })

@@ -4,7 +4,7 @@ import { create } from 'zustand'
 import { createTestWebStorage } from '../testWebStorage.ts'
 import { keepShared } from './keepShared.ts'
 
-it('shares entries between windows, each by itself, and keeps them after the last has closed', () => {
+it('syncs single entries between windows, and keeps them after all windows are closed', () => {
   vi.stubGlobal('localStorage', createTestWebStorage())
   const windows: (() => void)[] = []
   vi.stubGlobal('addEventListener', (_type: string, listen: (event: object) => void) =>

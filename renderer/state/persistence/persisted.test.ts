@@ -54,7 +54,7 @@ function createNotes(storage: StoreStorage<Saved>, failures: unknown[] = []) {
 const settled = () => new Promise((resolve) => setTimeout(resolve))
 
 describe('a persisted store', () => {
-  it('writes nothing while its record is being read, then both together', async () => {
+  it('writes nothing while its record is being read, then writes the merged state', async () => {
     const { storage, written, reads } = slowRecord(['old'])
     const store = createNotes(storage)
     store.getState().add('new')
@@ -67,7 +67,7 @@ describe('a persisted store', () => {
     expect(written.map(({ state }) => state.notes)).toEqual([['old', 'new']])
   })
 
-  it('starts from nothing after a failed read, and reads again before it ever writes', async () => {
+  it("starts empty if its record can't be read, and reads it again before writing", async () => {
     const { storage, written, reads } = slowRecord(['old'])
     const failures: unknown[] = []
     const store = createNotes(storage, failures)
@@ -93,7 +93,7 @@ describe('a persisted store', () => {
     expect(written.at(-1)?.state.notes).toEqual(['old', 'first', 'second'])
   })
 
-  it('starts without a record that makes no sense to it, and then writes its own', async () => {
+  it('ignores an invalid record, and replaces it with the next change', async () => {
     const { storage, written, reads } = slowRecord(null)
     const failures: unknown[] = []
     const store = createNotes(storage, failures)

@@ -34,13 +34,13 @@ function openCache(options = {}) {
   return { cache, reports }
 }
 
-it('keeps the last of a burst, for the next window to read', async () => {
+it('stores the last of several quick writes for the next window', async () => {
   const { cache } = openCache()
   await Promise.all(['a', 'b', 'c'].map((name) => cache.write('burst', record(name))))
   expect(await openCache().cache.read('burst')).toEqual(record('c'))
 })
 
-it('gives way to the newer revision of another window, then takes its turn', async () => {
+it("doesn't replace a newer record of another window until the next change", async () => {
   const [one, other] = [openCache().cache, openCache().cache]
   await one.write('shared', record('one'))
   await other.write('shared', record('other'))
@@ -49,7 +49,7 @@ it('gives way to the newer revision of another window, then takes its turn', asy
   expect(await openCache().cache.read('shared')).toEqual(record('other again'))
 })
 
-it('tries a database that failed again after a while', async () => {
+it('tries to write again some time after the database has failed', async () => {
   const { cache, reports } = openCache()
   vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(() => {
     throw new Error('Connection lost.')
@@ -63,14 +63,14 @@ it('tries a database that failed again after a while', async () => {
   expect(reports).toEqual(['Connection lost.'])
 })
 
-it('drops a write that a removal follows', async () => {
+it('drops a pending write when the record is removed', async () => {
   const { cache } = openCache()
   await cache.write('removed', record('old'))
   await Promise.all([cache.write('removed', record('new')), cache.remove('removed')])
   expect(await openCache().cache.read('removed')).toBeUndefined()
 })
 
-it('never touches a record of a newer client', async () => {
+it('never reads or changes a record of a newer client version', async () => {
   await openCache().cache.write('newer', record('ours'))
   await setFormatVersion('newer', 2)
   const { cache } = openCache()
@@ -89,7 +89,7 @@ it('never touches a record of a newer client', async () => {
 })
 
 describe('records of earlier versions', () => {
-  it('move into the database once', async () => {
+  it('are moved from localStorage into the database', async () => {
     legacy.set(KEY, JSON.stringify(record('legacy')))
     const { cache } = openCache()
     expect(await cache.read(KEY)).toEqual(record('legacy'))
@@ -97,7 +97,7 @@ describe('records of earlier versions', () => {
     expect(await openCache().cache.read(KEY)).toEqual(record('legacy'))
   })
 
-  it('are all there is without a database, which is told once', async () => {
+  it('are used if there is no database, which is reported only once', async () => {
     vi.stubGlobal('indexedDB', undefined)
     legacy.set('no-database', JSON.stringify(record('legacy')))
     const { cache, reports } = openCache()
@@ -108,7 +108,7 @@ describe('records of earlier versions', () => {
   })
 })
 
-it('leaves out threads that no pane shows when a record is too large', async () => {
+it("omits threads that aren't shown in a pane if a record is too large", async () => {
   const { cache, reports } = openCache({ maxRecordBytes: 4000 })
   const threads = Array.from({ length: 40 }, (_, index) => testThread(`t${index}`))
   const state = { view: { kind: 'thread', panes: ['t39'] }, threads }
@@ -132,7 +132,7 @@ it('leaves out threads that no pane shows when a record is too large', async () 
   expect(reports).toHaveLength(1)
 })
 
-it('leaves the page some time after it stored a large record, then stores the latest', async () => {
+it('waits after writing a large record, then writes only the latest version', async () => {
   const puts = vi.spyOn(IDBObjectStore.prototype, 'put')
   const { cache } = openCache()
   const large = (count: number) => ({ state: { text: 'x'.repeat(2_000_000), count }, version: 5 })
@@ -146,7 +146,7 @@ it('leaves the page some time after it stored a large record, then stores the la
   expect(puts).toHaveBeenCalledTimes(2)
 })
 
-it('fingerprints texts as older versions did', () => {
+it('computes the same text fingerprints as older versions', () => {
   expect(textFingerprint('abc')).toBe('3:1a47e90b:b873285')
 })
 

@@ -5,7 +5,7 @@ import { createAppStoreStorage } from './createAppStoreStorage.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('comes back with what a tab showed, whatever another has opened since', async () => {
+it('restores the view of each browser tab, even if another tab has opened something else', async () => {
   const name = 'quorvane-app-v2'
   const tabs = [createTestWebStorage(), createTestWebStorage(), createTestWebStorage()]
   const open = (tab: number) => {

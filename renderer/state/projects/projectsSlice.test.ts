@@ -13,7 +13,7 @@ describe('adding a folder', () => {
     expect(store.getState().projects.map(({ id }) => id)).toEqual([project.id, 'old'])
   })
 
-  it('finds the project that has it, and renames it in place', async () => {
+  it('returns the project that already uses the folder, and renames it if a name is given', async () => {
     const held = testProject('held', { icon: 'star' })
     const store = await createTestStore({ projects: [testProject('first'), held] })
     const { addProjectWithResult } = store.getState()
@@ -29,14 +29,14 @@ describe('adding a folder', () => {
   it.each([
     ['a Mac', true, 1],
     ['Linux', false, 2],
-  ])('compares letter case as %s does', async (_name, caseInsensitivePosix, count) => {
+  ])('compares paths with the case sensitivity of %s', async (_name, caseInsensitivePosix, count) => {
     const projects = [testProject('p1', { location: folder('/Code/Shop') })]
     const store = await createTestStore({ projects }, { pathCaseOptions: () => ({ caseInsensitivePosix }) })
     store.getState().addProject(folder('/code/shop'))
     expect(store.getState().projects).toHaveLength(count)
   })
 
-  it("keeps the user's home folder apart from the home project", async () => {
+  it("creates a separate project for the user's home folder beside the home project", async () => {
     const store = await createTestStore()
     store.getState().ensureHomeProject(folder('/home/me'))
     expect(store.getState().addProjectWithResult(folder('/home/me')).created).toBe(true)
@@ -52,7 +52,7 @@ describe('adding a folder', () => {
 describe('deleting a project', () => {
   const threads = [testThread('mine'), testThread('other', { projectId: 'p2' })]
 
-  it('takes its threads, drafts and panes along', async () => {
+  it('also removes its threads, drafts and panes', async () => {
     const removed: string[] = []
     const store = await createTestStore(
       {
@@ -85,7 +85,7 @@ describe('deleting a project', () => {
     expect(removed).toEqual(['thread mine', 'project p1'])
   })
 
-  it('cleans up after a row that is gone already only when told so', async () => {
+  it('removes the threads of a project that is no longer listed only if requested', async () => {
     const store = await createTestStore({ threads })
     store.getState().deleteProject('p1')
     expect(store.getState().threads).toHaveLength(2)
@@ -94,7 +94,7 @@ describe('deleting a project', () => {
   })
 })
 
-it('disables a project by hiding it, and keeps its threads', async () => {
+it('hides a disabled project, but keeps its threads', async () => {
   const store = await createTestStore({
     projects: [testProject('p1')],
     threads: [testThread('t1')],
@@ -106,7 +106,7 @@ it('disables a project by hiding it, and keeps its threads', async () => {
   expect(store.getState().projects).toEqual([testProject('p1')])
 })
 
-it('files every unfiled project but the home project', async () => {
+it('moves all projects without a workspace into the given one, except the home project', async () => {
   const store = await createTestStore({
     projects: [testProject('p1'), testProject('p2', { workspaceId: 'w2' })],
   })
@@ -115,7 +115,7 @@ it('files every unfiled project but the home project', async () => {
   expect(store.getState().projects.map(({ workspaceId }) => workspaceId)).toEqual([undefined, 'w1', 'w2'])
 })
 
-it('joins two records of one folder without losing a setting', () => {
+it('merges two projects with the same folder without losing settings', () => {
   const survivor = testProject('a', {
     scripts: { actions: [{ id: 'test', command: 'npm test' }] },
     mcpServers: [{ id: 's', name: 'Search' }],
@@ -144,7 +144,7 @@ it('joins two records of one folder without losing a setting', () => {
   })
 })
 
-it('takes one folder on two machines for two projects', () => {
+it('keeps projects with the same path on two machines separate', () => {
   const location = folder('/code/shop')
   const projects = [
     testProject('here', { location }),

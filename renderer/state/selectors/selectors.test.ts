@@ -19,7 +19,7 @@ import { selectProjectThreads } from './threads.ts'
 
 const panes = (...ids: string[]) => ({ kind: 'thread' as const, panes: ids })
 
-it('finds the project, the worktree and the focus of the panes on screen', async () => {
+it('returns the project, the worktree and the focused pane of the current view', async () => {
   const store = await createTestStore({
     projects: [testProject('p1')],
     threads: [testThread('a', { projectId: 'p2' }), testThread('b', { worktreePath: '/trees/b' })],
@@ -37,7 +37,7 @@ it('finds the project, the worktree and the focus of the panes on screen', async
   expect(select()).toEqual(['p1', null, null])
 })
 
-it('counts a thread as shown while the way to it is still under way', async () => {
+it('counts a thread as shown while it is still being opened', async () => {
   const store = await createTestStore({ view: panes('a', 'b'), pendingActiveThreadId: 'c' })
   const shown = () => ['a', 'b', 'c'].filter((id) => selectIsThreadShown(store.getState(), id))
   expect(shown()).toEqual(['b', 'c'])
@@ -61,7 +61,7 @@ function runtime(items: Partial<RuntimeItem>[], version = 1) {
 const workflow = { name: 'Workflow' }
 const subAgent = { isSubAgent: true }
 
-it('finds the agents that a thread has set to work', () => {
+it('lists the running sub-agents of a thread', () => {
   const state = runtime([
     { payload: workflow },
     { payload: workflow, observedLive: true },
@@ -88,7 +88,7 @@ it.each([
   ['it is idle without a sub-agent', { status: 'idle' as const }, false],
   ['it is idle with a sub-agent', { status: 'idle' as const, subAgent: true }, true],
   ['it waits for the user', { attention: 'needs_reply' as const, subAgent: true }, false],
-])('tells whether a thread works in the background: %s', async (_name, given, expected) => {
+])('detects whether a thread works in the background when %s', async (_name, given, expected) => {
   const {
     open = false,
     status = 'working',
@@ -110,7 +110,7 @@ it.each([
   expect(selectIsWorkingInBackground(store.getState(), 't', hasSubAgent)).toBe(expected)
 })
 
-it('sorts threads by project once, without archived ones', () => {
+it('groups threads by project, without archived ones', () => {
   const threads = [testThread('a'), testThread('b', { archived: true }), testThread('c', { projectId: 'p2' })]
   expect(selectProjectThreads(threads, 'p1').map(({ id }) => id)).toEqual(['a'])
   expect(selectProjectThreads(threads, 'p2')).toBe(selectProjectThreads(threads, 'p2'))
@@ -122,10 +122,13 @@ it.each<[RightPanelTab, 'right' | 'bottom', RightPanelTab[]]>([
   ['browser', 'right', ['browser']],
   ['terminal', 'bottom', ['git', 'terminal']],
   ['notes', 'bottom', ['terminal', 'notes']],
-])('with the tab %s and the terminal at the %s, shows %j', (rightPanelTab, terminalPosition, shown) => {
-  const tabs: RightPanelTab[] = ['git', 'files', 'terminal', 'browser', 'notes']
-  const state = { rightPanelTab, rightPanelSplit: null, bottomPanelDocks: EMPTY_BOTTOM_PANEL_DOCKS }
-  expect(tabs.filter((tab) => isPanelTabShown(state, terminalPosition, tab))).toEqual(shown)
-  const docked = { ...state, bottomPanelDocks: { left: 'files' as const, right: null } }
-  expect(isPanelTabShown(docked, terminalPosition, 'files')).toBe(terminalPosition === 'bottom')
-})
+])(
+  'with the tab %s selected and the terminal at the %s, the panels %j are shown',
+  (rightPanelTab, terminalPosition, shown) => {
+    const tabs: RightPanelTab[] = ['git', 'files', 'terminal', 'browser', 'notes']
+    const state = { rightPanelTab, rightPanelSplit: null, bottomPanelDocks: EMPTY_BOTTOM_PANEL_DOCKS }
+    expect(tabs.filter((tab) => isPanelTabShown(state, terminalPosition, tab))).toEqual(shown)
+    const docked = { ...state, bottomPanelDocks: { left: 'files' as const, right: null } }
+    expect(isPanelTabShown(docked, terminalPosition, 'files')).toBe(terminalPosition === 'bottom')
+  },
+)

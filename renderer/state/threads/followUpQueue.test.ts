@@ -15,10 +15,13 @@ it.each([
   ['is shown', 't1', false, true, 'old'],
   ['gives way to an event that came meanwhile', 't2', true, true, 'new'],
   ['is dropped when nobody waits for it', 't3', false, false, undefined],
-])("the host's answer %s", async (_name, threadId, hasEvent, isWanted, prompt) => {
-  const read = fetchFollowUpQueue(threadId, () => isWanted)
-  if (hasEvent) useFollowUpQueueStore.getState().setQueue(threadId, queue('new'))
-  answer(queue('old'))
-  await read
-  expect(useFollowUpQueueStore.getState().byThread[threadId]?.queue.items[0]?.prompt).toBe(prompt)
-})
+])(
+  'a queue of follow-ups that was read from the host %s',
+  async (_name, threadId, hasEvent, isWanted, prompt) => {
+    const read = fetchFollowUpQueue(threadId, () => isWanted)
+    if (hasEvent) useFollowUpQueueStore.getState().setQueue(threadId, queue('new'))
+    answer(queue('old'))
+    await read
+    expect(useFollowUpQueueStore.getState().byThread[threadId]?.queue.items[0]?.prompt).toBe(prompt)
+  },
+)

@@ -22,7 +22,7 @@ async function openThread(fields: Partial<Thread> = {}) {
 }
 
 describe('a configuration changed while the agent runs', () => {
-  it("stays over the host's older reports until it was sent", async () => {
+  it('overrides older reports of the host until it has been sent', async () => {
     const { actions, report, pendingKeys } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })
     expect(report({ ...config, mode: 'plan' })).toEqual({ ...config, effort: 'high', mode: 'plan' })
@@ -34,7 +34,7 @@ describe('a configuration changed while the agent runs', () => {
   })
 
   it.each(['idle', 'working'] as const)(
-    'gives way to other windows once the host took it, but for the end of planning during a turn: %s',
+    'can be changed by other windows once applied, but plan mode stays off during a turn: %s',
     async (status) => {
       const { actions, report } = await openThread({ status, config: { ...config, mode: 'plan' } })
       const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }
@@ -46,7 +46,7 @@ describe('a configuration changed while the agent runs', () => {
     },
   )
 
-  it('lets another window turn planning on again once the turn has ended in which it was turned off', async () => {
+  it('lets another window turn plan mode on again after the turn in which it was turned off', async () => {
     const planning: ThreadConfig = { ...config, mode: 'plan' }
     const { actions, report } = await openThread({ status: 'working', config: planning })
     actions.updateThreadConfig('t1', { ...config, mode: 'agent' })
@@ -56,7 +56,7 @@ describe('a configuration changed while the agent runs', () => {
     expect(report(planning)?.mode).toBe('plan')
   })
 
-  it('comes back when the host refused it', async () => {
+  it('is pending again if the host has rejected it', async () => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })
     const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
@@ -65,7 +65,7 @@ describe('a configuration changed while the agent runs', () => {
     expect(report(config)).toEqual({ ...config, effort: 'high' })
   })
 
-  it('gives way to what the user chose while it was on its way', async () => {
+  it('is replaced by what the user selected while it was being sent', async () => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })
     const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })
@@ -74,7 +74,7 @@ describe('a configuration changed while the agent runs', () => {
     expect(report(config)).toEqual({ ...config, effort: 'max' })
   })
 
-  it('takes along everything that depends on the model', async () => {
+  it('includes all options that depend on the model when the model changes', async () => {
     const { actions, pendingKeys } = await openThread()
     actions.updateThreadConfig('t1', { ...config, model: 'm2' })
     expect(pendingKeys()).toEqual([
@@ -88,7 +88,7 @@ describe('a configuration changed while the agent runs', () => {
     ])
   })
 
-  it('means nothing to another agent', async () => {
+  it('is discarded when the thread switches to another agent', async () => {
     const { actions, pendingKeys } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })
     const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })

@@ -16,7 +16,7 @@ const report = (fields: Partial<ThreadRuntimeUpdate>): ThreadRuntimeUpdate => ({
 const working = (id: string, fields: Partial<Thread> = {}) =>
   testThread(id, { status: 'working', attention: 'working', activeTurnStartedAt: EARLIER, ...fields })
 
-describe('a message on its way', () => {
+describe('a message that is being sent', () => {
   async function sendTo(threadId: string, fields: Partial<Thread> = {}) {
     const store = await createTestStore({
       threads: [working(threadId, fields)],
@@ -34,13 +34,13 @@ describe('a message on its way', () => {
     }
   }
 
-  it('keeps the thread working against older reports', async () => {
+  it('keeps the thread working despite older reports of the host', async () => {
     const { statusAfter } = await sendTo('t1')
     expect(statusAfter(report({}))).toBe('working')
     expect(statusAfter(report({ forceCloseActiveTurn: true }))).toBe('idle')
   })
 
-  it('has arrived when the host reports the thread busy', async () => {
+  it('is no longer pending when the host reports the thread as busy', async () => {
     const { statusAfter, store } = await sendTo('t1')
     expect(statusAfter(report({ status: 'needs_reply', attention: 'needs_reply' }))).toBe('needs_reply')
     expect(statusAfter(report({ status: 'working' }))).toBe('working')
@@ -48,7 +48,7 @@ describe('a message on its way', () => {
     expect(mergeIncomingThreadRow(store.getState(), row, row).pending).toEqual({})
   })
 
-  it('no longer counts when its send ends, whatever else is pending', async () => {
+  it('keeps the thread working until all pending messages have been sent', async () => {
     const { statusAfter, store, release } = await sendTo('t1')
     const releaseOther = store.getState().holdPendingInput('t1')
     release()
@@ -61,14 +61,14 @@ describe('a message on its way', () => {
   it.each([
     ['a history without the message proves nothing', ['a'], 'working'],
     ['a history that holds it is proof', ['a', 'user-1'], 'idle'],
-  ])('%s', async (_name, items, status) => {
+  ])('%s of its arrival', async (_name, items, status) => {
     const { store } = await sendTo('t1')
     const evidence = { runtimeItems: items.map((id) => ({ id })) }
     const row = testThread('t1')
     expect(mergeIncomingThreadRow(store.getState(), working('t1'), row, evidence).thread.status).toBe(status)
   })
 
-  it('was in a transcript that is read again', async () => {
+  it('counts as delivered if it was in a transcript that is being reloaded', async () => {
     const { store } = await sendTo('t1')
     const item = { id: 'user-1', type: 'user_message', state: 'completed', payload: {}, streams: {} } as const
     store.getState().hydrateThreadRuntimeItems('t1', [item])
@@ -80,8 +80,8 @@ describe('a message on its way', () => {
   })
 })
 
-describe('a runtime report', () => {
-  it('begins the turn of a thread whose agent had to start first', async () => {
+describe('a status report of the host', () => {
+  it('starts the turn of a thread whose agent was launching', async () => {
     const store = await createTestStore({
       threads: [testThread('t1', { status: 'launching', updatedAt: EARLIER })],
     })
@@ -89,7 +89,7 @@ describe('a runtime report', () => {
     expect(store.getState().threads[0]?.activeTurnStartedAt).toBe(TEST_NOW)
   })
 
-  it('notes for how long a turn has waited for the user, and forgets it with the next', async () => {
+  it('records how long a turn waited for the user, and resets that for the next turn', async () => {
     const store = await createTestStore({ threads: [working('t1', { status: 'needs_reply' })] })
     const { updateThreadRuntime } = store.getState()
     const answered = report({ status: 'working', turnWaitedMs: 1000 })
@@ -129,7 +129,7 @@ describe('a runtime report', () => {
     ])
   })
 
-  it('counts a side chat as seen', async () => {
+  it('marks the finished turn of a side chat as seen', async () => {
     const release = retainSideChatThread('side')
     const store = await createTestStore({ threads: [working('side')] })
     store.getState().updateThreadRuntime('side', report({}))
@@ -137,7 +137,7 @@ describe('a runtime report', () => {
     release()
   })
 
-  it('of an agent that the thread has left changes nothing', async () => {
+  it('is ignored if it is about an agent that the thread no longer uses', async () => {
     const store = await createTestStore({ threads: [testThread('t1')] })
     const before = store.getState()
     store
@@ -146,7 +146,7 @@ describe('a runtime report', () => {
     expect(store.getState()).toBe(before)
   })
 
-  it('of work takes the done mark off, and keeps an old error only while there is one', async () => {
+  it('reopens a done thread when its agent works, and clears an error that is over', async () => {
     const store = await createTestStore({
       threads: [testThread('t1', { done: true, doneAt: EARLIER, interruptedTurn: { reason: 'restart' } })],
     })
@@ -164,8 +164,8 @@ describe('a runtime report', () => {
   })
 })
 
-describe('the list of threads that the host runs', () => {
-  it('makes the others inactive, but none that it can say nothing about', async () => {
+describe('the list of running threads from the host', () => {
+  it('marks missing threads as inactive, but not launching, newer or remote ones', async () => {
     const terminal = { presentationMode: 'terminal' } as const
     const store = await createTestStore({
       threads: [
@@ -198,7 +198,7 @@ describe('the list of threads that the host runs', () => {
     })
   })
 
-  it('leaves alone what a read of one thread does not cover', async () => {
+  it('changes only the thread that was read', async () => {
     const store = await createTestStore({
       threads: [testThread('t1'), testThread('t2')],
       runtimeLaunchConfigByThreadId: { t2: { model: 'a' } },
@@ -212,7 +212,7 @@ describe('the list of threads that the host runs', () => {
   })
 })
 
-describe("a host's row of a thread at rest", () => {
+describe("the host's record of a thread without a running turn", () => {
   it.each([
     ['does not make an unseen turn seen', 'finished', 'idle', EARLIER, 'finished'],
     ['does not make a seen turn unseen', 'idle', 'finished', EARLIER, 'idle'],
@@ -227,13 +227,16 @@ describe("a host's row of a thread at rest", () => {
   it.each([
     ['the same turn', EARLIER, 'idle'],
     ['a turn before it', '2025-01-01T00:00:00.000Z', 'finished'],
-  ])('tells that %s was seen on another device', (_turn, lastTurnEndedAt, status) => {
-    const local = testThread('t1', { status: 'finished', lastTurnEndedAt: EARLIER })
-    const row = testThread('t1', { status: 'idle', lastTurnEndedAt })
-    expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
-  })
+  ])(
+    'updates whether the last turn is unread if %s was seen on another device',
+    (_turn, lastTurnEndedAt, status) => {
+      const local = testThread('t1', { status: 'finished', lastTurnEndedAt: EARLIER })
+      const row = testThread('t1', { status: 'idle', lastTurnEndedAt })
+      expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
+    },
+  )
 
-  it('tells that a turn was seen elsewhere as soon as it had ended, whatever the clocks say', async () => {
+  it('marks a turn as read that was seen on another device, even if the clocks differ', async () => {
     const store = await createTestStore({ threads: [working('t1')], view: { kind: 'home' } })
     const completedTurn = { startedAt: EARLIER, endedAt: '2026-03-01T11:30:00.000Z', anchorItemId: null }
     store.getState().updateThreadRuntime('t1', report({ completedTurn }))
@@ -243,7 +246,7 @@ describe("a host's row of a thread at rest", () => {
     expect(reconcileSnapshotThread(local!, row, {}).thread.status).toBe('idle')
   })
 
-  it('is taken as it is when this window knows nothing more', () => {
+  it('is used unchanged if this window has no newer data', () => {
     const row = testThread('t1', { title: 'renamed' })
     expect(reconcileSnapshotThread(testThread('t1'), row, {}).thread).toBe(row)
   })

@@ -20,11 +20,11 @@ it.each([
     'Please look into why the nightly build takes so long since the last upgrade',
     'Please look into why the nightly build takes so long since…',
   ],
-])('makes a title of %s', (_name, prompt, title) => {
+])('creates a thread title from %s', (_name, prompt, title) => {
   expect(makeThreadTitle(prompt)).toBe(title)
 })
 
-it('names what a prompt mentions, and leaves out quotes and attachments', () => {
+it('includes mentioned files in a thread title, but no quotes or attachments', () => {
   const text = promptTitleText('', [
     { kind: 'text', content: 'Compare ' },
     { kind: 'file', path: 'src/app/main.ts' },
@@ -41,6 +41,6 @@ it.each([
   ['what follows a subcommand', '/goal set Ship it', 'Ship it'],
   ['nothing of a mere control', '/goal clear', ''],
   ['any other command whole', '/review main', '/review main'],
-])('takes for the subject %s', (_name, prompt, subject) => {
+])('uses for the thread title: %s', (_name, prompt, subject) => {
   expect(titlePromptFor(prompt, goal)).toBe(subject)
 })

@@ -17,7 +17,7 @@ describe('a new thread', () => {
   it.each([
     ['its own title', { title: ' Fix it ', prompt: 'other' }, 'Fix it'],
     ['the first words of its prompt', { title: ' ', prompt: '# Make the\n  list' }, 'Make the'],
-  ])('carries %s', async (_name, fields, title) => {
+  ])('is titled with %s', async (_name, fields, title) => {
     const store = await createTestStore()
     expect(store.getState().createThread(newThread(fields)).title).toBe(title)
   })
@@ -97,7 +97,7 @@ it('deletes a thread with everything kept under its id', async () => {
   expect(forgotten).toEqual(['gone'])
 })
 
-it('archives old done threads but no starred ones, and leaves their last activity', async () => {
+it('archives old done threads except starred ones, and keeps the time of their last activity', async () => {
   const done = { done: true, doneAt: daysAgo(4), updatedAt: daysAgo(5) }
   const store = await createTestStore({
     threads: [

@@ -34,17 +34,17 @@ it.each<[string, PaneLayout, PaneLayoutTarget, string]>([
   expect(draw(insertPaneAtTarget(layout, target, 'x'))).toBe(expected)
 })
 
-it('shares the place of a pane', () => {
+it('splits a pane at one of its edges', () => {
   expect(draw(splitPaneAtEdge(columns(a, b), 'b', 'x', 'top'))).toBe('a|(x/b)')
   expect(draw(splitPaneAtEdge(columns(a, b), 'a', 'x', 'right'))).toBe('(a|x)|b')
 })
 
-it('lets a split with one child give way to it', () => {
+it('replaces a split that has only one pane left with that pane', () => {
   expect(draw(removePaneFromLayout(columns(a, rows(b, c)), 'b'))).toBe('a|c')
   expect(removePaneFromLayout(a, 'a')).toBeNull()
 })
 
-it('finds a drop point again after the dragged pane was taken out', () => {
+it('adjusts the drop target after the dragged pane was removed from the layout', () => {
   const layouts = [
     columns(a, b),
     columns(a, b, c),
@@ -67,14 +67,14 @@ it('finds a drop point again after the dragged pane was taken out', () => {
   }
 })
 
-it('gives the second of two leaves with one slot a new one', () => {
+it('assigns a new slot to the second of two panes with the same slot', () => {
   const layout = columns(a, rows(b, a))
   expect(repairDuplicatePaneSlots(layout)).toEqual(columns(a, rows(b, { ...a, slotId: 'a~2' } as PaneLayout)))
   const sound = columns(a, b)
   expect(repairDuplicatePaneSlots(sound)).toBe(sound)
 })
 
-it('fills rows with all panes, whatever their counts say', () => {
+it("places all panes in rows, even if the stored row lengths don't match", () => {
   expect(draw(buildPaneLayoutFromRows(['a', 'b', 'c']))).toBe('a|b|c')
   expect(draw(buildPaneLayoutFromRows(['a', 'b', 'c'], [1, 1]))).toBe('a/(b|c)')
   expect(draw(buildPaneLayoutFromRows(['a', 'b'], [0, 1, 5]))).toBe('a/b')
@@ -85,7 +85,7 @@ it('fills rows with all panes, whatever their counts say', () => {
   expect(removeFromRowLayout(view, new Set([2]))).toEqual([2])
 })
 
-it('rebuilds a group without those who left, and with those who joined', () => {
+it('restores the layout of a group without removed threads and with added ones', () => {
   const saved = { panes: ['a', 'gone', 'b'], paneLayout: rows(a, columns(leaf('gone'), b)) }
   const view = rebuildGroupView('g', [{ id: 'c' }, { id: 'b' }, { id: 'a' }], saved)
   expect(draw(view?.paneLayout)).toBe('(a/b)|c')

@@ -49,7 +49,7 @@ it.each<[string, PaneSplit, number[], PaneSplit, number[]]>([
   expect(sizesOf(after)).toEqual(expected)
 })
 
-it('reads equal shares for anything that does not fit', () => {
+it('uses equal sizes if the stored ones are invalid', () => {
   const split = columns('a', 'b')
   for (const text of ['[100]', '["a",1]', '[0,0]', '{', '[-10,110]']) {
     texts.set(splitSizesKey(split), text)
@@ -57,7 +57,7 @@ it('reads equal shares for anything that does not fit', () => {
   }
 })
 
-it('exchanges two panes in all stored sizes without losing any', () => {
+it('swaps two panes in all stored sizes without losing any', () => {
   const [first, second] = [columns('a', 'b'), columns('b', 'a')]
   setSizes(first, 30, 70)
   setSizes(second, 80, 20)

@@ -20,7 +20,7 @@ const storeWith = (view: WorkspaceView, threads: Thread[] = [], state: Partial<A
   createTestStore({ view, threads, ...state })
 const panesOf = ({ view }: AppState) => (view.kind === 'thread' ? view.panes : view.kind)
 
-it('opens a thread in place of the first pane, and only moves the focus when it is shown', async () => {
+it('opens a thread in the first pane, or only focuses it if it is already shown', async () => {
   const store = await storeWith(threadView('a', 'b'), [testThread('c', { status: 'finished' })])
   store.getState().openThread('c')
   expect(panesOf(store.getState())).toEqual(['c', 'b'])
@@ -31,7 +31,7 @@ it('opens a thread in place of the first pane, and only moves the focus when it 
   expect(store.getState().view).toBe(view)
 })
 
-it('opens the group of a thread, as it was last arranged', async () => {
+it('opens the group of a thread with its last layout', async () => {
   const threads = [grouped('a'), grouped('b'), grouped('lonely', 'h'), testThread('x')]
   const store = await storeWith({ kind: 'home' }, threads)
   const { openThread, splitPaneById, openThreadSideBySide } = store.getState()
@@ -84,7 +84,7 @@ it('arranges a large group in two rows', async () => {
   ])
 })
 
-it('draws a pane that is inserted or moved by its place in a list', async () => {
+it('inserts and moves panes by their index, with and without a custom layout', async () => {
   const store = await storeWith(threadView('a', 'b'))
   const { insertPaneAtIndex, movePaneToIndex, splitPaneById } = store.getState()
   insertPaneAtIndex('last', 99)
@@ -100,7 +100,7 @@ it('draws a pane that is inserted or moved by its place in a list', async () => 
   expect(listLayoutPaneIds(view.paneLayout!)).toEqual(view.panes)
 })
 
-it('lets a draft pane give way to its thread, also when that is shown already', async () => {
+it('replaces a draft pane with its thread, even if that thread is already shown', async () => {
   const store = await storeWith(threadView('a', 'draft:p1#1', 'draft:p2#2'), [], { lastDraftProjectId: 'p2' })
   store.getState().setFocusedPane('draft:p1#1')
   store.getState().replacePaneId('draft:p1#1', 'new')
@@ -111,7 +111,7 @@ it('lets a draft pane give way to its thread, also when that is shown already', 
   expect(store.getState().lastDraftProjectId).toBeNull()
 })
 
-it('opens a draft beside threads, but alone in place of a group', async () => {
+it('opens a draft beside threads, but replaces a group with it', async () => {
   const store = await storeWith(threadView('a'), [grouped('a'), grouped('b')])
   store.getState().openDraftSideBySide('p1')
   expect(panesOf(store.getState())).toEqual(['a', expect.stringMatching(/^draft:p1#/)])
@@ -148,7 +148,7 @@ it('keeps one scroll request per thread, counted from its latest prompt', async 
   })
 })
 
-it('wakes nobody when an action has nothing to do', async () => {
+it("doesn't notify subscribers when an action changes nothing", async () => {
   const store = await storeWith(threadView('a', 'b'))
   let wakes = 0
   store.subscribe(() => wakes++)
@@ -168,7 +168,7 @@ it('wakes nobody when an action has nothing to do', async () => {
   expect(wakes).toBe(0)
 })
 
-it('keeps the rules of the tree through 10,000 random steps', async () => {
+it('keeps the pane layout valid through 10,000 random steps', async () => {
   const random = seededRandom(20260301)
   const pick = <T>(values: readonly T[]): T => values[Math.floor(random() * values.length)]!
   const ids = Array.from({ length: 9 }, (_, index) => `t${index}`)

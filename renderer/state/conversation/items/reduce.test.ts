@@ -26,7 +26,7 @@ const truncated = (itemId: string): RuntimeEvent => ({
   removedCompletedTurnAnchors: ['b'],
 })
 
-describe('what events leave in the timeline', () => {
+describe('reducing events to timeline items', () => {
   it.each<[string, RuntimeEvent[], string[]]>([
     [
       'an answer that grows and ends',
@@ -124,7 +124,7 @@ describe('what events leave in the timeline', () => {
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
   })
 
-  it('drops the turns that a way back undid, and how full they made the context', () => {
+  it('removes reverted turns and their context usage', () => {
     const turn = (anchorItemId: string | null) => ({ startedAt: 1, endedAt: 2, anchorItemId })
     const state = threadState(
       {},
@@ -139,7 +139,7 @@ describe('what events leave in the timeline', () => {
   })
 })
 
-describe('work that arrives after a thread came to rest', () => {
+describe('events that arrive after the end of a turn', () => {
   const startedAt = '2026-03-01T11:00:00.000Z'
   const endedAt = '2026-03-01T11:05:00.000Z'
   const turn = { startedAt: Date.parse(startedAt), endedAt: Date.parse(endedAt), anchorItemId: 'a' }
@@ -149,7 +149,7 @@ describe('work that arrives after a thread came to rest', () => {
       { runtimeCompletedTurnsByThread: { t: [turn] } },
     )
 
-  it('resumes the turn that seemed to be over', () => {
+  it('resumes the turn when the agent starts another command', () => {
     const state = play(atRest({ status: 'finished' }), [start('c', 'command_execution')])
     expect(state.threads[0]).toMatchObject({
       status: 'working',
@@ -174,7 +174,7 @@ describe('work that arrives after a thread came to rest', () => {
   })
 })
 
-describe('what stands beside the timeline', () => {
+describe('requests, context usage and tasks of a thread', () => {
   const request = (requestId: string): RuntimeEvent => ({
     type: 'request.opened',
     threadId,
@@ -202,13 +202,13 @@ describe('what stands beside the timeline', () => {
     ['a task that got on', tasks([{ ...task, progress: '50 %' }]), true],
     ['a turn that is open already', turnStarted, false],
     ['an answer to nothing', { type: 'request.resolved', threadId, requestId: 'x' }, false],
-  ])('%s: changes something = %s', (_name, event, changes) => {
+  ])('updates the state only if something has changed: %s', (_name, event, changes) => {
     const state = play(threadState(), [context({ usedTokens: 1 }), tasks([task]), turnStarted])
     const patch = reduceRuntimeEventBatches(state, [{ threadId, events: [event] }])
     expect(Object.keys(patch).length > 0).toBe(changes)
   })
 
-  it('forgets how full the context of an agent was that has handed over', () => {
+  it('clears the context usage when another agent takes over', () => {
     const full = play(threadState(), [context({ usedTokens: 9 })])
     const handedOver = play(full, whole('h', 'provider_handoff'))
     expect(handedOver.runtimeContextByThread).toEqual({})
@@ -218,14 +218,14 @@ describe('what stands beside the timeline', () => {
     expect(next.runtimeContextByThread.t).toEqual({ usedTokens: 2 })
   })
 
-  it('ends background tasks with their session', () => {
+  it('removes background tasks when their session ends', () => {
     const state = play(threadState(), [tasks([task])], [{ type: 'session.exited', threadId }])
     expect(state.runtimeBackgroundTasksByThread).toEqual({})
   })
 })
 
-describe('traces for projections', () => {
-  it('names the items that a change touched, and says nothing of streamed text', () => {
+describe('change tracking for projections', () => {
+  it('lists the items that a change affects, but not for streamed text', () => {
     const before = play(threadState(), [start('a', 'tool_call')])
     const after = play(before, [start('b', 'tool_call', {}, 'a'), say('b', 'x')])
     expect(after.runtimeStructuralVersionByThread.t).toBe(2)
@@ -241,12 +241,12 @@ describe('traces for projections', () => {
     )
   })
 
-  it('admits that a removal touched more than it can name', () => {
+  it('reports the affected items as unknown after a removal', () => {
     play(threadState(), [start('r', 'reasoning'), done('r')])
     expect(readStructuralChange('t', 1)?.touchedIds).toBe(null)
   })
 
-  it('times calls of sub-agents only', () => {
+  it('records start and end times of sub-agent calls only', () => {
     const state = play(threadState(), [
       ...whole('a', 'tool_call', { name: 'Task', args: { subagent_type: 'reviewer' } }),
       ...whole('b', 'tool_call', { name: 'Read' }),

@@ -27,7 +27,7 @@ async function createThread(ids: string) {
 }
 type Thread = Awaited<ReturnType<typeof createThread>>
 
-describe('history around what is there', () => {
+describe('changing the loaded history', () => {
   it.each<[string, string, (thread: Thread) => void, string]>([
     [
       'a first page after live events',
@@ -68,14 +68,14 @@ describe('history around what is there', () => {
     expect(thread.version()).toBe(before === after ? 1 : 2)
   })
 
-  it('keeps what it knows of an item over what a page says', async () => {
+  it('keeps its version of a protected item when an older page also contains that item', async () => {
     const { store, actions } = await createThread('px')
     actions.prependThreadRuntimeItems('t', [item('p', 'older')], new Set('p'))
     expect(store.getState().runtimeItemsByIdByThread.t?.p?.payload.text).toBe('history')
   })
 })
 
-describe('letting go of a thread', () => {
+describe('clearing a thread', () => {
   it.each([
     ['all', {}, []],
     ['all but requests', { keepOpenRequests: true }, ['runtimeRequestsByThread']],
@@ -97,7 +97,7 @@ describe('letting go of a thread', () => {
     expect(fields.filter(([, byThread]) => 't' in (byThread as object)).map(([field]) => field)).toEqual(kept)
   })
 
-  it('starts anew after memory was freed', async () => {
+  it('can load the history again after it was evicted from memory', async () => {
     const { actions, ids, version } = await createThread('abc')
     actions.evictThreadRuntimeItems('t')
     expect([ids(), version()]).toEqual(['', undefined])
@@ -106,7 +106,7 @@ describe('letting go of a thread', () => {
   })
 })
 
-it('wakes subscribers once for the events of many threads', async () => {
+it('notifies subscribers once for the events of several threads', async () => {
   const thread = await createThread('a')
   thread.actions.applyRuntimeEventBatches([
     { threadId: 't', events: whole('b', 'tool_call') },
@@ -117,7 +117,7 @@ it('wakes subscribers once for the events of many threads', async () => {
   expect(thread.ids()).toBe('ab')
 })
 
-it('stores checkpoints by their commit, turns as checkpoints too, and drops what the host has no more', async () => {
+it('stores the latest file checkpoints, and drops those that the host no longer has', async () => {
   const { store, actions, changes } = await createThread('a')
   const checkpoint = { checkpointItemId: 'u', commit: '1' }
   actions.hydrateThreadFileCheckpoints('t', [checkpoint], [{ checkpointItemId: 'u', commit: '2' }])

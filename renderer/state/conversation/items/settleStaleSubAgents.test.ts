@@ -34,7 +34,7 @@ it.each<[string, SettleOptions, string[]]>([
     { force: true },
     ['plain', 'background', 'observed', 'other-agent', 'other-agent-live'],
   ],
-])('%s ends the calls of which no news will come', (_name, options, ended) => {
+])("%s marks the sub-agents that can't continue as interrupted", (_name, options, ended) => {
   markLiveCrossagentItems('t', [start('other-agent-live', 'tool_call', { isCrossagent: true })])
   const before = Object.fromEntries(calls.map((item) => [item.id, item]))
   const after = settleStaleSubAgents('t', before, options)!
@@ -49,6 +49,6 @@ it.each<[string, SettleOptions, string[]]>([
   })
 })
 
-it('answers nothing when nothing ran', () => {
+it('returns null if no sub-agent was running', () => {
   expect(settleStaleSubAgents('t', { done: calls[5]! }, { force: true })).toBe(null)
 })

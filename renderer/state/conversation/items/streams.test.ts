@@ -38,7 +38,7 @@ describe('very long output', () => {
     expect(itemsOf(state)[0]!.streams.command_output === cut(text)).toBe(true)
   })
 
-  it('cuts exactly at the limit', () => {
+  it('is shortened as soon as it exceeds the limit', () => {
     const fitting = appendStreamText(numbered(4 * MILLION), numbered(256_000), undefined)
     expect(fitting.retention).toBe(undefined)
     const { text, retention } = appendStreamText(fitting.text, '!', undefined)
@@ -47,7 +47,7 @@ describe('very long output', () => {
     expect(text.slice(retention!.tailStart)).toHaveLength(STREAM_TAIL_LIMIT)
   })
 
-  it('never cuts through a character', () => {
+  it('is never cut in the middle of an emoji', () => {
     const isWhole = (text: string) => !/\p{Surrogate}/u.test(text)
     const emoji = '😀'.repeat(2_200_000)
     const first = retainStreamText('', `x${emoji}`, undefined)
@@ -64,7 +64,7 @@ describe('very long output', () => {
     expect(appendStreamText(second.text, 'c', second.retention)).toEqual({ ...second, text: 'bc' })
   })
 
-  it('leaves alone what a host has cut already, and cuts what it has not', () => {
+  it('is shortened by the client only if the host has not done so', () => {
     const item = (text: string) =>
       normalizeRuntimeItem({
         id: 'c',

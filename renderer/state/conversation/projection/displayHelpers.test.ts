@@ -37,11 +37,11 @@ it.each([
   ],
   ['a text that never streamed', message({ content: content('x') }), 'x'],
   ['a final text of nothing', message({ content: content(' '), displayAuthoritative: true }, 's'), ''],
-])('a message says %s', (_name, item, text) => {
+])("an agent's message shows %s", (_name, item, text) => {
   expect(assistantItemText(item)).toBe(text)
 })
 
-it('gives messages a list of content, the same each time', () => {
+it('returns the same empty list each time for a message with invalid content', () => {
   const item = message({ content: 'odd' })
   expect(itemPayloadOfType(item, 'assistant_message')?.content).toEqual([])
   expect(itemPayloadOfType(item, 'assistant_message')).toBe(itemPayloadOfType(item, 'assistant_message'))
@@ -56,7 +56,7 @@ it.each([
   ['words set apart by moves', 'to\x1b[1Cbe\x1b[5;1Hor not', 'to be\nor not'],
   ['a title without an end', '\x1b]0;make\nall done', '\nall done'],
   ['signs of two halves', '📦\rx', 'x'],
-])('reads %s in a terminal', (_name, output, text) => {
+])('converts terminal output to plain text: %s', (_name, output, text) => {
   expect(cleanTerminalText(output)).toBe(text)
 })
 
@@ -68,7 +68,7 @@ describe('a form at the end of a message', () => {
     ],
   }
 
-  it('is no message of its own', () => {
+  it("doesn't count as agent output if the message only repeats its questions", () => {
     const restated = replyFormPromptText(form)
     expect(restated).toBe('Which one?\n- The first\n\nWhy?')
     expect(isSubstantiveAgentItem(message({ replyForm: form }, `${restated}\n`))).toBe(false)
@@ -80,7 +80,7 @@ describe('a form at the end of a message', () => {
     ['Which one?\na \n\nWhy?\nso', null],
     ['Which one?\na\n\nWhy?\nso\n\nWhy?\nso', null],
     ['a', null],
-  ])('reads %j as its answers', (text, answers) => {
+  ])("reads the user's answers from %j", (text, answers) => {
     const record = parseReplyFormAnswers(form, text)
     expect(
       record?.questions.map((q) => q.customAnswer ?? q.selected.map(({ label }) => label)) ?? null,
@@ -94,7 +94,7 @@ const ref = { threadId: 't', itemId: 'i', mime: 'image/png', bytes: 1, path: ['r
 describe('images of a tool call', () => {
   const remote = { images: [{ __quorvaneImageRef: ref }], args: { prompt: 'A red fox!' } }
 
-  it('are shown with their size, or kept a place for', () => {
+  it('are shown with their size, or as a placeholder until they are loaded', () => {
     const [inline] = toolItemDisplayImages({ result: { image: PNG } })
     expect(inline).toMatchObject({ width: 2, height: 3, alt: 'Image', src: `data:image/png;base64,${PNG}` })
     const pending = toolItemDisplayImages(remote, () => '', { pendingAsPlaceholder: true })
@@ -103,7 +103,7 @@ describe('images of a tool call', () => {
     expect(toolItemDisplayImages(remote, () => '/x.png')).toMatchObject([{ src: '/x.png', remoteRef: ref }])
   })
 
-  it('are none when the call failed or only looked at what the user sent', () => {
+  it("aren't shown if the call failed or only read the user's attachment", () => {
     expect(toolItemDisplayImages({ ...remote, status: 'error' })).toEqual([])
     const read = { name: 'Read', args: { path: '/mine.png' }, result: PNG }
     expect(toolItemDisplayImages(read, undefined, { userAttachmentPaths: new Set(['/mine.png']) })).toEqual(
@@ -122,7 +122,7 @@ it.each([
   expect(generatedImageFileName('…', 'png')).toBe('generated-image.png')
 })
 
-it('finds the videos that a call brought or read, each once', () => {
+it('lists the videos that a tool call returned or read, without duplicates', () => {
   const call = (payload: object): RuntimeItem => ({
     ...message({ status: 'success', ...payload }),
     type: 'tool_call',
@@ -146,6 +146,6 @@ it.each([
   ['quorvane-local://local/a%20b.ts', '/a b.ts'],
   ['file:///%zz', undefined],
   ['src/a.ts', 'src/a.ts'],
-])('turns %s into %s', (text, path) => {
+])('converts the file URL %s to the path %s', (text, path) => {
   expect(fileUrlToPath(text)).toBe(path)
 })

@@ -36,13 +36,13 @@ it.each<[string, RuntimeEvent[], boolean, string]>([
     false,
     'confirmed',
   ],
-])('takes %s for an answer: %s', (_name, events, isTurnActive, status) => {
+])('recognizes whether a message is the final answer: %s', (_name, events, isTurnActive, status) => {
   const state = play(threadState(), events)
   const message = itemsOf(state).find(({ id }) => id === 'a')!
   expect(itemTurnInfo(state, 't', message, isTurnActive).finalAnswerStatus).toBe(status)
 })
 
-it('tells the time of a turn at the last thing shown of it', () => {
+it('shows the duration of a turn at its last visible item', () => {
   const state = play(threadState(), [
     ask('u'),
     ...answer('a'),

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { readRowMeasurements, writeRowMeasurements } from './rowMeasurements.ts'
 
-it('remembers the heights of rows for one layout, the latest threads first', () => {
+it('caches row heights for each layout, and drops those of the oldest threads first', () => {
   const rows = (count: number) =>
     Array.from({ length: count }, (_, index) => ({ key: `${index}`, index, size: 20 }))
   writeRowMeasurements('t', 'wide', rows(1024))

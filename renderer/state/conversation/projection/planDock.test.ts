@@ -44,11 +44,11 @@ it.each<[string, RuntimeEvent[], string | null]>([
     [start('a', 'plan'), say('a', 'My plan:\n1) [x]  Look   up\n[~] Change\n- [ ] Test\n* ', 'plan_text')],
     'x Look up, > Change, . Test',
   ],
-])('shows %s', (_name, events, steps) => {
+])('the plan dock shows %s', (_name, events, steps) => {
   expect(marks(events)).toBe(steps)
 })
 
-it('follows a plan that is being written', () => {
+it('updates the steps while the agent writes a plan', () => {
   let state = play(threadState(), [start('a', 'plan'), say('a', '- Look\n', 'plan_text')])
   expect(selectThreadPlanDock(state, 't')?.steps).toHaveLength(1)
   state = play(state, [say('a', '- Change', 'plan_text')])
@@ -57,7 +57,7 @@ it('follows a plan that is being written', () => {
   expect(selectThreadPlanDock(state, 't', 'a')).toBe(null)
 })
 
-describe('the items that a plan is made of', () => {
+describe('the timeline items of the current plan', () => {
   it.each([
     ['the last one alone', ['x Look, . Change', 'x Look, x Change, . Test'], 'b'],
     ['those that know of more done', ['x Look, . Change', '. Look, . Change', '. Look, x Change'], 'abc'],

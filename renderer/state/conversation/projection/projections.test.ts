@@ -56,75 +56,85 @@ const steps = (status: string) => ({
   ],
 })
 
-it.each([1, 2, 3])('derives from a change what it would derive from all (seed %i)', async (seed) => {
-  forgetThreadRuntimeCaches('t')
-  const random = createRandom(seed)
-  const pick = <T>(...choices: T[]): T => choices[random(choices.length)]!
-  const store = await createTestStore({ threads: [testThread('t')] })
-  const { applyRuntimeEvents, ...actions } = store.getState()
-  let count = 0
-  const known = () => store.getState().runtimeItemIdsByThread.t ?? []
-  const some = () => known()[Math.max(0, known().length - 1 - random(pick(3, 12, 400)))] ?? 'none'
-  const begin = (): RuntimeEvent => {
-    const id = `i${++count}`
-    const parent = random(6) === 0 ? some() : undefined
-    const type = pick('tool_call', 'tool_call', 'command_execution', 'file_change', 'reasoning', 'web_search')
-    const message = pick('user_message', 'assistant_message', 'plan', 'error', 'provider_handoff')
-    const payload = pick<RuntimePayload>(
-      { name: 'Read' },
-      { name: 'Task', isSubAgent: true },
-      { name: 'shot', ...image },
-      attachment,
-    )
-    if (random(3) > 0) return start(id, type, { name: 'Edit', ...payload }, parent)
-    return start(id, message, message === 'plan' ? steps('pending') : attachment, parent)
-  }
-  const event = (): RuntimeEvent => {
-    const id = some()
-    return pick(
-      begin,
-      begin,
-      () => say(id, 'words '),
-      () => think(id, ' thoughts'),
-      () =>
-        update(id, pick<object>({ status: 'error' }, { exitCode: 1 }, image, steps('completed')) as never),
-      () => done(id),
-      () => done(id, { status: 'success' }),
-      () => pick(turnStarted, turnEnded(), turnEnded('interrupted')),
-    )()
-  }
-  const rare = () =>
-    pick(
-      () =>
-        actions.prependThreadRuntimeItems('t', [
-          { id: `old${++count}`, type: 'reasoning', state: 'completed', payload: {}, streams: {} },
-        ]),
-      () => actions.trimThreadRuntimeItems('t', 0, random(3)),
-      () => actions.removeThreadRuntimeItem('t', some()),
-      () => actions.moveThreadRuntimeItemBefore('t', some(), some()),
-      () =>
-        applyRuntimeEvents('t', [
-          { type: 'runtime.truncated', threadId: 't', itemId: some(), removedCompletedTurnAnchors: [] },
-        ]),
-      () =>
-        actions.hydrateThreadCompletedTurns('t', [
-          { startedAt: count, endedAt: count + 900 + random(500), anchorItemId: some() },
-        ]),
-    )()
+it.each([1, 2, 3])(
+  'updates cached projections to the same result as a full calculation (seed %i)',
+  async (seed) => {
+    forgetThreadRuntimeCaches('t')
+    const random = createRandom(seed)
+    const pick = <T>(...choices: T[]): T => choices[random(choices.length)]!
+    const store = await createTestStore({ threads: [testThread('t')] })
+    const { applyRuntimeEvents, ...actions } = store.getState()
+    let count = 0
+    const known = () => store.getState().runtimeItemIdsByThread.t ?? []
+    const some = () => known()[Math.max(0, known().length - 1 - random(pick(3, 12, 400)))] ?? 'none'
+    const begin = (): RuntimeEvent => {
+      const id = `i${++count}`
+      const parent = random(6) === 0 ? some() : undefined
+      const type = pick(
+        'tool_call',
+        'tool_call',
+        'command_execution',
+        'file_change',
+        'reasoning',
+        'web_search',
+      )
+      const message = pick('user_message', 'assistant_message', 'plan', 'error', 'provider_handoff')
+      const payload = pick<RuntimePayload>(
+        { name: 'Read' },
+        { name: 'Task', isSubAgent: true },
+        { name: 'shot', ...image },
+        attachment,
+      )
+      if (random(3) > 0) return start(id, type, { name: 'Edit', ...payload }, parent)
+      return start(id, message, message === 'plan' ? steps('pending') : attachment, parent)
+    }
+    const event = (): RuntimeEvent => {
+      const id = some()
+      return pick(
+        begin,
+        begin,
+        () => say(id, 'words '),
+        () => think(id, ' thoughts'),
+        () =>
+          update(id, pick<object>({ status: 'error' }, { exitCode: 1 }, image, steps('completed')) as never),
+        () => done(id),
+        () => done(id, { status: 'success' }),
+        () => pick(turnStarted, turnEnded(), turnEnded('interrupted')),
+      )()
+    }
+    const rare = () =>
+      pick(
+        () =>
+          actions.prependThreadRuntimeItems('t', [
+            { id: `old${++count}`, type: 'reasoning', state: 'completed', payload: {}, streams: {} },
+          ]),
+        () => actions.trimThreadRuntimeItems('t', 0, random(3)),
+        () => actions.removeThreadRuntimeItem('t', some()),
+        () => actions.moveThreadRuntimeItemBefore('t', some(), some()),
+        () =>
+          applyRuntimeEvents('t', [
+            { type: 'runtime.truncated', threadId: 't', itemId: some(), removedCompletedTurnAnchors: [] },
+          ]),
+        () =>
+          actions.hydrateThreadCompletedTurns('t', [
+            { startedAt: count, endedAt: count + 900 + random(500), anchorItemId: some() },
+          ]),
+      )()
 
-  let before = everything(store.getState(), 't', '', '')
-  for (let step = 0; step < 400; step++) {
-    if (random(15) === 0) rare()
-    else applyRuntimeEvents('t', Array.from({ length: 1 + random(4) }, event))
-    // Skip some checks, because the projections must also be right if they missed a few changes.
-    if (random(5) === 0) continue
-    const [plan, parent] = [pick('', some()), some()]
-    const state = store.getState()
-    const derived = everything(state, 't', plan, parent)
-    expect(derived, `step ${step}`).toEqual(derivedAnew(state, plan, parent))
-    const sameIds = JSON.stringify(before.entries) === JSON.stringify(derived.entries)
-    expect(before.entries === derived.entries, `step ${step}: same list = ${sameIds}`).toBe(sameIds)
-    before = derived
-  }
-  expect(count).toBeGreaterThan(200)
-})
+    let before = everything(store.getState(), 't', '', '')
+    for (let step = 0; step < 400; step++) {
+      if (random(15) === 0) rare()
+      else applyRuntimeEvents('t', Array.from({ length: 1 + random(4) }, event))
+      // Skip some checks, because the projections must also be right if they missed a few changes.
+      if (random(5) === 0) continue
+      const [plan, parent] = [pick('', some()), some()]
+      const state = store.getState()
+      const derived = everything(state, 't', plan, parent)
+      expect(derived, `step ${step}`).toEqual(derivedAnew(state, plan, parent))
+      const sameIds = JSON.stringify(before.entries) === JSON.stringify(derived.entries)
+      expect(before.entries === derived.entries, `step ${step}: same list = ${sameIds}`).toBe(sameIds)
+      before = derived
+    }
+    expect(count).toBeGreaterThan(200)
+  },
+)

@@ -86,12 +86,12 @@ it.each<[string, RuntimeEvent[], string]>([
     'q',
   ],
   ['a message that has yet to begin', [start('a', 'assistant_message')], 'a'],
-])('shows %s', (_name, events, expected) => {
+])('shows the right rows for %s', (_name, events, expected) => {
   forgetThreadRuntimeCaches('t')
   expect(rows(selectTimelineEntries(play(threadState(), events), 't'))).toBe(expected)
 })
 
-it('goes on with a group, and leaves the rows before it as they are', () => {
+it('adds a new step to the last group without changing the rows before it', () => {
   forgetThreadRuntimeCaches('t')
   let state = play(threadState(), [...answer('a'), ...steps('bc')])
   const before = selectTimelineEntries(state, 't')
@@ -103,7 +103,7 @@ it('goes on with a group, and leaves the rows before it as they are', () => {
   expect([after[0] === before[0], after[1]!.id === before[1]!.id]).toEqual([true, true])
 })
 
-it('shows the steps of a sub-agent by themselves, and leaves out what a dock shows', () => {
+it('lists the steps of a sub-agent separately, and leaves out a plan that the dock shows', () => {
   forgetThreadRuntimeCaches('t')
   const child = (id: string) => start(id, 'tool_call', { name: 'Read' }, 's')
   const plan = { steps: [{ step: 'Look', status: 'pending' }] }

@@ -15,7 +15,7 @@ it.each([
   ['open', 'PENDING', { mergeStateStatus: 'QUEUED' }, 'queued'],
   ['open', 'SUCCESS', {}, 'checks-passed'],
   ['open', undefined, {}, 'open'],
-])('shows %s with checks %s and %j as %s', (state, checksStatus, fields, shown) => {
+])('shows a pull request that is %s with checks %s and %j as %s', (state, checksStatus, fields, shown) => {
   expect(pullRequestBadgeState(state, checksStatus, fields)).toBe(shown)
 })
 
@@ -28,12 +28,12 @@ it.each([
   expect(summarizeCiChecks(checks(...states))).toMatchObject(summary)
 })
 
-it("doesn't let the checks of the commit before hide those that a push has started", () => {
+it('shows the new checks after a push even if those of the previous commit succeeded', () => {
   expect(combineChecksStatus(checks('SUCCESS'), 'PENDING')).toBe('PENDING')
   expect(combineChecksStatus(checks('SUCCESS', 'FAILURE'), 'SUCCESS')).toBe('FAILURE')
 })
 
-it('forgets the checks of the commit before also when those of the new one have ended unseen', () => {
+it('ignores the checks of a commit that is no longer the latest', () => {
   const details = { checks: checks('SUCCESS'), commits: [{ oid: 'a' }] } as PrDetails
   const shown = (headSha: string) => combineChecksStatus(checksOfHead({ headSha }, details), 'FAILURE')
   expect([shown('a'), shown('b')]).toEqual(['SUCCESS', 'FAILURE'])

@@ -62,14 +62,14 @@ afterEach(() => {
   vi.useRealTimers()
 })
 
-it("asks nothing where the forge's tool isn't there", async () => {
+it("doesn't poll pull requests if the command-line tool of the forge isn't available", async () => {
   const poll = forge(pr)
   git().setGhAvailable('p1', false)
   await Promise.all([readShown(), refreshProjectPullRequests(project)])
   expect(poll).not.toHaveBeenCalled()
 })
 
-it('asks once for all callers of a minute, and never puts the old list over a newer read', async () => {
+it("polls at most once a minute, and doesn't replace newer data with the earlier result", async () => {
   const poll = forge(() => pr({ checksStatus: 'PENDING' }))
   await Promise.all([refreshProjectPullRequests(project), refreshProjectPullRequests(project)])
   git().setPrData('/w', pr({ checksStatus: 'SUCCESS' }))
@@ -77,7 +77,7 @@ it('asks once for all callers of a minute, and never puts the old list over a ne
   expect([poll.mock.calls.length, held()?.checksStatus]).toEqual([1, 'SUCCESS'])
 })
 
-it('takes the end of one that it holds from a list that no longer has it for the branch', async () => {
+it('marks a pull request as merged when the forge no longer lists it for its branch', async () => {
   git().setPrData('/w', pr())
   const merged = { pr: pr({ state: 'merged' }), headBranch: 'fix' }
   vi.mocked(callHost).mockResolvedValue({ status: 'ready', prs: {}, pullRequests: [merged] } as never)
@@ -85,7 +85,7 @@ it('takes the end of one that it holds from a list that no longer has it for the
   expect(held()?.state).toBe('merged')
 })
 
-it("writes a pull request's number on its threads, and takes it off again", async () => {
+it('stores the number of a pull request in its threads, and removes it when there is none', async () => {
   forge(pr)
   await readShown()
   expect(useAppStore.getState().threads[0]?.prNumber).toBe(7)
@@ -94,7 +94,7 @@ it("writes a pull request's number on its threads, and takes it off again", asyn
   expect([held(), useAppStore.getState().threads[0]?.prNumber]).toEqual([null, undefined])
 })
 
-it('keeps what it knows while the forge is blocked, and reads a host that refuses polls the old way', async () => {
+it('keeps pull requests while the forge is blocked, and supports hosts without polling', async () => {
   git().setPrData('/w', pr())
   vi.mocked(callHost).mockResolvedValue({ status: 'blocked', prs: {}, problem: { kind: 'auth' } } as never)
   await readShown()
@@ -108,7 +108,7 @@ it('keeps what it knows while the forge is blocked, and reads a host that refuse
   expect([held()?.number, Boolean(git().githubPollingProblems.p1)]).toEqual([8, false])
 })
 
-it('lets only the later of two reads write', async () => {
+it('stores only the result of the later of two reads', async () => {
   forge(() => new Promise((resolve) => setTimeout(resolve, 10, pr({ title: 'Old' }))))
   const first = refreshBranchPullRequest(target)
   forge(() => new Promise((resolve) => setTimeout(resolve, 20, pr({ title: 'New' }))))
@@ -121,14 +121,14 @@ it('lets only the later of two reads write', async () => {
 it.each([
   ['The network is down.', 7],
   [t('forge.accountMismatch'), undefined],
-])('after the failure "%s" holds %s', async (message, number) => {
+])('after the error "%s", the stored pull request is %s', async (message, number) => {
   git().setPrData('/w', pr())
   forge(() => Promise.reject(new Error(message)))
   await refreshBranchPullRequest(target)
   expect(held()?.number).toBe(number)
 })
 
-it('forgets a review that was withdrawn, but keeps what the list omits', async () => {
+it('removes a withdrawn review, but keeps the status of the checks if the list omits it', async () => {
   git().setPrData('/w', pr({ reviewDecision: 'CHANGES_REQUESTED', checksStatus: 'FAILURE' }))
   forge(pr)
   await refreshProjectPullRequests(project)
@@ -136,7 +136,7 @@ it('forgets a review that was withdrawn, but keeps what the list omits', async (
   expect(held()?.checksStatus).toBe('FAILURE')
 })
 
-it('follows a push until its checks show, and the checks until they end', async () => {
+it('polls after a push until the checks have started and finished', async () => {
   git().setPrData('/w', pr({ checksStatus: 'FAILURE' }))
   const states = ['FAILURE', 'PENDING', 'PENDING', 'SUCCESS']
   const poll = forge(() => pr({ checksStatus: states.shift() }))
@@ -149,7 +149,7 @@ it('follows a push until its checks show, and the checks until they end', async 
   expect([held()?.checksStatus, poll.mock.calls.length]).toEqual(['SUCCESS', 4])
 })
 
-it('gives up on a push once the worktree has another branch', async () => {
+it('stops polling after a push when the worktree switches to another branch', async () => {
   git().setPrData('/w', pr())
   const poll = forge(pr)
   startPushRepoll(target)
@@ -158,7 +158,7 @@ it('gives up on a push once the worktree has another branch', async () => {
   expect(poll).not.toHaveBeenCalled()
 })
 
-it('tells one that was opened from the list its news, and leaves an earlier one of the same branch alone', async () => {
+it('updates a pull request opened from the list, but not an earlier one of the same branch', async () => {
   const [opened, earlier] = [7, 3].map((number) => listedPrKey('p1', 'fix', number)) as [string, string]
   git().setPrDataBatch({ [opened]: pr(), [earlier]: pr({ number: 3, state: 'closed' }) })
   forge(() => pr({ headSha: 'b' }))
@@ -166,7 +166,7 @@ it('tells one that was opened from the list its news, and leaves an earlier one 
   expect(git().prData).toMatchObject({ [opened]: { headSha: 'b' }, [earlier]: { number: 3 } })
 })
 
-it("takes a branch's pull request away once its worktree is on another, and looks for that one's", async () => {
+it('replaces the pull request of a worktree when the worktree switches to another branch', async () => {
   const on = (branch: string) => git().setWorktreeStatus('/w', testStatus({ branch }))
   git().setPrData('/w', pr({ number: 6 }))
   on('before')

@@ -41,7 +41,7 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-it('reads a worktree that never rests every two seconds, and only that', async () => {
+it('reads only the changed worktree, every two seconds while it keeps changing', async () => {
   const calls: string[] = []
   for (let tick = 0; tick < 30; tick++) {
     followed.changed('/w')
@@ -51,7 +51,7 @@ it('reads a worktree that never rests every two seconds, and only that', async (
   expect(await callsWithin(200)).toEqual(['gitWorktreeStatusBatch'])
 })
 
-it('makes one refresh of all that were asked for during another', async () => {
+it('combines refreshes that are requested while another one is running', async () => {
   for (const scope of ['status', 'full', 'status'] as const)
     void refreshProjectGitStatus(project, 'manual', scope)
   expect((await callsWithin(100)).filter((name) => !name.includes('Worktree'))).toEqual([
@@ -73,7 +73,7 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
-it('makes up for a fetch that was due before its host had answered', async () => {
+it('fetches later if a fetch was due before the host had answered', async () => {
   const late = new WatchedProject(testProject('p2'))
   late.fetchIfOlderThan(0)
   expect(await callsWithin(1000)).toContain('gitFetch')
@@ -85,20 +85,23 @@ it('makes up for a fetch that was due before its host had answered', async () =>
 it.each([
   ['upstream', 'origin', ['origin', 'upstream']],
   ['work', 'work', ['work']],
-])('fetches once from each remote that matters: %s beside %s', async (followedRemote, remote, asked) => {
-  const status = testStatus({ branch: 'fix', tracking: `${followedRemote}/fix` })
-  const branches = [{ name: 'main', current: false, commit: 'a', isRemote: true, remote }]
-  useGitStatusStore.getState().setStatus(project.id, status)
-  useGitStatusStore.setState({
-    branches: { [project.id]: { current: 'fix', defaultBranch: 'main', branches } },
-  })
-  followed.fetchIfOlderThan(0)
-  await vi.advanceTimersByTimeAsync(1000)
-  const fetches = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitFetch')
-  expect(fetches.map(([, payload]) => payload)).toMatchObject(asked.map((name) => ({ remote: name })))
-})
+])(
+  'fetches once from the tracked remote and the one of the default branch: %s and %s',
+  async (followedRemote, remote, asked) => {
+    const status = testStatus({ branch: 'fix', tracking: `${followedRemote}/fix` })
+    const branches = [{ name: 'main', current: false, commit: 'a', isRemote: true, remote }]
+    useGitStatusStore.getState().setStatus(project.id, status)
+    useGitStatusStore.setState({
+      branches: { [project.id]: { current: 'fix', defaultBranch: 'main', branches } },
+    })
+    followed.fetchIfOlderThan(0)
+    await vi.advanceTimersByTimeAsync(1000)
+    const fetches = vi.mocked(callHost).mock.calls.filter(([name]) => name === 'gitFetch')
+    expect(fetches.map(([, payload]) => payload)).toMatchObject(asked.map((name) => ({ remote: name })))
+  },
+)
 
-it('drops what is on its way when it stops', async () => {
+it('ignores pending answers after it has stopped', async () => {
   followed.changed(undefined)
   await callsWithin(255)
   useGitStatusStore.getState().clearStatus(project.id)

@@ -48,13 +48,13 @@ it.each([
   ['a change in a project', { type: 'git-changed' }, ['/code/shop']],
   ['new files', { type: 'project-tree-changed' }, ['/code/shop']],
   ['files that git ignores', { type: 'project-tree-changed', gitChanged: false }, []],
-])('reads what %s means, and only there', async (_what, event, folders) => {
+])('refreshes only the git data that is affected by %s', async (_what, event, folders) => {
   tell({ projectId: 'shop', ...event })
   const calls = await callsWithin(3000)
   expect(new Set(calls.map(([, payload]) => payload.projectLocation?.path))).toEqual(new Set(folders))
 })
 
-it('has open files read anew where their folder changed, or may have while its host was away', () => {
+it('reloads open files when their folder changes or their host is online again', () => {
   const refreshOpenBuffers = vi.fn(async () => undefined)
   const { location } = testProject('shop')
   const rootContext = { projectId: 'shop', projectLocation: location, projectName: 'shop', rootLabel: 'shop' }
@@ -71,14 +71,14 @@ it('has open files read anew where their folder changed, or may have while its h
   expect(refreshOpenBuffers).toHaveBeenCalledOnce()
 })
 
-it('knows nothing of a project that was moved until its new folder is read', () => {
+it('removes the git status of a moved project until its new folder has been read', () => {
   expect(useGitStatusStore.getState().statuses.shop).toBeDefined()
   const location = { kind: 'posix', path: '/new/shop' } as const
   useAppStore.setState({ projects: [testProject('shop', { location }), testProject('site')] })
   expect(Object.keys(useGitStatusStore.getState().statuses)).toEqual(['site'])
 })
 
-it('has the host watch a worktree once its thread is in sight', async () => {
+it('makes the host watch a worktree when its thread is shown', async () => {
   const inWorktree = testThread('t1', { projectId: 'shop', worktreePath: '/w' })
   useAppStore.setState({ threads: [inWorktree], view: { kind: 'thread', panes: ['t1'] } })
   expect(await callsWithin(1000)).toContainEqual([
@@ -88,7 +88,7 @@ it('has the host watch a worktree once its thread is in sight', async () => {
   useAppStore.setState({ threads: [], view: { kind: 'home' } })
 })
 
-it('follows nothing any more once it has ended', async () => {
+it('stops watching all projects when it is stopped', async () => {
   stop()
   expect(await callsWithin(1000)).toEqual([
     ['gitUnwatchProject', { projectId: 'shop' }],

@@ -16,7 +16,7 @@ const quick = { project: testProject('p1'), isCurrent: () => true, isQuick: true
 it.each([
   ['project', () => readMainStatus(quick), () => git().statuses.p1],
   ['worktree', () => readWorktreeStatuses(quick, ['/w']), () => git().worktreeStatuses['/w']],
-])('counts the lines of a newly changed file in a %s, once', async (_place, read, held) => {
+])('reads the line counts of a newly changed file in a %s only once', async (_place, read, held) => {
   const asked: string[] = []
   vi.mocked(callHost).mockImplementation(async (...[name, payload]) => {
     const { detail } = payload as { detail: 'full' | 'summary' }
@@ -31,7 +31,7 @@ it.each([
   expect(held()?.totalInsertions).toBe(7)
 })
 
-it('tells worktrees of the same path on two machines apart', async () => {
+it('distinguishes worktrees with the same path on two machines', async () => {
   const projectIds = ['p1', remoteProjectId('pc', 'p1')]
   vi.mocked(callHost).mockImplementation(async (...[, payload]) => {
     const { projectLocation } = payload as { projectLocation: ProjectLocation }
@@ -49,7 +49,7 @@ it('tells worktrees of the same path on two machines apart', async () => {
   expect(projectIds.map((id) => worktreeBranchForPath(id, '/w'))).toEqual([undefined, 'pc'])
 })
 
-it('stores no status that was asked for before the one it holds', async () => {
+it('ignores a late status that was requested before the stored one', async () => {
   const answers: ((branch: string) => void)[] = []
   vi.mocked(callHost).mockImplementation(
     () =>
@@ -64,7 +64,7 @@ it('stores no status that was asked for before the one it holds', async () => {
   expect(git().statuses.p1?.branch).toBe('main')
 })
 
-it('compares a worktree with the branch that its pull request goes into', async () => {
+it('compares a worktree with the target branch of its pull request', async () => {
   const branches = ['plain', 'early']
   git().setWorktrees(
     'p1',

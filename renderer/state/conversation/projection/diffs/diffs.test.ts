@@ -21,7 +21,7 @@ describe('line diffs', () => {
     expect(diff(lines(before), lines(after)).join(' ')).toBe(operations)
   })
 
-  it('finds a small change in a large file, and stays right when nearly all differs', () => {
+  it('are correct for large files, whether few or most lines differ', () => {
     const before = Array.from({ length: 5000 }, (_, index) => `line ${index}`)
     const after = before.toSpliced(2500, 1, 'new').toSpliced(4000, 0, 'also new')
     expect(diff(before, after).filter((line) => /^[-+]/.test(line))).toEqual([
@@ -39,7 +39,7 @@ describe('line diffs', () => {
   it.each([
     [7, 1],
     [8, 2],
-  ])('joins changes %i lines apart into %i hunks', (distance, hunks) => {
+  ])('put changes that are %i lines apart into %i hunks', (distance, hunks) => {
     const before = Array.from({ length: 30 }, (_, index) => `${index}`)
     const operations = before.map((text, index) => ({
       kind: index === 10 || index === 10 + distance ? ('delete' as const) : ('equal' as const),
@@ -56,7 +56,7 @@ const head = (path: string, from = `a/${path}`, to = `b/${path}`) =>
 const patch =
   '*** Begin Patch\n*** Update File: a.ts\n@@\n x\n-y\n+z\n*** Add File: b.ts\n+one\n+two\n*** End Patch\nbye'
 
-describe('what a call did to files', () => {
+describe('the diff of a tool call', () => {
   it.each<[string, Record<string, unknown>, string | undefined]>([
     [
       'a passage put into an empty place',
@@ -106,7 +106,7 @@ describe('what a call did to files', () => {
     expect(editDiffText(payload)).toBe(text)
   })
 
-  it('counts lines where the agent did not', () => {
+  it("counts added and removed lines if the agent doesn't report them", () => {
     expect(lineStatsOf({ linesAdded: 5 })).toEqual({ added: 5, removed: 0 })
     expect(lineStatsOf({ linesCreated: 12 })).toEqual({ added: 12, removed: 0 })
     expect(lineStatsOf({ linesAdded: 'many' })).toBe(undefined)
@@ -128,7 +128,7 @@ it.each([
   [{ tool_output_for_prompt: 'x' }, { text: 'x' }],
   [{ file: {} }, undefined],
   ['x', undefined],
-])('reads the file in %j', (result, file) => {
+])('reads the path and text of a file from the tool result %j', (result, file) => {
   expect(readToolFileContent({ result })).toEqual(file)
 })
 
@@ -148,7 +148,7 @@ it.each([
     'x\n\ny',
     'plain',
   ],
-] as const)('picks %j out of %j', (source, payload, text, language) => {
+] as const)('formats the part %j of the payload %j', (source, payload, text, language) => {
   const presented = evaluatePresentationSource({ root: 'payload', ...source } as never, {
     payload,
     streams: {},

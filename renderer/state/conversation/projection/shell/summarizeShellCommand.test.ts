@@ -9,7 +9,7 @@ import { commandDisplayText } from './unwrapCommand.ts'
 const describeSummary = (summary: CommandSummary | undefined) =>
   summary && `${summary.kind} | ${renderCommandTitle(summary.title, commandTitleLabels)}`
 
-describe('what a command line does, in a few words', () => {
+describe('the summary of a shell command', () => {
   it.each([
     [`sed -n '5,10p' src/app.ts`, 'view | Read 5-10: src/app.ts'],
     [`bash -lc "sed -n '7p' app.ts"`, 'view | Read 7: app.ts'],
@@ -59,11 +59,11 @@ describe('what a command line does, in a few words', () => {
     'head -c 100 a.bin | xxd',
     'type node',
     'Get-Content a.ts; Remove-Item b.ts',
-  ])('never hides what else happens: %s', (line) => {
+  ])('is omitted if the command also does something else: %s', (line) => {
     expect(summarizeShellCommand(line)).toBe(undefined)
   })
 
-  it('links files by where the command runs, but none with a variable in its path', () => {
+  it("links files relative to the command's folder, but no paths with variables or wildcards", () => {
     expect(summarizeShellCommand('cd /code/app && cat src/a.ts')?.path).toEqual({
       path: '/code/app/src/a.ts',
       filePath: true,
@@ -73,7 +73,7 @@ describe('what a command line does, in a few words', () => {
   })
 })
 
-describe('files that PowerShell shows', () => {
+describe('the summary of a PowerShell command', () => {
   it.each([
     ['Get-Content src/a.ts | Select-Object -Skip 9 -First 20', 'view | Read 10-29: src/a.ts'],
     [
@@ -104,7 +104,7 @@ it.each<[string, ParsedCommandAction[], string | undefined]>([
   ['a list and a search', [{ kind: 'list' }, { kind: 'search', query: 'x' }], 'search | List: .'],
   ['a search without words', [{ kind: 'search', query: ' ', path: 'src' }], 'search | Search: src'],
   ['anything else', [{ kind: 'read', path: 'a' }, { kind: 'deploy' }], undefined],
-])('takes the word of an agent for %s', (_name, actions, title) => {
+])('summarizes the actions that an agent reports for its command: %s', (_name, actions, title) => {
   expect(describeSummary(summarizeParsedCommandActions(actions))).toBe(title)
 })
 
@@ -121,6 +121,6 @@ it.each([
   ['cmd /c "dir /b"', 'dir /b'],
   ['cd src', 'cd src'],
   ['  ', '(command)'],
-])('shows %s as what matters of it', (line, text) => {
+])('removes only harmless wrappers when it displays the command %s', (line, text) => {
   expect(commandDisplayText(line)).toBe(text)
 })

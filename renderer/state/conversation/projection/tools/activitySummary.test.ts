@@ -34,8 +34,8 @@ it.each<[string, object, string]>([
   expect(activityCategory(item(type, payload))).toBe(category)
 })
 
-describe('a run of steps', () => {
-  it('is summed up by what was done most', () => {
+describe('the summary of a group of steps', () => {
+  it('starts with the most frequent kind of step', () => {
     const running = item('web_search', {}, 'started')
     const sections = summarizeActivityCategories([
       edit('a.ts'),
@@ -51,7 +51,7 @@ describe('a run of steps', () => {
     expect(sections[0]?.diffSummary).toEqual({ added: 3, removed: 2 })
   })
 
-  it('tells no totals when the lines of an edit are unknown', () => {
+  it('has no line totals if the line counts of an edit are unknown', () => {
     const [edits] = summarizeActivityCategories([edit('a.ts'), edit('b.ts', {})])
     expect(edits).not.toHaveProperty('diffSummary')
   })
@@ -63,12 +63,12 @@ describe('a run of steps', () => {
     ['one edit', [edit('a.ts')], true, undefined],
     ['an edit and a read', [edit('a.ts'), item('tool_call', { name: 'Read' })], false, undefined],
     ['thoughts', [thought()], false, undefined],
-  ])('of %s', (_name, items, editOnly, sameFileCount) => {
+  ])('recognizes whether all steps edit the same file: %s', (_name, items, editOnly, sameFileCount) => {
     const summary = editOnlySummary(items)
     expect([summary.editOnly, summary.sameFile?.count]).toEqual([editOnly, sameFileCount])
   })
 
-  it('shows edits of one file as one, with the thoughts between them', () => {
+  it('combines successive edits of the same file, with the thoughts between them', () => {
     const items = [edit('a.ts'), thought(), edit('a.ts'), thought(), edit('b.ts'), thought()]
     const entries = groupSameFileEdits(items).map((entry) =>
       entry.kind === 'item' ? entry.item.type : `${entry.items.length} items, ${entry.summary.count} edits`,

@@ -102,14 +102,14 @@ describe('the title of a tool call', () => {
     expect(toolCallTitle(payload)).toMatchObject({ icon, title })
   })
 
-  it('leaves out that it is an agent where that is plain', () => {
+  it('omits the role of a sub-agent if a bare title is requested', () => {
     const bare = (payload: object) =>
       toolCallTitle({ name: 'run', ...payload }, { bareAgentTitle: true }).title
     expect(bare({ isSubAgent: true, args: reviewer })).toBe('Check the diff')
     expect(toolCallTitle({ name: 'Agent' }, { bareAgentTitle: true }).title).toBe('Agent')
   })
 
-  it('sets a path apart from the words before it', () => {
+  it('separates the path from the words before it', () => {
     expect(toolCallTitle({ name: 'Edit', args: { file_path: 'src/a.ts' } }).parts).toEqual({
       prefix: 'Edit: ',
       path: 'src/a.ts',
@@ -124,7 +124,7 @@ it.each([
   [{ start: 10, end: 5 }, '10'],
   [{ limit: 1 }, '1'],
   [{ end: 5 }, undefined],
-])('reads the lines of %j', (args, range) => {
+])('reads the line range from %j', (args, range) => {
   expect(readLineRange(args)).toBe(range)
 })
 
