@@ -2,11 +2,11 @@ import * as z from 'zod'
 import { expect, it } from 'vitest'
 import { lazy, textUnits } from './kit.ts'
 
-it('counts UTF-16 units', () => {
+it('measures the length of text in UTF-16 units', () => {
   expect(textUnits(1, 1).safeParse('😀').success).toBe(false)
 })
 
-it('builds a lazy record on first use, once, and lets it stand for the record', () => {
+it('builds a lazy schema only once, on first use, and supports it in other schemas', () => {
   let built = 0
   const Point = lazy(() => {
     built++

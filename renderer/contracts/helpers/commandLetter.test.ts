@@ -6,4 +6,6 @@ it.each([
   ['a Latin letter in another place', { key: 'a', code: 'KeyQ' }, 'a'],
   ['a letter of Cyrillic', { key: 'с', code: 'KeyC' }, 'c'],
   ['an umlaut', { key: 'ö', code: 'Semicolon' }, 'ö'],
-])('reads %s', (_name, event, letter) => expect(commandLetter(event)).toBe(letter))
+])('returns the letter of a shortcut for %s', (_name, event, letter) =>
+  expect(commandLetter(event)).toBe(letter),
+)

@@ -12,7 +12,7 @@ it.each<[string, unknown, number?]>([
   ['one object in two places', { a: shared, b: [shared] }],
   ['a record without a prototype', Object.create(null)],
   ['text of exactly the largest size', 'ä', 4],
-])('accepts %s', (_name, value, maxBytes = 1000) => {
+])('accepts JSON data with %s', (_name, value, maxBytes = 1000) => {
   expect(() => assertJsonWithinBounds(value, maxBytes)).not.toThrow()
 })
 
@@ -25,6 +25,6 @@ it.each<[string, unknown, string, number?]>([
   ['a hole in a list', Array(1), 'JSON values'],
   ['a number that is none', [Number.NaN], 'JSON values'],
   ['a symbol as key', { [Symbol('a')]: 1 }, 'JSON keys'],
-])('refuses %s', (_name, value, message, maxBytes = 1000) => {
+])('rejects JSON data with %s', (_name, value, message, maxBytes = 1000) => {
   expect(() => assertJsonWithinBounds(value, maxBytes)).toThrow(message)
 })

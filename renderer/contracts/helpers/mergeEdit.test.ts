@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { mergeEdit } from './mergeEdit.ts'
 
-it('keeps what others have changed, added and removed since', () => {
+it('merges an edit with fields that others have changed, added or removed', () => {
   const opened = { name: 'a', text: 'b', tools: ['x'], gone: 1 }
   const edited = { ...opened, name: 'mine', tools: ['x'] }
   const latest = { name: 'theirs', text: 'theirs', tools: ['x', 'y'], more: 2 } as unknown as typeof opened

@@ -16,6 +16,6 @@ it.each([
   [{ startTime: 5, durationMs: 100 }, 105],
   [{ startTime: 5, phases: [{ title: 'p', agents: [agent({ queuedAt: 7 })] }] }, 7],
   [{ unphasedAgents: [agent({ startedAt: 8, lastProgressAt: 9 })] }, 9],
-])('of %j is %j', (run, at) => {
+])('the latest activity of the workflow run %j is at %j', (run, at) => {
   expect(latestWorkflowActivityAt({ phases: [], unphasedAgents: [], ...run })).toBe(at)
 })

@@ -4,7 +4,7 @@ import { parseWslUncPath, wslUncPath } from './wslPath.ts'
 it.each([
   ['/home/me', String.raw`\\wsl.localhost\Ubuntu\home\me`],
   ['/', String.raw`\\wsl.localhost\Ubuntu`],
-])('%s is %s to Windows', (linuxPath, uncPath) => {
+])('converts between the WSL path %s and the Windows path %s', (linuxPath, uncPath) => {
   expect(wslUncPath('Ubuntu', linuxPath)).toBe(uncPath)
   expect(parseWslUncPath(uncPath)).toEqual({ distro: 'Ubuntu', linuxPath })
 })
@@ -16,6 +16,6 @@ it.each([
   [String.raw`\\server\wsl.localhost\a`, undefined],
   [String.raw`C:\wsl.localhost\a`, undefined],
   ['/home/me', undefined],
-])('reads %s', (path, parsed) => {
+])('recognizes whether %s is a path in WSL', (path, parsed) => {
   expect(parseWslUncPath(path)).toEqual(parsed)
 })

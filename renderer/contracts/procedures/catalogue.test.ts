@@ -22,7 +22,7 @@ function tally(values: Iterable<string>): Record<string, number> {
   return counts
 }
 
-it('holds every procedure once, with its transport, arguments and result', () => {
+it('defines the transport, arguments and result of every procedure', () => {
   const kinds = descriptors.map(([, { resultSchema }]) =>
     resultSchema ? (resultSchema === VOID_RESULT ? 'void' : 'value') : 'unchecked',
   )
@@ -37,7 +37,7 @@ it('holds every procedure once, with its transport, arguments and result', () =>
   expect(withoutArguments).toHaveLength(38)
 })
 
-it('has schemas that can all be built', () => {
+it('can build the schemas of all procedures', () => {
   const broken: string[] = []
   for (const [name, descriptor] of [...descriptors, ...Object.entries(hostFunctions)]) {
     for (const schema of [descriptor.payloadSchema, descriptor.resultSchema]) {
@@ -64,7 +64,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
   }
 }
 
-it('routes what may run on another desktop', () => {
+it('defines routes for the procedures that can run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
     projectLocation: 118,
@@ -106,7 +106,7 @@ it('routes what may run on another desktop', () => {
   expect(isRemoteRoutedProcedure('constructor')).toBe(false)
 })
 
-it('can check what every routed procedure answers', () => {
+it('has a result schema for every routed procedure', () => {
   for (const name of Object.keys(RemoteOwnerRouteTable)) {
     expect(procedureDescriptor(name), name).toMatchObject({ transport: 'supervisor' })
     expect(procedureDescriptor(name)?.resultSchema, name).toBeDefined()
@@ -205,7 +205,7 @@ it.each([
   ['settingsTransactionMutate', settingsEdits(...Array.from({ length: 257 }, () => settingsEdit))],
   ['settingsTransactionMutate', settingsEdits({ ...settingsEdit, expectedRevision: `s1:${'0'.repeat(63)}` })],
   ['setAgentSecretSetting', { agentKind: 'claude', key: 'k', value: 'x'.repeat(16_385) }],
-])('refuses a payload of %s that a host could not serve', (name, payload) => {
+])('rejects an invalid payload for %s', (name, payload) => {
   expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(z.ZodError)
 })
 
@@ -230,11 +230,11 @@ it.each([
     { connection: { id: uuid, label: 'box', target: 'host:22' } },
     'Enter an SSH host, alias, or user@host.',
   ],
-])('says why %s is refused', (name, payload, reason) => {
+])('explains why a payload for %s is rejected', (name, payload, reason) => {
   expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(reason)
 })
 
-it('accepts what the limits allow', () => {
+it('accepts payloads within the limits', () => {
   const accepted: [string, unknown][] = [
     ['ghMergePrAtHead', { projectLocation: location, prNumber: 1, expectedHeadSha: 'a'.repeat(64) }],
     ['browserSetDeviceEmulation', { tabId: 't', emulation: null }],
@@ -247,7 +247,7 @@ it('accepts what the limits allow', () => {
     )
 })
 
-it('names procedures to the desktop shell by their channels', () => {
+it('converts a procedure call to its desktop channel and payload', () => {
   expect(procedureInvocation('getGitDiffBatch', [{ projectLocation: location, untrackedPaths: [] }])).toEqual(
     {
       channel: 'quorvane:get-git-diff-batch',
@@ -257,7 +257,7 @@ it('names procedures to the desktop shell by their channels', () => {
   expect(ProcedureCatalogue.ghListPrs.channel).toBe('quorvane:gh-list-prs')
 })
 
-it('offers every procedure as a function that hands its name and arguments on', async () => {
+it('creates a function for every procedure, which passes on its name and arguments', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
   expect(Object.keys(procedures)).toHaveLength(402)

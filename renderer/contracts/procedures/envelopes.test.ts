@@ -4,7 +4,7 @@ import { ProcedureCatalogue } from './catalogue.ts'
 import { VOID_RESULT } from './define.ts'
 import { ProcedureErrorEnvelopeSchema, resultEnvelopeSchema, VoidResultEnvelopeSchema } from './envelopes.ts'
 
-it('unwraps a value and fills in what the host left out', () => {
+it('parses a result, and adds default values for fields that the host omits', () => {
   const { resultSchema } = ProcedureCatalogue.refreshAgentStatuses
   const envelope = resultEnvelopeSchema(resultSchema ?? z.never())
   expect(envelope.parse({ result: { fromCache: false }, more: 1 })).toEqual({
@@ -13,7 +13,7 @@ it('unwraps a value and fills in what the host left out', () => {
   expect(envelope.safeParse({}).success).toBe(false)
 })
 
-it('takes null as a value only where there may be none', () => {
+it('accepts null as a result only if the procedure allows it', () => {
   const queue = resultEnvelopeSchema(ProcedureCatalogue.getThreadFollowUpQueue.resultSchema ?? z.never())
   expect(queue.parse({ result: null })).toEqual({ result: null })
   expect(VoidResultEnvelopeSchema.safeParse({}).success).toBe(true)
@@ -24,7 +24,7 @@ it('takes null as a value only where there may be none', () => {
   expect(VOID_RESULT.safeParse(undefined).success).toBe(false)
 })
 
-it('takes an error without a code for no error envelope', () => {
+it('rejects an error response without a code', () => {
   const error = (code: string) => ({ error: { code, message: 'No.' } })
   expect(ProcedureErrorEnvelopeSchema.safeParse(error('refused')).success).toBe(true)
   expect(ProcedureErrorEnvelopeSchema.safeParse(error('')).success).toBe(false)

@@ -42,7 +42,7 @@ it.each<[string, ScheduleRecurrence, string, string[]]>([
   ['one local day, at its very moment', { ...nightly, days: [4] }, '01-08T01:30', ['01-15T01:30']],
   ['hours through autumn', { kind: 'hourly', minute: 15 }, '10-25T00:15', ['10-25T01:15', '10-25T02:15']],
   ['hours through spring', { kind: 'hourly', minute: 15 }, '03-29T00:00', ['03-29T00:15', '03-29T01:15']],
-])('finds %s', (_name, recurrence, from, expected) => {
+])('finds the next runs of a schedule: %s', (_name, recurrence, from, expected) => {
   vi.stubEnv('TZ', timeZone)
   let now = Date.parse(`2026-${from}Z`)
   const found = expected.map(() => {
@@ -59,14 +59,14 @@ it.each([
   ['0 9 * *', timeZone, 'five numeric fields'],
   ['0 9 * * *', 'Mars/Olympus', 'Invalid IANA time zone.'],
   ['0 0 30 2 *', timeZone, 'No real cron occurrence'],
-])('refuses "%s" in %s', (expression, zone, message) => {
+])('rejects the cron expression "%s" in the time zone %s', (expression, zone, message) => {
   expect(() => nextCronOccurrence(expression, zone, Date.UTC(2026, 0))).toThrow(message)
 })
 
 it.each([
   ['11:10', '11:30'],
   ['10:30', '11:00'],
-])('keeps the grid of an interval at %s', (now, next) => {
+])('an interval of 30 minutes that began at 10:00 continues after %s at %s', (now, next) => {
   const at = (time: string) => Date.parse(`2026-01-01T${time}Z`)
   const found = nextIntervalRunAfter({ kind: 'interval', every: 30, unit: 'minutes' }, at('10:00'), at(now))
   expect(Date.parse(found)).toBe(at(next))

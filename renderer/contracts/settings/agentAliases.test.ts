@@ -55,7 +55,7 @@ function settingsFullOf(agentKind: string, model: string) {
 it.each([
   [GENERIC, 'gemini-3.5-flash-low', 'antigravity', 'gemini-3.5-flash'],
   ['opencode2', 'big-pickle', 'opencode', 'big-pickle'],
-])('leaves no trace of %s', (oldKind, oldModel, kind, model) => {
+])('replaces the former agent %s everywhere in the settings', (oldKind, oldModel, kind, model) => {
   const { settings, acpAliasMigrated } = parseSharedSettingsWithFlags(settingsFullOf(oldKind, oldModel))
   const text = JSON.stringify(settings)
   expect(text).not.toContain(`"${oldKind}`)
@@ -78,11 +78,11 @@ it.each([
   ['gemini-3.5-flash-low', 'Low', false, { model: 'gemini-3.5-flash-low', effort: 'Low' }],
   ['gemini-3.5-flash-low', 'Low', true, { model: 'gemini-3.5-flash', effort: 'Medium' }],
   ['constructor', '', true, { model: 'constructor' }],
-])('folds %s with effort "%s" (generic: %s)', (model, effort, generic, folded) => {
+])('converts the old model id %s with effort "%s" (generic agent: %s)', (model, effort, generic, folded) => {
   expect(foldAntigravityModel(model, effort, generic)).toEqual(folded)
 })
 
-it('keeps the generic Antigravity agent switched off', () => {
+it('keeps the generic Antigravity agent disabled', () => {
   const settings = parseSharedSettings({
     disabledAgents: [GENERIC],
     agentInstances: { 'antigravity-acp': { id: 'antigravity-acp', driver: GENERIC } },
@@ -94,7 +94,7 @@ it('keeps the generic Antigravity agent switched off', () => {
   })
 })
 
-it('prefers what today’s Antigravity agent has, and folds its own old ids', () => {
+it('prefers the settings of the current Antigravity agent, and converts its old model ids', () => {
   const settings = parseSharedSettings({
     hiddenModels: { antigravity: ['gemini-3.5-flash-low', 'gemini-pro-agent'] },
     providerConfigs: { [GENERIC]: { model: 'a', fast: true }, antigravity: { model: 'gemini-pro-agent' } },
@@ -113,7 +113,7 @@ it('prefers what today’s Antigravity agent has, and folds its own old ids', ()
   })
 })
 
-it('prefers what the second OpenCode agent had', () => {
+it('prefers the settings of the former second OpenCode agent', () => {
   const pick = { modelId: 'm', presentationMode: 'gui' }
   const settings = parseSharedSettings({
     providerOrder: ['opencode', 'claude', 'opencode2'],

@@ -12,7 +12,7 @@ const settings = {
   agentSettings: { cursor: { sdkApiKey: 'secret', runtime: 'sdk' }, grok: { sdkApiKey: 'other' } },
 }
 
-it('shows other machines no credentials, and keeps them when those machines write', () => {
+it('hides credentials from other machines, and keeps them when those machines change settings', () => {
   const seen = DesktopSettingsSchema.parse(settings)
   expect(JSON.stringify(seen)).not.toMatch(/secret|other/)
   const patch = DesktopSettingsPatchSchema.parse({
@@ -24,12 +24,12 @@ it('shows other machines no credentials, and keeps them when those machines writ
   })
 })
 
-it('takes a patch for what it names and nothing else', () => {
+it("ignores settings in a patch that other machines can't change", () => {
   expect(DESKTOP_SETTINGS_PATCH_KEYS).toHaveLength(56)
   expect(DesktopSettingsPatchSchema.parse({ newsLineEnabled: false, themeMode: 'light' })).toEqual({})
 })
 
-it('reads a host of an earlier build', () => {
+it('reads the settings of a host with an older version', () => {
   const { followUpBehavior: _1, crews: _2, usage: _3, prCreateMode: _4, ...older } = settings
   const seen = DesktopSettingsSchema.parse(older)
   expect(seen.followUpBehavior).toBe('steer')

@@ -12,7 +12,7 @@ const crew = (id: string, roles: object[] = [{ id: 'review', label: 'Review', se
 })
 const server = (name: string, transport: object) => ({ id: name, name, transport })
 
-it.each([null, undefined, [], 'settings', 7])('reads %j as a host without settings', (stored) => {
+it.each([null, undefined, [], 'settings', 7])('uses the default settings if %j is stored', (stored) => {
   expect(parseSharedSettingsWithFlags(stored)).toEqual({
     settings: DEFAULT_SHARED_SETTINGS,
     acpAliasMigrated: false,
@@ -119,7 +119,7 @@ it.each<[string, object, Partial<SharedSettings>]>([
   expect(parseSharedSettings(structuredClone(settings))).toEqual(settings)
 })
 
-it('keeps the first 24 sound crews', () => {
+it('keeps the first 24 valid crews', () => {
   const crews = [
     crew('a'),
     crew('a'),
@@ -137,7 +137,7 @@ it('keeps the first 24 sound crews', () => {
   expect(settings.wslCrews).toEqual({ Debian: [crew('a')] })
 })
 
-it('follows models that were renamed', () => {
+it('replaces the ids of renamed models', () => {
   const old = { agentKind: 'qwen', modelId: 'qwen3.8-max-preview', presentationMode: 'gui' }
   const settings = parseSharedSettings({
     providerConfigs: { qwen: { model: old.modelId } },

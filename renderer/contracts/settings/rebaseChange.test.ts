@@ -17,6 +17,9 @@ it.each([
     [crew('1', 'mine'), crew('2', 'theirs'), crew('3')],
   ],
   ['entries that nothing tells apart', [{ count: 2 }], [{ count: 1 }], [{ count: 3 }], [{ count: 2 }]],
-])('makes a change to what others have changed meanwhile: %s', (_what, mine, before, theirs, rebased) => {
-  expect(rebaseChange(mine, before, theirs)).toEqual(rebased)
-})
+])(
+  'applies a change to settings that others have changed meanwhile: %s',
+  (_what, mine, before, theirs, rebased) => {
+    expect(rebaseChange(mine, before, theirs)).toEqual(rebased)
+  },
+)

@@ -16,7 +16,7 @@ import { McpServerConfigSchema } from '../records/extensions/mcpServer.ts'
 const palette = { bg: '#ABC', surface: '#000', fg: '#fff', accent: '#00f', accentFg: '#fff', border: '#333' }
 const theme = { version: 1 as const, label: 'Night', light: palette, dark: palette }
 
-it('reads the theme files that it writes, and no others', () => {
+it('reads exported theme files, and rejects invalid ones', () => {
   const text = serializeCustomThemeFile({ ...theme, id: 'custom:x' } as typeof theme)
   expect(parseCustomThemeFile(text)).toEqual(theme)
   expect(parseCustomThemeFile(text.padEnd(32769))).toBeNull()
@@ -24,12 +24,12 @@ it('reads the theme files that it writes, and no others', () => {
   expect(parseCustomThemeFile('{')).toBeNull()
 })
 
-it('looks at the first 100 themes and keeps each id once', () => {
+it('reads only the first 100 themes, and removes duplicate ids', () => {
   const themes = Array.from({ length: 120 }, (_, index) => ({ ...theme, id: `custom:${index % 99}` }))
   expect(sanitizeCustomThemes(themes)).toHaveLength(99)
 })
 
-it('lets a project overrule what the search leaves out, but for the repository itself', () => {
+it('lets a project override which folders the search excludes, except .git', () => {
   const { excludePatterns, useIgnoreFiles } = buildSearchConfig({
     globalUseIgnoreFiles: true,
     projectUseIgnoreFiles: false,
@@ -45,7 +45,7 @@ it('lets a project overrule what the search leaves out, but for the repository i
 it.each([
   [['remote-access', 'working', 'working'] as const, ['working', 'remote-access']],
   [['working', 'always'] as const, ['always']],
-])('tidies %j', (conditions, tidy) => {
+])('simplifies the conditions for preventing sleep %j', (conditions, tidy) => {
   expect(normalizePreventSleepWhen(conditions)).toEqual(tidy)
 })
 
@@ -59,7 +59,7 @@ it.each([
   expect(reorderVisibleSubset('ahbc'.split(''), 'abc'.split(''), from, to).join('')).toBe(order)
 })
 
-it('starts agents with the servers that are on, the project’s before the user’s', () => {
+it('starts agents with the enabled MCP servers, and prefers those of the project', () => {
   const server = (id: string, name: string, enabled = true) =>
     McpServerConfigSchema.parse({ id, name, enabled, transport: { type: 'stdio', command: id } })
   const { mcpServers } = resolveLaunchMcpServers(
@@ -70,7 +70,7 @@ it('starts agents with the servers that are on, the project’s before the user�
   expect(mcpServers.map(({ id }) => id)).toEqual(['d', 'c'])
 })
 
-it('keeps what the user decided about a plugin when it is installed anew', () => {
+it("keeps the user's settings for a plugin when it is installed again", () => {
   const plugin = { name: 'docs', manifest: { version: '1' }, skills: [{ folder: 'read' }] }
   const installed = withPluginSkillEnabled(withPluginInstalled({}, plugin), plugin, 'read', false)
   const updated = withPluginInstalled(installed, { ...plugin, manifest: { version: '2' } })

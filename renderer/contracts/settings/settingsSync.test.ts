@@ -50,7 +50,7 @@ const refuse = () => Promise.reject(new Error('Refused'))
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('makes early changes again on top of the stored document', async () => {
+it('applies changes made before the stored settings were loaded', async () => {
   const { sync, written, read } = setUp({ dismissedPromotions: ['old'], locale: 'de' })
   sync.change((settings) => ({ dismissedPromotions: [...settings.dismissedPromotions, 'new'] }))
   const flushed = sync.flush()
@@ -62,7 +62,7 @@ it('makes early changes again on top of the stored document', async () => {
   expect(written[0]).not.toHaveProperty('locale')
 })
 
-it('writes nothing while the stored document cannot be read, and reads it again later', async () => {
+it("writes nothing while the stored settings can't be read, and tries again later", async () => {
   const { sync, written, answers, read } = setUp({ locale: 'de' })
   answers.read = refuse
   await sync.start()
@@ -75,7 +75,7 @@ it('writes nothing while the stored document cannot be read, and reads it again 
   expect(read()).toMatchObject({ locale: 'de', themeMode: 'light' })
 })
 
-it('lets those who wait for the document wait through reads that fail', async () => {
+it('makes callers wait for the stored settings until a read succeeds', async () => {
   const { sync, answers, read } = setUp({ locale: 'de' })
   answers.read = refuse
   const seen = sync.whenHydrated().then(() => read().locale)
@@ -85,7 +85,7 @@ it('lets those who wait for the document wait through reads that fail', async ()
   expect(await seen).toBe('de')
 })
 
-it('undoes a refused change, but not what was changed again meanwhile', async () => {
+it('reverts a rejected change, except for settings that were changed again meanwhile', async () => {
   const { sync, answers, read } = setUp({ scrollSpeed: 3 })
   await sync.start()
   let refuseNow = () => {}
@@ -99,7 +99,7 @@ it('undoes a refused change, but not what was changed again meanwhile', async ()
   expect(read()).toMatchObject({ scrollSpeed: 3, themeMode: 'system' })
 })
 
-it('leaves a refused change to a caller who asked for success', async () => {
+it('throws instead of reverting a rejected change if the caller requires success', async () => {
   const { sync, answers, written, read } = setUp()
   await sync.start()
   answers.write = refuse
@@ -112,7 +112,7 @@ it('leaves a refused change to a caller who asked for success', async () => {
   expect(written).toHaveLength(1)
 })
 
-it('writes one document after the other', async () => {
+it('waits until one write has finished before it starts the next', async () => {
   const { sync, answers, written } = setUp()
   await sync.start()
   const finish: (() => void)[] = []
@@ -132,7 +132,7 @@ it('writes one document after the other', async () => {
   expect(written.map((settings) => settings.scrollSpeed)).toEqual([8, 9])
 })
 
-it('takes over changes made elsewhere without losing its own', async () => {
+it('applies changes from elsewhere without losing its own', async () => {
   const { sync, answers, read, storeElsewhere } = setUp()
   await sync.start()
   // Simulates a read that starts before the window writes its change, and ends after it. The old value in its
@@ -153,7 +153,7 @@ it('takes over changes made elsewhere without losing its own', async () => {
   expect(read()).toMatchObject({ scrollSpeed: 9, locale: 'ja' })
 })
 
-it('keeps both of two changes to one group, whichever comes first', async () => {
+it('keeps changes from two windows to the same group of settings, in any order', async () => {
   const { sync, read, storeElsewhere } = setUp()
   await sync.start()
   const { usage } = DEFAULT_SHARED_SETTINGS
@@ -171,7 +171,7 @@ it('keeps both of two changes to one group, whichever comes first', async () => 
   expect(read().usage).toEqual({ ...changed, showEstimatedCost: true })
 })
 
-it('sends no credentials of agents, and the host keeps its own', async () => {
+it("doesn't send the credentials of agents to the host", async () => {
   const { sync, written } = setUp({ agentSettings: { cursor: { sdkApiKey: 'secret', runtime: 'sdk' } } })
   await sync.start()
   sync.change(({ agentSettings }) => ({

@@ -42,20 +42,20 @@ const actions = hydrated
 
 beforeEach(() => useSharedSettingsStore.setState(hydrated, true))
 
-it('keeps a copy in the browser, without secrets', async () => {
+it('stores a copy of the settings in the browser, without secrets', async () => {
   actions.setScrollSpeed(7)
   await flushSharedSettings()
   expect(readSettingsCopy()).toMatchObject({ themeMode: 'light', scrollSpeed: 7 })
   expect([...texts.values()].join()).not.toContain('secret')
 })
 
-it('writes plain settings, which an IPC channel can carry', async () => {
+it('writes settings as plain data that can be sent over IPC', async () => {
   actions.setScrollSpeed(8)
   await flushSharedSettings()
   expect(structuredClone(written)).toMatchObject({ scrollSpeed: 8 })
 })
 
-it('leaves a key alone that the host refused to keep', async () => {
+it("keeps the current API key if the host can't store the new one", async () => {
   setAgentSecretSetting.mockRejectedValueOnce(new Error('Keychain locked'))
   await expect(actions.setAgentSecretSetting('cursor', 'sdkApiKey', 'new')).rejects.toThrow('Keychain locked')
   expect(useSharedSettingsStore.getState().agentSettings).toBe(hydrated.agentSettings)
@@ -63,13 +63,13 @@ it('leaves a key alone that the host refused to keep', async () => {
   expect(useSharedSettingsStore.getState().agentSettings).toEqual({ cursor: {} })
 })
 
-it('says when the host refuses a plugin, and installs it nowhere', async () => {
+it("reports an error and doesn't install a plugin if the host can't save it", async () => {
   vi.spyOn(ports.settingsHost!, 'setSharedSettings').mockRejectedValueOnce(new Error('Disk full'))
   await expect(actions.installPlugin({ name: 'oven', manifest: {} })).rejects.toThrow('Disk full')
   expect(useSharedSettingsStore.getState().installedPlugins).toEqual({})
 })
 
-it('wakes nobody for a change that changes nothing', () => {
+it("doesn't notify subscribers when nothing changes", () => {
   const listener = vi.fn()
   const stop = useSharedSettingsStore.subscribe(listener)
   actions.setAgentDisabled('grok', false)
@@ -78,13 +78,13 @@ it('wakes nobody for a change that changes nothing', () => {
   expect(listener).not.toHaveBeenCalled()
 })
 
-it('tells whether a model is a favourite now', () => {
+it('returns whether a model is a favourite after toggling it', () => {
   expect(actions.toggleFavoriteModelAnyMode('codex', 'm', 'gui')).toBe(true)
   expect(actions.toggleFavoriteModelAnyMode('codex', 'm', 'terminal')).toBe(false)
   expect(useSharedSettingsStore.getState().favoriteModels).toEqual([])
 })
 
-it('refuses a theme that is broken or one too many', () => {
+it('rejects a theme that is invalid or exceeds the limit', () => {
   expect(actions.upsertCustomTheme({ ...theme, label: ' ' })).toBe(false)
   const full = Array.from({ length: 100 }, (_, index) => ({ ...theme, id: `custom:${index}` }))
   actions.setCustomThemes(full)
@@ -93,7 +93,7 @@ it('refuses a theme that is broken or one too many', () => {
   expect(useSharedSettingsStore.getState().customThemes[5]?.label).toBe('Day')
 })
 
-it('forgets everything about a removed profile', () => {
+it('deletes all settings of a removed profile', () => {
   const kind = 'codex:work'
   actions.pushRecentModel(kind, 'm', 'gui', 'High', true)
   actions.setAgentSetting(kind, 'mode', 'x')
@@ -109,7 +109,7 @@ it('forgets everything about a removed profile', () => {
   expect(useSharedSettingsStore.getState().agentSettings).not.toHaveProperty([kind])
 })
 
-it('counts launches, and remembers the crew that was used', () => {
+it('counts how often a model is used, and records when a crew was last used', () => {
   const selection = { agentKind: 'codex', model: 'm' }
   actions.upsertCrew({
     id: 'a',

@@ -17,7 +17,10 @@ it.each([
   ['while all are off', { notificationsEnabled: false }, false, false, false],
   ['while questions are off', noQuestions, false, false, false],
   ['while those of terminals are off', { notifyL2Cli: false }, false, false, false],
-])('a question %s', (_name, settings, isWindowFocused, isThreadShown, notifies) => {
-  const notice = { outcome: 'needs_reply', isTerminal: true } as const
-  expect(shouldNotify(notice, { ...all, ...settings }, { isWindowFocused, isThreadShown })).toBe(notifies)
-})
+])(
+  'decides whether to notify the user about a question %s',
+  (_name, settings, isWindowFocused, isThreadShown, notifies) => {
+    const notice = { outcome: 'needs_reply', isTerminal: true } as const
+    expect(shouldNotify(notice, { ...all, ...settings }, { isWindowFocused, isThreadShown })).toBe(notifies)
+  },
+)

@@ -26,7 +26,7 @@ beforeEach(() => {
 })
 afterEach(() => void vi.unstubAllGlobals())
 
-it('reads back what it wrote, and falls back for anything else', () => {
+it('reads stored values, and uses the fallback for invalid ones', () => {
   writeStoredFlag('flag', false)
   writeStoredNumber('width', 12.5)
   expect([readStoredFlag('flag', true), readStoredNumber('width', 1)]).toEqual([false, 12.5])
@@ -40,7 +40,7 @@ it('reads back what it wrote, and falls back for anything else', () => {
   expect([readStoredJson('width'), readStoredJson('none')]).toEqual([undefined, undefined])
 })
 
-it('makes room by clearing caches, and gives up quietly when there is none', () => {
+it("clears caches if storage is full, and skips the write if that isn't possible", () => {
   writeStoredText('cache', 'x'.repeat(ROOM))
   writeStoredText('value', 'important')
   expect(readStoredText('value')).toBeNull()
@@ -51,7 +51,7 @@ it('makes room by clearing caches, and gives up quietly when there is none', () 
   expect(readStoredText('value')).toBe('important')
 })
 
-it('works where storage is forbidden', () => {
+it("doesn't fail if the browser blocks storage", () => {
   vi.stubGlobal('localStorage', undefined)
   writeStoredText('value', 'x')
   expect(readStoredText('value')).toBeNull()

@@ -12,14 +12,14 @@ it.each([
   ['keys that lie below others', '\x1b[>1u\x1b[=5u\x1b[>2u\x1b[=3u\x1b[<u', '\x1b[>1u\x1b[=5u'],
   ['nothing of before a reset', `${START}\x1bc\x1b[?25l`, '\x1b[?25l'],
   ['no colours and places', 'a\x1b[1;31mb\x1b[3;4H\x1b]0;title\x07', ''],
-])('keeps %s', (_what, output, modes) => {
+])('records terminal modes: %s', (_what, output, modes) => {
   expect(new TerminalModes().read(output).toString()).toBe(modes)
   const inPieces = new TerminalModes()
   for (const character of output) inPieces.read(character)
   expect(inPieces.toString()).toBe(modes)
 })
 
-it('puts them in front of the newest output, in place of older text', () => {
+it('puts the terminal modes before the newest output when older text is dropped', () => {
   const text = `${START}${'old line\n'.repeat(1000)}new`
   const newest = newestOutput(text, 5000, undefined)
   expect(newest).toMatch(/^\x1b\[\?1049h\x1b\[\?2004h\x1b\[\?1h\x1b=old line\n[^\x1b]+new$/)

@@ -43,11 +43,11 @@ it.each<[string, Span[], [number, number], ColumnChange[]]>([
   ],
   ['starts inside a stretch', [[5, 10, 80]], [7, 8], changes([7, 80])],
   ['tells nothing about an empty range', [[5, 10, 80]], [7, 7], []],
-])('%s', (_name, spans, range, expected) => {
+])('the width history of a terminal %s', (_name, spans, range, expected) => {
   expect(historyOf(spans).snapshot(...range)).toEqual(expected)
 })
 
-it('forgets the oldest stretch beyond its limit', () => {
+it('drops the oldest widths beyond the limit', () => {
   const history = historyOf(
     [
       [0, 1, 80],
@@ -65,7 +65,7 @@ it.each<[string, Span]>([
   ['column count', [12, 13, 0]],
   ['column count', [12, 13, 80.5]],
   ['cursor', [12, 2 ** 53, 80]],
-])('refuses what breaks the rule: %s', (message, span) => {
+])('rejects an invalid width or position: %s', (message, span) => {
   expect(() => historyOf([[0, 12, 80], span])).toThrow(new RegExp(message))
 })
 
@@ -78,7 +78,7 @@ it.each<[string, ColumnChange[], ColumnChange[]]>([
   ],
   ['ignores changes that go back', changes([0, 80], [50, 90], [40, 100]), changes([10, null])],
   ['ignores impossible widths', changes([0, 80], [50, -1]), changes([10, null])],
-])('%s of a host', (_name, sent, expected) => {
+])('given the width history of a host, %s', (_name, sent, expected) => {
   const history = new TerminalColumnHistory()
   history.recordChanges(10, 100, sent)
   expect(history.snapshot(10, 100)).toEqual(expected)

@@ -17,13 +17,13 @@ it.each<ThreadListCursor>([
   { order: 'manual', id: 'tötd?>~', sortOrder: -1.5 },
   { order: 'updated', id: '日本語', updatedAt: '2025-01-01T00:00:00.000Z' },
   { order: 'created', id: 't3', createdAt: '2025-01-01T00:00:00.000Z' },
-])('reads back a $order position, whatever the id', (cursor) => {
+])('encodes and decodes a position in a list of threads in $order order', (cursor) => {
   const text = encodeThreadListCursor(cursor)
   expect(text).toMatch(/^t[muc]1\.[\w-]+$/)
   expect(decodeThreadListCursor(text)).toEqual(cursor)
 })
 
-it('keeps the lists and the walks apart', () => {
+it('rejects a cursor that belongs to another kind of list', () => {
   const walk = encodeInventoryCursor('thread', { id: 't1', frontier: 'f' })
   expect(decodeInventoryCursor('thread', walk)).toEqual({ id: 't1', frontier: 'f' })
   expect(() => decodeInventoryCursor('project', walk)).toThrow(CursorDecodeError)
@@ -48,7 +48,7 @@ it.each([
   expect(() => decodeThreadListCursor(cursor)).toThrow(expect.objectContaining({ kind: 'thread' }))
 })
 
-it('accepts a cursor of exactly the largest length', () => {
+it('accepts a cursor of exactly the maximum length', () => {
   const cursor = encodeOpaqueCursor('x', 'a'.repeat(3069))
   expect(cursor).toHaveLength(4096)
   expect(decodeOpaqueCursor(cursor, 'x', 'thread')).toHaveLength(3069)

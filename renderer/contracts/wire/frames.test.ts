@@ -49,19 +49,19 @@ it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind
   ['a number', 7, false, 'invalid'],
   ['null', null, false, 'invalid'],
   ['a list', [], false, 'invalid'],
-])('%s', (_name, frame, strict, kind) => {
+])('classifies %s', (_name, frame, strict, kind) => {
   const text = JSON.stringify(frame)
   expect(parseHostSocketFrame(text) !== undefined).toBe(strict)
   expect(classifyDesktopFrameText(text).kind).toBe(kind)
 })
 
-it('drops text that is no JSON', () => {
+it("ignores text that isn't valid JSON", () => {
   expect(parseHostSocketFrame('{"type":')).toBeUndefined()
   expect(classifyDesktopFrameText('{"type":')).toEqual({ kind: 'invalid' })
   expect(classifyDesktopFrameText(new ArrayBuffer(2))).toEqual({ kind: 'invalid' })
 })
 
-it('numbers desktop events apart from back-end events unless the frame says otherwise', () => {
+it('counts desktop events separately from host events unless the frame says otherwise', () => {
   const event = { type: 'x' }
   expect(classifyDesktopFrame({ type: 'desktop-event', event })).toEqual({
     kind: 'event',
@@ -77,7 +77,7 @@ it('numbers desktop events apart from back-end events unless the frame says othe
   expect(classifyDesktopFrame({ type: 'event', event, space: 'ipc' })).toMatchObject({ space: 'ipc' })
 })
 
-it('takes an id of a pong only when it is text', () => {
+it('ignores the id of a pong message unless it is a string', () => {
   expect(classifyDesktopFrame({ type: 'pong', id: 4 })).toEqual({ kind: 'pong' })
 })
 
@@ -91,6 +91,6 @@ it.each([
     'a watch of a later version',
     { type: 'terminal-watch', id: 's1', cursorSync: { version: 3, watchId: 'w' } },
   ],
-])('a host refuses %s', (_name, message) => {
+])('a host rejects %s', (_name, message) => {
   expect(parseHostSocketClientMessage(JSON.stringify(message))).toBeUndefined()
 })

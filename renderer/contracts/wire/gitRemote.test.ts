@@ -34,6 +34,6 @@ it.each([
   'C:\\code\\repo',
   'ext::sh -c touch% /tmp/x',
   '',
-])('finds none in %s', (address) => {
+])('finds no repository in the remote URL %s', (address) => {
   expect(parseGitRemoteUrl(address, 'origin')).toBeNull()
 })

@@ -14,7 +14,7 @@ const held: GitStateSnapshot = {
   pullRequestKeyByBranch: { main: 'pr1', old: 'pr2' },
 }
 
-it('removes first and sets after, and leaves the held snapshot alone', () => {
+it("applies removals before additions, and doesn't change the previous snapshot", () => {
   const before = structuredClone(held)
   const delta = GitStateDeltaSchema.parse({
     revision: 6,
@@ -31,7 +31,7 @@ it('removes first and sets after, and leaves the held snapshot alone', () => {
   expect(held).toEqual(before)
 })
 
-it('ignores a delta that it has seen', () => {
+it('ignores a delta that was already applied', () => {
   const delta = GitStateDeltaSchema.parse({ revision: 5, removeProjects: ['a'] })
   expect(applyGitStateDelta(held, delta)).toBe(held)
   expect(

@@ -16,11 +16,11 @@ it.each([
   ['/s/', null],
   ['/other/abc', null],
   ['/s/%E0%A4%A', null],
-])('reads the path %s of a relay', (path, expected) => {
+])('parses the relay path %s', (path, expected) => {
   expect(parseRelayServerPath(path)).toEqual(expected)
 })
 
-it('names the channel of binary data, and refuses names that would not come back', () => {
+it('puts the channel id before binary data, and rejects invalid ids', () => {
   expect([...encodeRelayBinaryFrame('a', Uint8Array.of(7, 8))]).toEqual([1, 0, 1, 97, 7, 8])
   const valid = ['a'.repeat(128), '\uFEFFa'].filter(isValidRelayChannelId)
   const invalid = ['', 'a'.repeat(129), '€'.repeat(43), '\uD800'].filter(isValidRelayChannelId)
@@ -42,7 +42,7 @@ it.each([
   [{ t: 'res', id: '1', status: 599, headers: {}, body: '' }, true],
   [{ t: 'res', id: '1', status: 600, headers: {}, body: '' }, false],
   [request, false],
-])('takes %j from a host: %s', (message, isValid) => {
+])('accepts the message %j from a host: %s', (message, isValid) => {
   expect(RelayHostMessageSchema.safeParse(message).success).toBe(isValid)
 })
 
@@ -57,6 +57,6 @@ it.each([
   [{ ...request, clientId: '' }, false],
   [{ t: 'ws-open', id: '\uD800', path: '/ws' }, false],
   [register, false],
-])('takes %j from a relay: %s', (message, isValid) => {
+])('accepts the message %j from a relay: %s', (message, isValid) => {
   expect(RelayServerMessageSchema.safeParse(message).success).toBe(isValid)
 })

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { isRemoteSessionExpiredClose, ReconnectBackoff } from './timings.ts'
 
-it('backs off to the longest delay and starts over once connected', () => {
+it('increases the reconnect delay up to the maximum, and resets it once connected', () => {
   const backoff = new ReconnectBackoff()
   const ceilings = [1000, 2000, 4000, 8000, 16_000, 20_000, 20_000]
   for (const ceiling of ceilings) {
@@ -18,6 +18,9 @@ it.each([
   ['the exact reason', 1000, 'Remote access session expired', true],
   ['a similar reason', 1000, 'Remote access session expired.', false],
   ['a close without code and reason', undefined, undefined, false],
-])('tells an expired session: %s', (_name, code, reason, expired) => {
-  expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
-})
+])(
+  'detects whether a session has expired when the connection closes with %s',
+  (_name, code, reason, expired) => {
+    expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
+  },
+)

@@ -14,7 +14,7 @@ it.each<[string, (config: unknown) => unknown, object]>([
   ['a local model', parseCodexProfileConfig, { local }],
   ['the agent itself', parseOpencodeProfileConfig, { connection: 'agent' }],
   ['an endpoint', parseOpencodeProfileConfig, { connection: 'local', ...local }],
-])('accepts a profile with %s and keeps what it does not know', (_name, parse, config) => {
+])('accepts a profile with %s, and keeps unknown fields', (_name, parse, config) => {
   expect(parse(config)).toEqual(config)
 })
 
@@ -23,11 +23,11 @@ it.each<[string, (config: unknown) => unknown, unknown]>([
   ['an empty folder', parseGeminiProfileConfig, { homeDir: '' }],
   ['neither folder nor model', parseCodexProfileConfig, {}],
   ['a model without an endpoint', parseOpencodeProfileConfig, { connection: 'local', model: 'm' }],
-])('refuses %s', (_name, parse, config) => {
+])('rejects a profile with %s', (_name, parse, config) => {
   expect(() => parse(config)).toThrow()
 })
 
-it('reads the folder for a label from any record', () => {
+it('reads the folder of a profile even if its other fields are invalid', () => {
   expect(readCodexProfileSettings({ homeDir: '/c', local: 'broken' })).toEqual({ homeDir: '/c' })
   expect(readCodexProfileSettings({ homeDir: ' ' })).toEqual({})
   expect(readCodexProfileSettings(null)).toEqual({})

@@ -17,7 +17,7 @@ const family = {
   members: [{ model: 'm', selections: {} }],
 }
 
-it('gives readers every list that a host left out', () => {
+it('adds default values for capabilities that a host omits', () => {
   expect(AgentStatusSchema.parse(status).capabilities).toEqual({
     models: [],
     efforts: [],
@@ -44,7 +44,7 @@ it.each([
     { modelFamilies: [{ ...family, redundantValues: { mode: [] } }] },
   ],
   ['a list of the wrong type', ProviderCapabilitiesSchema, { models: null }],
-])('refuses %s', (_name, schema, value) => {
+])('rejects %s', (_name, schema, value) => {
   expect(schema.safeParse(value).success).toBe(false)
 })
 
@@ -56,7 +56,7 @@ it.each([
   ['code', ['code', 'ask', 'debug', 'orchestrator']],
   ['accept-edits', ['auto-approve', 'accept-edits']],
   [undefined, ['auto-approve', 'auto-high', 'turbo']],
-])('knows %s for the most careful of an agent’s policies', (careful, ids) => {
+])('selects %s as the strictest approval policy of %j', (careful, ids) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
   expect(carefulPolicy({ approvalPolicies })).toBe(careful)
 })
@@ -65,7 +65,7 @@ it.each([
   ['auto', 'auto'],
   ['yolo', 'default'],
   [undefined, 'default'],
-])('runs a schedule of an agent whose default is %s as %s', (defaultApprovalPolicy, policy) => {
+])('for an agent with the default approval policy %s, schedules use %s', (defaultApprovalPolicy, policy) => {
   const capabilities = ProviderCapabilitiesSchema.parse({
     approvalPolicies: ['yolo', 'auto', 'default'].map((id) => ({ id, label: id })),
     defaultApprovalPolicy,
@@ -74,7 +74,7 @@ it.each([
   expect(unattendedPolicy(capabilities)).toBe(policy)
 })
 
-it('keeps what belongs to a way of signing in', () => {
+it('keeps the fields that belong to the type of a sign-in method', () => {
   const method = { id: 'a', name: 'A' }
   expect(AuthMethodSchema.parse({ ...method, type: 'terminal', args: ['login'] })).toHaveProperty('args', [
     'login',
@@ -105,7 +105,7 @@ it.each<[string, Partial<BuiltInMcpRequest>, object]>([
     },
     {},
   ],
-])('attaches %s', (_name, change, toggles) => {
+])('attaches the right built-in MCP servers: %s', (_name, change, toggles) => {
   const request: BuiltInMcpRequest = {
     settings: { enabledMcpServers: { browser: true, chrome: true }, disabledBuiltInMcpServers: {} },
     capabilities: { mcpScope: { gui: 'launch', terminal: 'none' } },
@@ -116,7 +116,7 @@ it.each<[string, Partial<BuiltInMcpRequest>, object]>([
   expect(resolveBuiltInMcpToggles(request)).toEqual(toggles)
 })
 
-it('lets an agent with settings of its own lead a crew only through its sessions', () => {
+it('lets an agent with its own MCP settings lead a crew only if requests name its session', () => {
   const own = { mcpConfigSource: 'agentSettings', mcpScope: { gui: 'always' } } as const
   expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'thread-token' }, 'gui')).toBe(false)
   expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'provider-session' }, 'gui')).toBe(true)

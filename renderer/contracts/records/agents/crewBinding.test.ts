@@ -22,7 +22,7 @@ const crew = (...roles: CrewRole[]): Crew => ({
   roles,
 })
 
-it('keeps each role once and tidies its texts', () => {
+it('removes duplicate and invalid crew roles, and extra whitespace', () => {
   expect(
     normalizeCrewRoles([
       role('a', '  Code   Reviewer ', { brief: '  ' }),
@@ -34,7 +34,7 @@ it('keeps each role once and tidies its texts', () => {
   ).toEqual([role('a', 'Code Reviewer')])
 })
 
-it('binds a saved crew without its empty roles, and fails when none is left', () => {
+it('uses only the valid roles of a saved crew, and fails if there are none', () => {
   const binding = crewBindingFromSavedCrew(crew(role('a', 'A'), role('a', 'B')))
   expect(binding).toEqual({
     version: 1,
@@ -48,7 +48,7 @@ it('binds a saved crew without its empty roles, and fails when none is left', ()
   expect(() => crewBindingFromSavedCrew(crew(role('a', '')))).toThrow()
 })
 
-it('carries a binding of a newer client along without using it', () => {
+it("keeps the crew settings of a newer client, but doesn't use them", () => {
   const newer = { version: 2, squads: ['x'] }
   expect(CrewMemberSchema.parse(newer)).toEqual(newer)
   expect(crewBindingFromConfig({ crew: newer })).toBeUndefined()
@@ -61,7 +61,7 @@ it.each([
   ['a'.repeat(33), false],
   ['a', true],
   ['0-', true],
-])('role id %s: %s', (id, valid) => {
+])('checks whether the role id %s is valid: %s', (id, valid) => {
   expect(CrewRoleSchema.safeParse(role(id, 'A')).success).toBe(valid)
 })
 
@@ -72,6 +72,6 @@ it.each([
   [`${'a'.repeat(31)} b`, [], 'a'.repeat(31)],
   [`${'a'.repeat(29)} bcd`, [`${'a'.repeat(29)}-bc`], `${'a'.repeat(29)}-2`],
   ['!?', ['role'], 'role-2'],
-])('names the role %s beside %j', (label, used, id) => {
+])('creates a unique id for the role "%s" if the ids %j exist', (label, used, id) => {
   expect(uniqueCrewRoleId(used, label)).toBe(id)
 })

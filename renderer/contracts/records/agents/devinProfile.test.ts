@@ -3,7 +3,7 @@ import { readDevinProfileConfig } from './devinProfile.ts'
 
 const auth = { kind: 'native-default' }
 
-it('reads a record without a format as the current one, and keeps what it does not know', () => {
+it('reads a profile without a format version as the current version, and keeps unknown fields', () => {
   expect(readDevinProfileConfig({ auth, cloudDefaults: { platform: 'linux', size: 2 }, later: 1 })).toEqual({
     status: 'ok',
     config: { format: 2, auth, cloudDefaults: { platform: 'linux', size: 2 }, later: 1 },
@@ -29,6 +29,6 @@ it.each<[string, unknown, object]>([
     { reason: expect.stringContaining('"auth.ownerId"') },
   ],
   ['text', 'x', { status: 'invalid' }],
-])('does not use %s', (_name, stored, result) => {
+])('rejects a Devin profile with %s', (_name, stored, result) => {
   expect(readDevinProfileConfig(stored)).toMatchObject(result)
 })

@@ -4,7 +4,7 @@ import { CrossagentSelectionUsageSchema, ModelPickSchema, RoutingOverrideSchema 
 const model = { agentKind: 'claude', modelId: 'm' }
 const override = { tags: ['ui'], agentKind: 'claude', updatedAt: 0 }
 
-it('reads picks from before there were two modes', () => {
+it('reads a stored model pick without a mode as a terminal pick', () => {
   expect(ModelPickSchema.parse(model).presentationMode).toBe('terminal')
 })
 
@@ -18,6 +18,6 @@ it.each([
     RoutingOverrideSchema,
     { ...override, fallbacks: Array(4).fill({ agentKind: 'codex' }) },
   ],
-])('refuses %s', (_name, schema, value) => {
+])('rejects %s', (_name, schema, value) => {
   expect(schema.safeParse(value).success).toBe(false)
 })

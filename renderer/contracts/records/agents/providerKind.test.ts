@@ -8,7 +8,7 @@ it.each([
   ['acp-generic:antigravity-acp', 'antigravity', false],
   ['acp-generic:goose', 'acp-generic', true],
   ['', '', false],
-])('%s is looked up as %s', (kind, normalized, generic) => {
+])('converts the agent kind "%s" to the provider kind "%s"', (kind, normalized, generic) => {
   expect(normalizeProviderKind(kind)).toBe(normalized)
   expect(isGenericAgentKind(kind)).toBe(generic)
 })

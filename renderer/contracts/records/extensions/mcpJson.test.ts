@@ -15,18 +15,18 @@ it.each([
   ['a program that says it is remote', { notes: { ...notes, type: 'http' } }, 'invalid-server'],
   ['an empty address before a good one', { a: { httpUrl: '', url: 'https://a.example' } }, 'invalid-server'],
   ['a switch that is text', { notes: { ...notes, enabled: 'no' } }, 'invalid-server'],
-])('refuses %s whole', (_name, value, code) => {
+])('rejects the whole MCP configuration if it contains %s', (_name, value, code) => {
   expect(read(value)).toMatchObject({ ok: false, code })
 })
 
-it('names the servers at fault', () => {
+it('lists the names of invalid servers', () => {
   const document = read({ notes, 'Kasse & Lager': notes, NOTES: notes, docs: { args: [] } })
   const names = ['Kasse & Lager', 'NOTES', 'docs']
   expect(document).toMatchObject({ names, describesServers: true })
   expect(read({ name: 'shop', scripts: {} })).toMatchObject({ describesServers: false })
 })
 
-it('reads what other agents write, and its own export', () => {
+it('reads the MCP configuration of other agents, and its own export', () => {
   const document = read({
     mcpServers: {
       notes: { command: ' npx ', args: ['-y'], env: { A: '1' }, cwd: '/work', disabled: true, timeout: 5 },

@@ -29,7 +29,7 @@ it.each([
     ['--apiKey', 's3cret', '--apiKey', 'other'],
     ['--apiKey', '<redacted>', '--apiKey', '<redacted>'],
   ],
-])('hides what is secret in the arguments %j, and gives all of it back', (args, shown) => {
+])('masks secrets in the arguments %j, and can restore them', (args, shown) => {
   const server = serverWith(args)
   const masked = maskMcpSecrets(server)
   expect(masked.transport).toMatchObject({ args: shown })
@@ -39,11 +39,11 @@ it.each([
 it.each([
   [['-y', '@notes/server@1.2.3', '--port=80', '/home/ada/token', 'https://a.example/b:c@d']],
   [['--token', '--verbose', '--password-file=/run/pw', '--token-limit', '4000', 'monkey=1', 'C:\\key']],
-])('shows other arguments as they are: %j', (args) => {
+])("doesn't mask arguments without secrets: %j", (args) => {
   expect(maskMcpSecrets(serverWith(args)).transport).toMatchObject({ args })
 })
 
-it('hides the keys in an address, and gives them back also when others have come before them', () => {
+it('masks keys in a URL, and can restore them even if parameters were added before them', () => {
   const serverAt = (url: string) =>
     McpServerConfigSchema.parse({ id: 'web', name: 'web', transport: { type: 'http', url } })
   const server = serverAt('https://a.example/mcp?team=key&webApiKey=s3%2Bcret&token=other&token=')

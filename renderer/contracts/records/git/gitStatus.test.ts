@@ -7,7 +7,7 @@ it.each([
   ['work', 'origin/main', 'origin'],
   ['main', '', undefined],
   ['main', 'main', undefined],
-])('%s that tracks "%s" belongs to %s', (branch, tracking, remote) => {
+])('the branch %s that tracks "%s" belongs to the remote %s', (branch, tracking, remote) => {
   expect(trackedRemoteOfBranch({ branch, tracking }, branch)).toBe(remote)
   expect(trackedRemoteOfBranch({ branch, tracking }, 'other')).toBeUndefined()
 })

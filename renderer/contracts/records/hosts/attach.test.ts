@@ -20,7 +20,7 @@ it.each([
   [{ endpoint: `https://box.example/${'x'.repeat(8192)}` }, false],
   [{ remoteProtocolVersion: 14 }, false],
   [{ extra: 1 }, false],
-])('with %j an attached window may start: %s', (change, allowed) => {
+])('checks whether a window can attach to a host with %j: %s', (change, allowed) => {
   expect(StandaloneAttachInfoSchema.safeParse({ ...attach, ...change }).success).toBe(allowed)
 })
 
@@ -41,7 +41,7 @@ it.each<[object, string[]]>([
     ['webAppBasePath is web-only', 'activityTokens is iOS-only'],
   ],
   [{ platform: 'ios', deviceToken: 't', activityTokens: {} }, []],
-])('reports every wrong member of a registration %#', (registration, messages) => {
+])('reports every invalid field of the push registration %#', (registration, messages) => {
   const { error } = PushRegistrationSchema.safeParse({ deviceId: 'd', ...registration })
   expect(error?.issues.map((issue) => issue.message) ?? []).toEqual(messages)
 })

@@ -13,6 +13,6 @@ it.each([
   [{ type: 'openUrl', url: '--user 0' }, false],
   [{ type: 'openUrl', url: ' file:///sdcard/notes.txt' }, false],
   [{ type: 'location', latitude: 91, longitude: 0 }, false],
-])('%j: %s', (control, valid) => {
+])('checks whether the device command %j is valid: %s', (control, valid) => {
   expect(DeviceControlSchema.safeParse(control).success).toBe(valid)
 })

@@ -11,6 +11,6 @@ it.each<[string, object, boolean]>([
   ['over a revision of 129 characters', { ...guarded, baseRevision: 'r'.repeat(129) }, false],
   ['with more than notes', { ...guarded, replacement: { ...content, updatedAt: 'now' } }, false],
   ['of a document that is no JSON', { ...guarded, replacement: { ...content, doc: () => 1 } }, false],
-])('a save %s', (_name, save, valid) => {
+])('checks whether project notes can be saved %s', (_name, save, valid) => {
   expect(ProjectNotesSaveSchema.safeParse(save).success).toBe(valid)
 })

@@ -31,12 +31,12 @@ it.each<[string, Partial<ThreadConfig>, boolean]>([
   ],
   ['a distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
   ['an effort', { effort: '' }, false],
-])('%s', (_name, change, equal) => {
+])('compares thread configurations that differ by %s', (_name, change, equal) => {
   expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
   expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)
 })
 
-it('takes no crew and a crew of null for the same', () => {
+it('treats a crew of null like no crew', () => {
   expect(crewBindingsEqual(null, undefined)).toBe(true)
   expect(crewBindingsEqual(null, crew)).toBe(false)
 })

@@ -68,11 +68,11 @@ it.each([
     false,
   ],
   ['a list as manifest', ToolPresentationManifestSchema, [], false],
-])('%s', (_name, schema, value, valid) => {
+])('checks whether tool presentation data is valid: %s', (_name, schema, value, valid) => {
   expect(schema.safeParse(value).success).toBe(valid)
 })
 
-it('carries a manifest along that breaks a limit', () => {
+it('passes on a manifest that exceeds a limit', () => {
   const manifest = {
     version: 1,
     itemTypes: Array(17).fill({ itemType: 't', presentation: { sections: [] }, later: true }),

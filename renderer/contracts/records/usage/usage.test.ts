@@ -6,7 +6,7 @@ import type { UsageWindow } from './usageSnapshot.ts'
 const used = (windows: Record<string, number>): UsageWindow[] =>
   Object.entries(windows).map(([id, usedPercent]) => ({ id, label: `${id} · limit`, usedPercent }))
 
-it('reads the account of a profile like its provider', () => {
+it('finds the usage provider of an agent profile', () => {
   expect(findUsageProvider('claude:work')?.id).toBe('claude')
   expect(findUsageProvider('other:claude')).toBeUndefined()
 })
@@ -19,7 +19,7 @@ it.each<[string, Record<string, number>, string | undefined, string?, string?]>(
   ['claude', {}, undefined],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'claude', 'antigravity:claude'],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'gone', 'antigravity:gemini-pro'],
-])('shows the rings of %s with %j', (id, windows, group, outer, inner) => {
+])('selects the usage rings of %s from the limits %j', (id, windows, group, outer, inner) => {
   const rings = pickUsageRings(id, used(windows), group)
   expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
 })
