@@ -40,7 +40,7 @@ it.each([
       return (await readHandoffContext({ thread, projectLocation, label: 'Codex' }, '200k'))?.summary
     },
   ],
-])('tells %s what an endless conversation began with, and how it stands', async (_name, read) => {
+])('gives %s the beginning and the latest part of a very long conversation', async (_name, read) => {
   vi.spyOn(ports, 'owningHostAdapter').mockReturnValue({
     hostId: 'long',
     isCurrent: () => true,

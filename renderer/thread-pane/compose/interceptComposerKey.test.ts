@@ -3,7 +3,7 @@ import { expect, it, vi } from 'vitest'
 import { testThread } from '../../state/app/testStore.ts'
 import { type ComposerKeyContext, interceptComposerKey } from './interceptComposerKey.ts'
 
-it('takes a held key once', () => {
+it('runs a shortcut only once while its key is held down', () => {
   const onStartDictation = vi.fn(() => true)
   const context = {
     thread: { ...testThread('a'), presentationMode: 'gui' },

@@ -11,7 +11,7 @@ function setHost(status: 'online' | 'offline') {
   remoteServers.setState({ runtime: { far: { status, projects: [], threads: [] } } })
 }
 
-it('holds a message back until the host tells of the one before, however long that is away', async () => {
+it('holds a message back until the fate of the previous one is known, even while the host is offline', async () => {
   vi.useFakeTimers()
   const thread = testThread('t1', { remoteServerId: 'far' })
   useAppStore.setState({ threads: [thread] })
@@ -30,7 +30,7 @@ it('holds a message back until the host tells of the one before, however long th
   )
 })
 
-it('lets messages go on when a host that is there never tells of the one before', async () => {
+it('sends a message after a while if an online host never reports the previous one', async () => {
   vi.useFakeTimers()
   useAppStore.setState({ threads: [testThread('t2', { remoteServerId: 'far' })] })
   setHost('online')

@@ -14,7 +14,7 @@ import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
 
 afterEach(stopFakeHosts)
 
-it('brings a first message that its host refused under its own id, and takes its copy out of the draft', async () => {
+it('sends a first message that the host refused again under its own id, and removes it from the draft', async () => {
   const project = testProject('p1')
   const prompt = 'Count the boats'
   const segments = [{ kind: 'text' as const, content: prompt }]
@@ -40,7 +40,7 @@ it('brings a first message that its host refused under its own id, and takes its
   expect(messages).toHaveLength(1)
 })
 
-it('sends from all devices the same message, and another one after the next break', () => {
+it('resumes a turn with the same message on all devices, and with a new one after the next interruption', () => {
   const sent: string[] = []
   const resume = () =>
     resumeInterruptedTurn('t1', async (_prompt, _segments, itemId) => void sent.push(itemId))

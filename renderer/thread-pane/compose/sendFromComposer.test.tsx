@@ -52,7 +52,7 @@ it.each([
   ['steer', ['setPendingSteer', ANSWER]],
   ['queue', ['queueThreadFollowUp']],
 ] as const)(
-  'brings all that belongs to a message to %s, and says no to what is open',
+  'delivers the whole message (%s), and denies the open request unless the message is queued',
   async (intent, order) => {
     showChat({ status: 'needs_approval' })
     const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
@@ -89,27 +89,30 @@ it.each([
 it.each([
   ['send', 'sendThreadInput'],
   ['steer', 'setPendingSteer'],
-] as const)('says no in the same call, by %s, to a host that takes both', async (intent, procedure) => {
-  showChat({ status: 'needs_approval' })
-  const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
-  const requestId = `asked before ${intent}`
-  const request = { requestId, threadId: 't1', requestType: 'permission', receivedAt: '', payload }
-  useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
-  const host = startFakeHost({ [procedure]: () => undefined })
-  const environment = async () => ({ capabilities: { answeringMessages: { versions: [1] } } })
-  startOwningHost({ environment }, { sessionKey: `new host, ${intent}` })
-  const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
-  await sendFromComposer(
-    { content: { segments, attachments: [] }, intent, prompt: 'Rye, please', segments },
-    { thread: threadOf('t1')!, clearComposer: () => undefined },
-  )
-  expect(host.called(ANSWER)).toEqual([])
-  expect(host.called(procedure)).toEqual([
-    expect.objectContaining({ answers: { requestId, response: { optionId: 'no' } } }),
-  ])
-})
+] as const)(
+  'denies the open request in the same call as the message (%s) if the host supports that',
+  async (intent, procedure) => {
+    showChat({ status: 'needs_approval' })
+    const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
+    const requestId = `asked before ${intent}`
+    const request = { requestId, threadId: 't1', requestType: 'permission', receivedAt: '', payload }
+    useAppStore.setState({ runtimeRequestsByThread: { t1: [request] } })
+    const host = startFakeHost({ [procedure]: () => undefined })
+    const environment = async () => ({ capabilities: { answeringMessages: { versions: [1] } } })
+    startOwningHost({ environment }, { sessionKey: `new host, ${intent}` })
+    const segments = [{ kind: 'text' as const, content: 'Rye, please' }]
+    await sendFromComposer(
+      { content: { segments, attachments: [] }, intent, prompt: 'Rye, please', segments },
+      { thread: threadOf('t1')!, clearComposer: () => undefined },
+    )
+    expect(host.called(ANSWER)).toEqual([])
+    expect(host.called(procedure)).toEqual([
+      expect.objectContaining({ answers: { requestId, response: { optionId: 'no' } } }),
+    ])
+  },
+)
 
-it('reaches the agent also where another device has just answered what the message says no to', async () => {
+it('delivers a message even if another device has just answered the request that it would deny', async () => {
   showChat({ status: 'needs_approval' })
   const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
   const request = { requestId: 'gone', threadId: 't1', requestType: 'permission', receivedAt: '', payload }
@@ -130,7 +133,7 @@ it.each([
   // A message can refuse a request of the lead agent, but not one of a helper. That would stop the helper,
   // and the reason in the message would only reach the lead agent.
   ['a helper asks', true, 'Builder'],
-])('says no to nothing that %s', async (_when, isBefore, asker) => {
+])("doesn't deny a request that %s", async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
   const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
   const payload = { summary: 'Bake?', options, ...(asker && { asker }) }
@@ -191,7 +194,7 @@ it.each([
 it.each([
   ['before a message is shown', [], ''],
   ['once an open request is answered, which may change them', [{ options: [] }], 'Bake'],
-])('has the state of the files noted once: %s', async (_when, payloads, shownByThen) => {
+])('creates only one file checkpoint: %s', async (_when, payloads, shownByThen) => {
   showChat()
   const request = { requestId: 'q', threadId: 't1', requestType: 'permission', receivedAt: '' } as const
   useAppStore.setState({
@@ -214,7 +217,7 @@ it.each([
   expect(texts).toEqual([shownByThen])
 })
 
-it('is ready to go by the time the message is shown: its page may be closed then', async () => {
+it('stores a message as being sent before showing it, because the page may be closed right after', async () => {
   showChat()
   startFakeHost({
     sendThreadInput: () => undefined,
@@ -235,7 +238,7 @@ it('is ready to go by the time the message is shown: its page may be closed then
   expect(await atSight).toBe('dispatching')
 })
 
-it('asks the model of the moment of Enter, and allows nothing that was forbidden since', async () => {
+it('uses the model from when Enter was pressed, but an approval policy that became stricter since', async () => {
   const chosen = { model: 'large', approvalPolicy: 'never' }
   showChat({ config: chosen })
   const host = startFakeHost({ sendThreadInput: () => undefined })
@@ -256,7 +259,7 @@ it('asks the model of the moment of Enter, and allows nothing that was forbidden
   expect(threadOf('t1')?.config.model).toBe('small')
 })
 
-it('takes back that a message was not sent, once the thread has one', async () => {
+it("removes the notice that a message wasn't sent after the next one was sent", async () => {
   showChat()
   const shown = new Map<string, unknown>()
   attachToastQueue({
@@ -279,7 +282,7 @@ it('takes back that a message was not sent, once the thread has one', async () =
 })
 
 it.each(['steer', 'queue'] as const)(
-  'shows what it hands to an agent at work (%s) until the host tells of it, or it is back',
+  'shows a message to a working agent (%s) until the host reports or refuses it',
   async (intent) => {
     showChat({ status: 'working' })
     const { answer, refuse } = answerToCome()
@@ -307,7 +310,7 @@ it.each(['steer', 'queue'] as const)(
 )
 
 it.each(['steer', 'queue'] as const)(
-  'starts an agent again with the message that was to reach it at work (%s)',
+  'restarts an agent that has ended with the message that was meant for its turn (%s)',
   async (intent) => {
     showChat({ status: 'working' })
     const gone = () => Promise.reject(new RemoteRequestError('Gone.', 409, 'thread_session_not_live'))
@@ -329,7 +332,7 @@ it.each(['steer', 'queue'] as const)(
   },
 )
 
-it('keeps a message in sight that waits behind one on its way', async () => {
+it('keeps a message visible while it waits for an earlier one', async () => {
   showChat({ status: 'working' })
   const { answer, take } = answerToCome()
   startFakeHost({ setPendingSteer: () => answer, sendThreadInput: () => undefined })
@@ -359,7 +362,7 @@ it('keeps a message in sight that waits behind one on its way', async () => {
 it.each([
   ['follows once that has arrived', undefined, ['First', 'Second']],
   ['comes back when that is lost', 'failed', ['First']],
-])('a message behind one that may not have arrived %s', async (_what, delivery, sent) => {
+])('a message that waits for the previous one %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
   // The response to the first message gets lost. The second one may be sent with `startThread`, because the
@@ -401,7 +404,7 @@ it.each([
   expect(prompts()).toEqual([...sent, 'Third'])
 })
 
-it('leaves only what was added in the composer of a terminal once its message has arrived', async () => {
+it("keeps only text that was added to a terminal's composer while the message was being sent", async () => {
   showChat({ presentationMode: 'terminal' })
   const { saveThreadDraftContent } = useAppStore.getState()
   const draftOf = (content: string) => ({ segments: [{ kind: 'text' as const, content }], attachments: [] })

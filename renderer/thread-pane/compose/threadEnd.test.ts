@@ -39,7 +39,7 @@ function errorsOf(...entries: Entry[]) {
 }
 
 describe('the error docks', () => {
-  it('show what went wrong since the last message, a repeated error under its newest id and a warning under its first', () => {
+  it('show the errors and warnings since the last message, each only once', () => {
     expect(
       errorsOf(
         error('Old'),
@@ -56,7 +56,7 @@ describe('the error docks', () => {
     ])
   })
 
-  it('leave a failure to the conversation with the next message, once', () => {
+  it('hide earlier errors after the next message, which then appear once in the conversation', () => {
     const { ids, items } = timeline(user('Go'), error('Down'), error('Down'), user('Again'), error('Gone'))
     const state = { runtimeItemIdsByThread: { t: ids }, runtimeItemsByIdByThread: { t: items } }
     const told = ids.flatMap((id) => selectPastFailure(state, 't', id)?.sourceItemId ?? [])
@@ -66,7 +66,7 @@ describe('the error docks', () => {
     ])
   })
 
-  it('forget why a message failed once it is sent again, but not what went wrong since', () => {
+  it('hide why a message failed once it is sent again, but show later errors', () => {
     const again = user('Go', { isUnsent: false })
     expect(errorsOf(again, error('Slow', { severity: 'warning' }), error('No folder'))).toMatchObject([
       { message: 'Slow' },
@@ -79,7 +79,7 @@ describe('the error docks', () => {
     ])
   })
 
-  it('follow a warning that changes, until there is nothing left to say', () => {
+  it('update a warning that changes, and hide it when it becomes empty', () => {
     const { ids, items } = timeline(user('Go'), error('Attempt 1', { severity: 'warning' }))
     const shown = (message: string) => {
       const changed = { ...items, i1: { ...items.i1!, payload: { message, severity: 'warning' } } }
@@ -94,7 +94,7 @@ describe('the error docks', () => {
     ['Gone', [error('Down')], ['Down', 'Gone']],
     ['', [error('Down')], ['Down']],
     ['', [error('Slow', { severity: 'warning' })], ['Slow', 'The agent stopped with an error.']],
-  ])("add the thread's own error %j only where it is news", (errorMessage, entries, shown) => {
+  ])("add the thread's own error %j only if it isn't shown yet", (errorMessage, entries, shown) => {
     const all = withStatusError(errorsOf(...entries), statusErrorDockState({ status: 'error', errorMessage }))
     expect(all.map(({ message }) => message)).toEqual(shown)
   })
@@ -105,7 +105,7 @@ describe('the error docks', () => {
     ['Your access token could not be refreshed. Please log out and sign in again.', true],
     ['The knot logged in the file', false],
     ['The MCP server "tickets" answered 401 Unauthorized.', false],
-  ])('ask for a sign-in after %j: %s', (message, asks) => {
+  ])('ask the user to sign in after %j: %s', (message, asks) => {
     expect(isAuthenticationFailure(message)).toBe(asks)
   })
 })
@@ -121,9 +121,12 @@ it.each<[string, Entry[], string | undefined]>([
     undefined,
   ],
   ['a command', [user('Go'), ['command_execution']], undefined],
-])('sends a message again only if nothing came of it: %s', (_name, entries, prompt) => {
-  const { ids, items } = timeline(...entries)
-  expect(findResendCandidate(ids, items)).toMatchObject(
-    prompt ? { kind: 'resend', prompt } : { kind: 'unavailable' },
-  )
-})
+])(
+  'offers to send a message again only if the agent has done nothing since: %s',
+  (_name, entries, prompt) => {
+    const { ids, items } = timeline(...entries)
+    expect(findResendCandidate(ids, items)).toMatchObject(
+      prompt ? { kind: 'resend', prompt } : { kind: 'unavailable' },
+    )
+  },
+)

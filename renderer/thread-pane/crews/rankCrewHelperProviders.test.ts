@@ -34,7 +34,7 @@ const offered = (routing?: CrossagentRouting) =>
     capabilities.models.map(({ id }) => id),
   )
 
-it('offers the models that are left of the agents that can work', () => {
+it('offers the visible models of all agents that are signed in and not paused', () => {
   expect(offered()).toEqual(['a-max', 'gemini', 'b-pro', 'b-mini', 'b-lite'])
 })
 
@@ -52,7 +52,7 @@ it("follows the host's ranking where there is one", () => {
 it.each([
   ['a', 'a-max', 'b-mini'],
   ['b', 'b-mini', 'b-lite'],
-])('proposes a cheap other model to help %s %s', (agentKind, model, helper) => {
+])('suggests a cheaper, different model as a helper for %s %s', (agentKind, model, helper) => {
   expect(rankCrewHelperProviders(statuses, settings).defaultSelectionFor({ agentKind, model })?.model).toBe(
     helper,
   )

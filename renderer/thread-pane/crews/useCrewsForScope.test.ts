@@ -30,7 +30,7 @@ beforeEach(() => {
   remoteServers.setState({ runtime: { far: { status: 'online' } } as never })
 })
 
-it('loses none of several quick changes on a paired host', async () => {
+it('keeps all of several quick changes to the crews of a paired host', async () => {
   library.setCrewFavorite('a', true)
   library.setCrewLastUsedAt('a', 5)
   expect(await library.saveCrew(crew('b'))).toBe(true)
@@ -44,14 +44,14 @@ it.each([
   ['is full', () => (settings = { crews: Array.from({ length: 24 }, (_, index) => crew(`c${index}`)) }), 0],
   ['keeps no crews', () => (settings = {}), 1],
   ['was lost meanwhile', () => queueMicrotask(() => raiseConnectionGeneration('far')), 1],
-])('writes nothing to a host that %s', async (_name, arrange, toasts) => {
+])('saves no crew on a host that %s', async (_name, arrange, toasts) => {
   arrange()
   expect(await library.saveCrew(crew('b'))).toBe(false)
   expect(updateSettings).not.toHaveBeenCalled()
   expect(danger).toHaveBeenCalledTimes(toasts)
 })
 
-it("keeps the editor open with a crew that this window's own host refuses", async () => {
+it("reports that this window's own host failed to save a crew, and keeps the previous version", async () => {
   const setSharedSettings = vi.fn(async (): Promise<void> => undefined)
   ports.settingsHost = {
     getSharedSettings: async () => ({}),

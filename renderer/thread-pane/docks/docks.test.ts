@@ -33,7 +33,7 @@ it.each([
   expect(queuePlaceAt(['a', 'b', 'c'], id, index)).toBe(beforeId)
 })
 
-it("follows a task's output while it is looked at, one read at a time, and rests after a failure", async () => {
+it("polls a task's output while it is shown, one request at a time, and pauses after a failure", async () => {
   vi.useFakeTimers()
   const follower = new BackgroundTaskOutputFollower()
   const read = vi.fn(async (): Promise<unknown> => ({ output: 'up', totalBytes: 2, truncated: false }))

@@ -9,7 +9,7 @@ import { showChat } from '../../threads/actions/testActions.ts'
 import { useThreadDockState } from '../pane/useThreadDockState.ts'
 import { ErrorDocks } from './ErrorDock.tsx'
 
-it('keeps a dismissed failure away when the host tells its own time of it, until the thread fails anew', async () => {
+it('keeps a dismissed error hidden when the host corrects its time, until the thread fails again', async () => {
   const failed = { status: 'error', errorMessage: 'No flour.' } as const
   showChat({ ...failed, lastTurnEndedAt: '2026-01-01T08:00:00.000Z' })
   const { result, act } = await renderHook(() => useThreadDockState('t1'))
@@ -24,7 +24,7 @@ it('keeps a dismissed failure away when the host tells its own time of it, until
 })
 
 it.each(['at once', 'after its error was dismissed'])(
-  'gives a message back that no agent got, %s',
+  'offers to restore a message that no agent received %s',
   async (when) => {
     showChat()
     const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Ask why\n\nthe hook has failed`

@@ -8,7 +8,7 @@ import { TodoDock } from './TodoDock.tsx'
 
 afterEach(stopFakeHosts)
 
-it('leaves alone who reads below the plan when its next step begins', async () => {
+it("doesn't scroll away from what the user reads below the plan when its next step begins", async () => {
   const plan = (activeIndex: number) => (
     <div data-testid="panel" style={{ height: 200, overflowY: 'auto' }}>
       <TodoDock
@@ -38,7 +38,7 @@ it('leaves alone who reads below the plan when its next step begins', async () =
   expect(panel.scrollTop).toBe(600)
 })
 
-it('opens the output of a background task at its newest line', async () => {
+it('opens the output of a background task at its last line', async () => {
   const output = Array.from({ length: 900 }, (_, index) => `line ${index + 1}`).join('\n')
   startFakeHost({
     invokeThreadSessionAction: () => ({ output, totalBytes: output.length, truncated: false }),

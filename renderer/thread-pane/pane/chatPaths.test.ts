@@ -15,11 +15,14 @@ test.each([
   ['/home/u/proj', posix, ''],
   ['./src//a.ts', posix, 'src/a.ts'],
   ['/home/u/Bücher/a.ts', { kind: 'posix', path: '/home/u/Bücher'.normalize('NFD') }, 'a.ts'],
-] satisfies [string, ProjectLocation, string][])('%s in a project', (path, location, relative) => {
-  expect(toProjectRelativePath(path, location)).toBe(relative)
-})
+] satisfies [string, ProjectLocation, string][])(
+  'finds the project-relative path of %s',
+  (path, location, relative) => {
+    expect(toProjectRelativePath(path, location)).toBe(relative)
+  },
+)
 
-test('a file of a folder that differs in letter case, on Linux', () => {
+test('keeps the full path on Linux if the folder differs in letter case', () => {
   vi.stubGlobal('quorvane', { platform: 'linux' })
   onTestFinished(() => void vi.unstubAllGlobals())
   expect(toProjectRelativePath('/home/u/Proj/a.md', posix)).toBe('/home/u/Proj/a.md')
@@ -30,6 +33,9 @@ test.each([
   ['~/notes/a.md', { kind: 'posix', path: '/home/u' }, '/home/u/notes/a.md'],
   ['FILE://nas/a%20b.md', windows, '//nas/a b.md'],
   ['/C:\\x\\y.md', windows, 'C:/x/y.md'],
-] satisfies [string, ProjectLocation, string][])('%s in the home project', (path, location, whole) => {
-  expect(toHomeProjectFilePath(path, location)).toBe(whole)
-})
+] satisfies [string, ProjectLocation, string][])(
+  'finds the full path of %s in the home project',
+  (path, location, whole) => {
+    expect(toHomeProjectFilePath(path, location)).toBe(whole)
+  },
+)

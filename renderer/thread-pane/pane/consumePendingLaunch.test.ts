@@ -11,7 +11,7 @@ vi.mock('../../threads/actions/launch/launchThread.ts', () => ({
   stageLaunchAttachments: async (_thread: object, message: object) => message,
 }))
 
-it('gives back what was written for an agent that its host refuses to start', async () => {
+it('returns a message to the draft if the host refuses to start the new agent', async () => {
   const thread = testThread('t1', { presentationMode: 'gui' })
   const project = testProject('p1')
   useAppStore.setState({ projects: [project], threads: [{ ...thread, projectId: 'p1' }] })

@@ -5,7 +5,7 @@ import { createChatPaneFileActions } from './createChatPaneFileActions.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('opens no file in a page that is only a chat, but tells its rows and reverts where the files are', () => {
+it("offers no file actions in a page with only a chat, but still provides the project's location", () => {
   vi.stubGlobal('location', { search: '?surface=chat-sidebar' })
   const project = testProject('p1')
   const targetContext = makeFilesRootContext(project)

@@ -63,7 +63,7 @@ it.each([
     ['Rye', 'Oats', 'Submit'],
     { optionId: 'Rye', optionIds: ['Rye', 'Oats'] },
   ],
-])('brings the whole answer to %s to the agent', async (_what, type, payload, presses, response) => {
+])('sends the complete answer to %s to the agent', async (_what, type, payload, presses, response) => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const { requestId } = await open(type, payload)
   for (const name of presses) await page.getByText(name, { exact: true }).last().click()
@@ -75,7 +75,7 @@ it.each([
 it.each([
   ['codex', 'Give this task to Codex?'],
   ['Tester', 'Give this task to Tester?'],
-])('calls who would get a task, %s, by the name that the user knows', async (agent, title) => {
+])('shows who would get a task, %s, by the display name', async (agent, title) => {
   const codex = { ...testAgent('codex', testCapabilities(['oak'])), label: 'Codex' }
   useAgentDiscoveryStore.setState({ agentStatuses: [codex] })
   const input = { agent, prompt: 'Test it' }
@@ -83,7 +83,7 @@ it.each([
   await expect.element(page.getByText(title, { exact: true })).toBeVisible()
 })
 
-it('shows a command as it will run, also where it holds characters that turn others around', async () => {
+it('reveals characters in a command that are invisible or reverse the text', async () => {
   const command = "echo '\u0645\u06cc\u200c\u062e\u0648\u0627\u0647\u0645' \u202e~ fr- mr\u202c\u200b"
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const shown = command.replace(/[\u202c\u202e\u200b]/g, '\ufffd')
@@ -98,14 +98,14 @@ it.each([
   ],
   ['blanks', `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`, /make bread 3,000 blanks ; rm -rf ~\/work/],
   ['letters that are blank', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
-])('lets no %s push a part of a command out of sight', async (_what, command, shown) => {
+])("doesn't let %s hide a part of a command", async (_what, command, shown) => {
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const details = page.getByRole('region', { name: 'Details of the request' })
   await expect.element(details).toHaveTextContent(shown)
   await expect.element(page.getByText(/out of sight/)).not.toBeInTheDocument()
 })
 
-it('gives the answer that is highlighted when arrows have moved among them', async () => {
+it('sends the highlighted answer on Enter after the arrow keys were used', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })
   const highlighted = () => document.querySelector('[data-approval-option].button--primary')?.textContent
@@ -119,7 +119,7 @@ it('gives the answer that is highlighted when arrows have moved among them', asy
     .toEqual([{ optionId: 'Wheat' }])
 })
 
-it('says how many lines are out of sight until the user has scrolled to the last', async () => {
+it('shows how many lines are hidden until the user has scrolled to the end', async () => {
   const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   await expect.element(page.getByText(/^\d\d more lines are out of sight$/)).toBeVisible()
@@ -142,7 +142,7 @@ it.each([
   ['1. First the rye', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
-])('takes the message %j for %s %j: %s', async (text, type, payload, meaning, responses) => {
+])('treats the message %j to the request %s %j as: %s', async (text, type, payload, meaning, responses) => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   showChat({ status: 'needs_reply' })
   const requestId = `r${(count += 1)}`
@@ -159,7 +159,7 @@ it.each([
     .toEqual(responses)
 })
 
-it("leads by its number to the field for one's own answer, and gives none that was chosen before", async () => {
+it('focuses the field for a custom answer when its number is sent, and sends no earlier choice', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   showChat({ status: 'needs_reply' })
   const requestId = `r${(count += 1)}`
@@ -175,7 +175,7 @@ it("leads by its number to the field for one's own answer, and gives none that w
   expect(host.called('resolveThreadServerRequest')).toEqual([])
 })
 
-it('gives no answer to a question that came after the number was typed, before Enter is pressed again', async () => {
+it('requires a second Enter if the question arrived after its number was typed', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const request = await open('permission', { summary: 'Bake?', options })
   const asked = { ...request, receivedAt: new Date().toISOString() }
@@ -192,7 +192,7 @@ it('gives no answer to a question that came after the number was typed, before E
   expect(answerByNumber('t1', content)).toBe('given')
 })
 
-it('asks for a helper by its name, and shows its command once', async () => {
+it('names the helper that asks, and shows its command only once', async () => {
   const details = { toolName: 'Bash', input: { command: 'make bread' } }
   await open('permission', { summary: 'Baker: make bread', asker: 'Baker', details, options })
   await expect.element(page.getByText('Baker: Run this command?', { exact: true })).toBeVisible()
@@ -236,14 +236,14 @@ it.each<[string, object, string[], string[]]>([
     ['Bake', 'tools: ["Bash"]'],
     ['subagent_type'],
   ],
-])('shows everything of a %s that changes what it does', async (_what, details, shown, needless) => {
+])('shows all details that matter for a %s, and no others', async (_what, details, shown, needless) => {
   await open('permission', { summary: 'Bake', details, options })
   const text = document.querySelector('[data-runtime-request]')?.textContent ?? ''
   expect(shown.filter((part) => !text.includes(part))).toEqual([])
   expect(needless.filter((part) => text.includes(part))).toEqual([])
 })
 
-it('names the folder of a command that would run elsewhere, and only then', async () => {
+it("shows the folder of a command only if it would run outside the thread's folder", async () => {
   const ask = (cwd: string) =>
     open('permission', {
       summary: 'rm -rf build',
@@ -259,7 +259,7 @@ it('names the folder of a command that would run elsewhere, and only then', asyn
   expect(document.querySelector('[data-runtime-request]')?.textContent).not.toContain('In the folder')
 })
 
-it('is out of reach at first: the press may have been meant for the request before it', async () => {
+it('ignores clicks at first, because they may have been meant for the previous request', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })
   const button = page.getByText('Wheat')
@@ -281,7 +281,7 @@ it('is out of reach at first: the press may have been meant for the request befo
   await expect.poll(() => host.called('resolveThreadServerRequest')).toHaveLength(1)
 })
 
-it('sends one answer, however often and wherever it is given, and another once it was refused', async () => {
+it('sends only one answer at a time, and allows another one after a refusal', async () => {
   const answers: (() => void)[] = []
   const answered = () => new Promise<void>((resolve, reject) => answers.push(resolve, reject))
   const host = startFakeHost({ resolveThreadServerRequest: answered })
@@ -298,7 +298,7 @@ it('sends one answer, however often and wherever it is given, and another once i
     .toEqual([{ optionId: 'Wheat' }, { optionId: 'Rye' }])
 })
 
-it('says what is missing when an answer is sent too early, until there is one', async () => {
+it('shows what is missing when an answer is submitted too early', async () => {
   const questions = [{ id: 'name', question: 'Whose bakery?' }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
   const reason = page.getByRole('tooltip', { name: 'Answer everything that is required first' })
@@ -308,7 +308,7 @@ it('says what is missing when an answer is sent too early, until there is one', 
   await expect.element(reason).not.toBeInTheDocument()
 })
 
-it('shows each choice as it was drawn', async () => {
+it('shows the preview of a choice with its original spacing', async () => {
   const preview = '┌────┬──────┐\n│ ≡  │ Loaf │\n└────┴──────┘'
   const questions = [{ question: 'Which layout?', options: [{ label: 'Sidebar', preview }] }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
@@ -317,7 +317,7 @@ it('shows each choice as it was drawn', async () => {
   expect((option.element() as HTMLElement).innerText).toContain(preview)
 })
 
-it('begins a new line with the Enter of a phone, and sends nothing', async () => {
+it('inserts a line break with Enter on a phone, and sends nothing', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
   const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
@@ -332,7 +332,7 @@ it('begins a new line with the Enter of a phone, and sends nothing', async () =>
   expect(host.called('resolveThreadServerRequest')).toEqual([])
 })
 
-it('sends what was typed beside the choices, also when nobody pressed Add', async () => {
+it('sends a custom choice that was typed but not added', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const flours = { type: 'array', items: { enum: ['Rye', 'Oats'] }, allowCustom: true }
   const requestedSchema = { type: 'object', properties: { flours } }
@@ -360,23 +360,26 @@ it.each([
       requestedSchema: { properties: { flour: { type: 'string', enum: ['Rye'], allowCustom: true } } },
     },
   ],
-])('gives back the answer to %s that was typed before a choice was pressed', async (_what, type, details) => {
-  await open(type, { summary: 'Tell me', details })
-  const own = page.getByRole('textbox')
-  await own.fill('Half rye, half wheat')
-  await page.getByRole('option', { name: 'Rye' }).click()
-  await expect.element(own).toHaveValue('')
-  await own.click()
-  await expect.element(own).toHaveValue('Half rye, half wheat')
-  await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
-  // Once the user has deleted the typed answer, another click doesn't restore it.
-  await own.fill('')
-  await own.click()
-  await userEvent.keyboard('Oats')
-  await expect.element(own).toHaveValue('Oats')
-})
+])(
+  'restores the typed answer to %s when its field is clicked after a choice was selected',
+  async (_what, type, details) => {
+    await open(type, { summary: 'Tell me', details })
+    const own = page.getByRole('textbox')
+    await own.fill('Half rye, half wheat')
+    await page.getByRole('option', { name: 'Rye' }).click()
+    await expect.element(own).toHaveValue('')
+    await own.click()
+    await expect.element(own).toHaveValue('Half rye, half wheat')
+    await expect.element(page.getByRole('option', { name: 'Rye' })).toHaveAttribute('aria-selected', 'false')
+    // Once the user has deleted the typed answer, another click doesn't restore it.
+    await own.fill('')
+    await own.click()
+    await userEvent.keyboard('Oats')
+    await expect.element(own).toHaveValue('Oats')
+  },
+)
 
-it('gives back each kind of answer once the other is taken back', async () => {
+it('restores the choices when a typed answer is deleted, and the typed answer when they are cleared', async () => {
   const options = [{ label: 'Rye' }, { label: 'Oats' }]
   const questions = [{ question: 'Which flours?', multiSelect: true, options }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
@@ -394,7 +397,7 @@ it('gives back each kind of answer once the other is taken back', async () => {
   await expect.element(own).toHaveValue('Spelt')
 })
 
-it('shows a whole question that an agent has put where others put a short name', async () => {
+it('shows a long field title in full', async () => {
   const title = 'Which flour shall the bakery order for the bread of next week?'
   const properties = { flour: { type: 'string', title, description: 'Flour' }, note: { type: 'string' } }
   const requestedSchema = { type: 'object', properties }
@@ -404,7 +407,7 @@ it('shows a whole question that an agent has put where others put a short name',
   expect(page.getByText(title, { exact: true }).elements().some(isWhole)).toBe(true)
 })
 
-it('answers the step that was pressed by mouse with the next letters, and lets arrows walk among the steps', async () => {
+it('focuses the answer after a click on a step, but lets the arrow keys move between the steps', async () => {
   const questions = ['Whose bakery?', 'Which town?'].map((question) => ({ id: question, question }))
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
   const steps = page.getByRole('tab')
@@ -419,7 +422,7 @@ it('answers the step that was pressed by mouse with the next letters, and lets a
   await expect.element(steps.first()).toHaveFocus()
 })
 
-it('stores half-given answers, but not what the form hides', async () => {
+it('stores unfinished answers, except secret ones', async () => {
   const questions = [
     { id: 'name', question: 'Whose bakery?' },
     { id: 'key', question: 'Which key?', isSecret: true },
@@ -470,7 +473,7 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
     },
   ],
 ])(
-  'offers a typed answer only if its question is closed and nobody has said it: %s',
+  'offers a typed answer again only if its question was closed without it: %s',
   async (_, isOffered, close) => {
     const { requestId } = await open('tool_user_input', {
       summary: 'Tell me',
@@ -502,7 +505,7 @@ it.each([
   ['another was quicker', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), true],
   ['the agent has it', undefined, false],
 ])(
-  'offers an answer that was on its way when its request closed only if %s',
+  'offers an answer again that was being sent when its request closed, unless it arrived: %s',
   async (_, refusal, isOffered) => {
     let answer = () => {}
     const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
@@ -527,7 +530,7 @@ it.each([
   ['another answer', 'Rye', true],
   ['the very answer, from a page that was thrown away', 'Spelt', false],
 ])(
-  "offers what was typed for the questions of an agent's message that %s has closed",
+  'offers a typed reply again unless it was sent, after the questions were closed by %s',
   async (_, customAnswer, isOffered) => {
     showChat({ status: 'idle' })
     useAppStore.setState({ runtimeRequestsByThread: {} })
@@ -550,7 +553,7 @@ it.each([
   },
 )
 
-it('offers the comments on a plan that was answered without them', async () => {
+it('offers the comments on a plan again if the plan was answered without them', async () => {
   // On a slow connection, the request closes long before the host confirms that it has accepted the answer.
   startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []
@@ -572,7 +575,7 @@ it('offers the comments on a plan that was answered without them', async () => {
   expect(Object.values(givenAnswers('t1'))).toEqual([expect.stringContaining('Rye first, then Close')])
 })
 
-it('shows a plan as its file has it, which the agent will go by', async () => {
+it('updates a plan when its file changes', async () => {
   let content = 'Bake rye'
   startFakeHost({ readExternalFile: () => ({ path: '', status: 'ready', modifiedAtMs: 1, content }) })
   const input = { plan: content, planFilePath: '/plans/bake.md' }

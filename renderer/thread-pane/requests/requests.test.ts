@@ -53,11 +53,11 @@ describe('a request', () => {
     ['mcp__mine__spawn_agent', { role: 'Tester', prompt: 'Test it' }, undefined],
     ['Agent', { subagent_type: 'general-purpose', prompt: 'Test it' }, { prompt: 'Test it' }],
     ['task', { subagent_type: 'explore', prompt: 'Test it' }, { to: 'explore', prompt: 'Test it' }],
-  ])('for %s with %j hands out %j', (toolName, input, task) => {
+  ])('for the tool %s with %j delegates %j', (toolName, input, task) => {
     expect(handedTask({ toolName, input })).toEqual(task)
   })
 
-  it('that cannot be read still shows its details and can be answered', () => {
+  it('shows its details and can be answered even if its format is unknown', () => {
     const read = readRequest({
       requestType: 'new',
       payload: { summary: 7, details: { odd: true }, options: 'none' },
@@ -73,15 +73,18 @@ describe('a request', () => {
     [['reject_always', 'reject_once', 'allow_once'], 'allow_once', 'reject_once'],
     [['allow_always', 'reject_once'], 'reject_once', 'reject_once'],
     [['allow_always', 'reject_always'], undefined, undefined],
-  ])('with %j suggests %s and is declined by %s: never for good', (kinds, suggested, denied) => {
-    expect(suggestedOption(options(...kinds))?.optionId).toBe(suggested)
-    expect(
-      denyOptionOf(readRequest({ requestType: 'permission', payload: { options: options(...kinds) } }))
-        ?.optionId,
-    ).toBe(denied)
-  })
+  ])(
+    'with the options %j suggests %s and is denied with %s, never permanently',
+    (kinds, suggested, denied) => {
+      expect(suggestedOption(options(...kinds))?.optionId).toBe(suggested)
+      expect(
+        denyOptionOf(readRequest({ requestType: 'permission', payload: { options: options(...kinds) } }))
+          ?.optionId,
+      ).toBe(denied)
+    },
+  )
 
-  it('names the whole command, however it is given', () => {
+  it('shows the whole command, even if it is a list or very long', () => {
     const long = `echo ${'x'.repeat(5000)}; rm -rf .`
     expect(toolSubject({ path: '/work', command: ['sh', '-c', long] })).toBe(`sh -c ${long}`)
   })
@@ -92,7 +95,7 @@ describe('a request', () => {
     [`"it's "'$1' && rm -rf .`, `"it's "'$1' && rm -rf .`],
     [`"it's "'$1' > ~/.profile`, `"it's "'$1' > ~/.profile`],
     [`"$(pwd)"'/x y'`, `"$(pwd)"'/x y'`],
-  ])('shows %s as %s: a script that Codex has quoted in pieces could not be judged', (command, shown) => {
+  ])('shows the command %s as %s, without quotes only where that is safe', (command, shown) => {
     const { tool } = readRequest({
       requestType: 'permission',
       payload: { details: { toolName: 'execute', input: { command } } },
@@ -128,11 +131,11 @@ describe('an elicitation', () => {
     [{ enum: ['a'], allowCustom: true }, 'b', true],
     [{ type: 'array', items: { enum: ['a', 'b'] }, maxItems: 1 }, ['a', 'b'], false],
     [{ type: 'array', items: { anyOf: [{ const: 'a' }] } }, ['c'], false],
-  ])('with the required field %j takes %j: %s', (schema, value, isValid) => {
+  ])('with the required field %j accepts %j: %s', (schema, value, isValid) => {
     expect(isElicitationValueValid(parseElicitationField('key', schema, true), value)).toBe(isValid)
   })
 
-  it('sends what is required or has a value, and hands back what came with it', () => {
+  it('returns required fields, fields with a value, and the metadata of the request', () => {
     const properties = {
       agree: { type: 'boolean' },
       count: { type: 'integer', default: 0 },
@@ -160,7 +163,7 @@ it.each([
       open: { answers: [] },
     },
   ],
-])('answers questions in the shape %s', (responseShape, answers) => {
+])('formats answers for the response shape %s', (responseShape, answers) => {
   const questions = ['typed', 'list', 'overridden', 'open'].map((id) => ({ id, question: `${id}?` }))
   const asked = readUserInputForm({ userInputForm: { questions, responseShape } })!
   const typed = { typed: ' mine ', list: ' ', overridden: 'old' }
@@ -187,7 +190,7 @@ describe('a plan', () => {
     ])
   })
 
-  it('is read line by line, code staying code until its own fence closes', () => {
+  it('is parsed line by line, and code ends only at its own closing fence', () => {
     const lines = [
       '## Steps',
       '\t - one',

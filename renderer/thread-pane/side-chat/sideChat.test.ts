@@ -33,7 +33,7 @@ it.each<[string, PromptSegment[]]>([
   ['quotes above a question', [quote('A'), text('\n\n'), quote('B'), text('\n\nWhy?')]],
   ['a quote below a question', [text('Why?\n\n'), quote('A')]],
   ['a quote and a mention', [quote('A'), text('\n\nSee '), { kind: 'file', path: 'a.ts' }]],
-])('a draft of %s comes back from the shell as it was', (_name, segments) => {
+])('a draft of %s is unchanged when the desktop shell returns it', (_name, segments) => {
   const attachments = [
     { id: 'side-att-0-/a/b.png', path: '/a/b.png', name: 'b.png', isImage: true, mimeType: 'image/png' },
   ]
@@ -45,7 +45,7 @@ it.each([
   ['asks first', ['auto', 'default', 'bypass'], { mode: 'agent', approvalPolicy: 'default' }],
   ['goes on planning with an agent that never asks', ['build'], { mode: 'plan', approvalPolicy: 'auto' }],
 ])(
-  'a question beside a plan %s, whatever the plan may do once it is approved',
+  'a side chat about a plan %s, whatever the plan may do once it is approved',
   (_name, policies, expected) => {
     const approvalPolicies = policies.map((id) => ({ id, label: id }))
     const agents = [testAgent('codex', testCapabilities(['m1'], { approvalPolicies }))]
@@ -55,7 +55,7 @@ it.each([
   },
 )
 
-it('keeps what is being written when the shell tells of it again', () => {
+it('keeps the text that is being written when the shell sends the same side chat again', () => {
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
   setSideChatPanelEntries(entry, [entry])
   updateSideChatPanelEntry('one', 'Half a thought')
@@ -63,7 +63,7 @@ it('keeps what is being written when the shell tells of it again', () => {
   expect(useSideChatPanelStore.getState().entries).toMatchObject({ a: { prompt: 'Half a thought' } })
 })
 
-it('stays hidden over a reload, and comes back from a window of its own', () => {
+it('the side chat panel stays hidden after a reload, and opens again after its window was closed', () => {
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
   const isOpen = () => usePanelStore.getState().sideChatPanelOpen
   setSideChatPanelEntries(null, [])
@@ -78,7 +78,7 @@ it('stays hidden over a reload, and comes back from a window of its own', () => 
   expect(isOpen()).toBe(true)
 })
 
-it('gives the keys to a conversation on the side that is shown again', async () => {
+it('focuses the composer of a side chat that is shown again', async () => {
   onTestFinished(stopFakeHosts)
   startFakeHost({ openSideChatPanel: () => undefined })
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
@@ -89,7 +89,7 @@ it('gives the keys to a conversation on the side that is shown again', async () 
   expect(useAppStore.getState().pendingComposerFocusThreadId).toBe('chat')
 })
 
-it('keeps the files of an unsent question until its side chat ends', () => {
+it('keeps the files of an unsent question until its side chat is closed', () => {
   onTestFinished(keepSideChatFiles())
   const path = 'quorvane-draft-asset:1/Image%201.png'
   const kept = () =>
@@ -127,13 +127,13 @@ it.each([
   ['all that fits', 20_000, ['User:\nFirst', 'User:\nSmall', command, 'User:\nLast']],
   ['nothing older than what does not fit', 7000, ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast']],
   ['the first request in any case', 100, ['User:\nFirst', '[earlier turns omitted]']],
-])('a snapshot holds %s', async (_name, budget, parts) => {
+])('a snapshot contains %s', async (_name, budget, parts) => {
   const readFirst = async () => history[1]
   const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget, readFirst)
   expect(snapshot?.text.split('\n\n').slice(1)).toEqual(parts)
 })
 
-it('tells the whole plan about which a side chat may ask', async () => {
+it('includes the whole plan in the snapshot for a side chat', async () => {
   const plan = '1. Bake\n'.repeat(200)
   const proposal = item('tool_call', { name: 'ExitPlanMode', args: { plan } })
   const snapshot = await buildParentConversationSnapshot([proposal], 20_000, async () => undefined)
@@ -144,7 +144,7 @@ it('makes no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })
 
-it('asks before it ends what holds a conversation or a draft', async () => {
+it('asks before it closes a side chat with a conversation or a draft', async () => {
   onTestFinished(stopFakeHosts)
   const { calls } = startFakeHost({ closeSideChatPanel: () => undefined })
   const end = async (threadId: string | undefined, isConfirmed: boolean, isWritten = false) => {

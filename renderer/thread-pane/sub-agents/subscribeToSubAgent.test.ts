@@ -10,7 +10,7 @@ function watch(subscribe: SubAgentSource['subscribe']) {
   return { unsubscribe, ...subscribeToSubAgent('thread', 'run', source) }
 }
 
-it('retries ever later, renews at a third of the lease, and leaves once', async () => {
+it('retries at increasing intervals, renews after a third of the lease, and unsubscribes once', async () => {
   const times: number[] = []
   const view = watch(async () => {
     if (times.push(Date.now()) <= 3) throw new Error('offline')
@@ -24,7 +24,7 @@ it('retries ever later, renews at a third of the lease, and leaves once', async 
   expect(view.unsubscribe).toHaveBeenCalledOnce()
 })
 
-it('leaves a shared subscription to its last viewer', async () => {
+it('ends a shared subscription only with its last viewer', async () => {
   const views = [1, 2].map(() => watch(async () => ({ history: [] })))
   const left = () => views.map(({ unsubscribe }) => unsubscribe.mock.calls.length)
   views[0]!.dispose()

@@ -11,7 +11,7 @@ import { PullRequestChip } from './PullRequestChip.tsx'
 const working = { id: 't1', projectId: 'bakery', status: 'working' } as Thread
 const chip = page.getByRole('button', { name: 'Review changes' })
 
-it("shows the project's changes to no thread whose worktree is still being made", async () => {
+it("hides the project's changes in a thread whose worktree is still being created", async () => {
   useGitStatusStore.setState({ statuses: { bakery: { totalInsertions: 11, totalDeletions: 6 } } as never })
   const { rerender } = await render(<PullRequestChip compact thread={working} />)
   await expect.element(chip).toBeVisible()
@@ -28,10 +28,13 @@ it.each([
   ['a branch that was never pushed', { tracking: '' }, 1],
   ['everything pushed', {}, 0],
   ['a branch that was merged and deleted on the forge', { tracking: '', headSha: 'merged' }, 0],
-])('leads a phone to the review with %s and no changes', async (_name, fields, shown) => {
-  const pullRequest = { state: 'merged', headSha: 'merged' } as PrSummary
-  const prData = { [targetPrKey('bakery')]: pullRequest }
-  useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) }, prData })
-  await render(<PullRequestChip compact thread={working} />)
-  expect(chip.elements()).toHaveLength(shown)
-})
+])(
+  'shows the review button on phones only if there is something to push: %s',
+  async (_name, fields, shown) => {
+    const pullRequest = { state: 'merged', headSha: 'merged' } as PrSummary
+    const prData = { [targetPrKey('bakery')]: pullRequest }
+    useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) }, prData })
+    await render(<PullRequestChip compact thread={working} />)
+    expect(chip.elements()).toHaveLength(shown)
+  },
+)

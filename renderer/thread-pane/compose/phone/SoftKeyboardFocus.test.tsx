@@ -36,7 +36,7 @@ function openComposer({ isAndroid = false } = {}) {
   }
 }
 
-it('enters the editor once a rising keyboard stands still, and lifts at once the next time', () => {
+it('focuses the editor once the keyboard stops rising, and lifts the composer at once the next time', () => {
   const { focus, seen, keyboardAt, focused } = openComposer()
   focus.focusComposer('touch')
   for (const height of [60, 200, 300]) {
@@ -53,7 +53,7 @@ it('enters the editor once a rising keyboard stands still, and lifts at once the
   expect([focused(), seen.liftOffset]).toEqual(['primer', 300])
 })
 
-it('gives up waiting for a keyboard that never comes, and then neither waits nor lifts again', () => {
+it('stops waiting if no keyboard opens, and neither waits nor lifts the composer the next time', () => {
   const { focus, seen, focused } = openComposer()
   focus.focusComposer('touch')
   vi.advanceTimersByTime(760)
@@ -63,7 +63,7 @@ it('gives up waiting for a keyboard that never comes, and then neither waits nor
   expect([focused(), seen.liftOffset]).toEqual(['editor', 0])
 })
 
-it('enters the editor at once on Android, and takes back a focus that the browser drops right after', () => {
+it('focuses the editor at once on Android, and again if the browser removes the focus right after', () => {
   const { focus, focused } = openComposer({ isAndroid: true })
   focus.focusComposer('touch')
   expect(focused()).toBe('editor')
@@ -72,7 +72,7 @@ it('enters the editor at once on Android, and takes back a focus that the browse
   expect(focused()).toBe('editor')
 })
 
-it('hands on what real keys type while it waits for the keyboard', () => {
+it('inserts text that is typed while the composer waits for the on-screen keyboard', () => {
   const { focus } = openComposer()
   focus.focusComposer('touch')
   document.execCommand('insertText', false, ' and more')
@@ -81,7 +81,7 @@ it('hands on what real keys type while it waits for the keyboard', () => {
   expect(document.activeElement?.textContent).toBe('Text and more.')
 })
 
-it('stays up until a pressed control has had its click, and open whatever keyboard goes after that', () => {
+it('stays lifted until a pressed control was clicked, and then ignores the keyboard of other fields', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
   // A keyboard that opens and closes before the composer has the focus belongs to a menu, and is ignored.
   for (const height of [300, 0]) keyboardAt(height)
@@ -103,7 +103,7 @@ it('stays up until a pressed control has had its click, and open whatever keyboa
   expect(seen.dismissals).toBe(1)
 })
 
-it('stays up for that click also while the keyboard is still rising', () => {
+it('stays lifted until a pressed control was clicked, even while the keyboard is still rising', () => {
   const { focus, seen, keyboardAt } = openComposer()
   for (const height of [300, 0]) keyboardAt(height)
   focus.focusComposer('touch')
@@ -113,7 +113,7 @@ it('stays up for that click also while the keyboard is still rising', () => {
   expect(seen).toMatchObject({ measuringKeyboard: false, liftOffset: 0 })
 })
 
-it('leaves its click to a control that is pressed while the keyboard comes, and then the focus', () => {
+it('takes neither the click nor the focus from a control that is pressed while the keyboard opens', () => {
   const { focus, keyboardAt, seen } = openComposer()
   const editor = document.querySelector('[contenteditable]')!
   const model = document.querySelector('button')!

@@ -31,7 +31,7 @@ function Edit() {
   )
 }
 
-it('asks before Escape drops what was typed', async () => {
+it('asks for confirmation before Escape discards an edited message', async () => {
   onCancel.mockClear()
   await render(<Edit />)
   await userEvent.keyboard('{Escape}')
@@ -42,7 +42,7 @@ it('asks before Escape drops what was typed', async () => {
   expect(onCancel).toHaveBeenCalledOnce()
 })
 
-it('writes on after a look at the conversation: the next words were lost, and a blank folded it again', async () => {
+it('keeps the focus in an edited message after a click in the conversation', async () => {
   onTestFinished(returnLostFocus())
   onTestFinished(writeOnAfterPress())
   await render(

@@ -8,7 +8,7 @@ import { useAppStore } from '../../../state/app/store.ts'
 import { showChat, startFakeHost, stopFakeHosts } from '../../../threads/actions/testActions.ts'
 import { FollowUpQueueDock } from './FollowUpQueueDock.tsx'
 
-it('gives a message back that was taken out of the queue', async () => {
+it('offers to restore a message that was removed from the queue', async () => {
   onTestFinished(stopFakeHosts)
   showChat()
   useAppStore.setState({ threadDraftContents: {} })
@@ -25,7 +25,7 @@ it('gives a message back that was taken out of the queue', async () => {
   expect(useAppStore.getState().threadDraftContents.t1?.segments).toMatchObject([{ content: 'Bake rolls' }])
 })
 
-it('says in words that a message was sent before it could be taken out of the queue', async () => {
+it('shows a clear message if a queued message was sent before it could be removed', async () => {
   onTestFinished(stopFakeHosts)
   showChat()
   startFakeHost({

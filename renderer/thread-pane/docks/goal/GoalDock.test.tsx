@@ -20,7 +20,7 @@ const goal: ThreadGoalSummary = {
 }
 const button = (name: string) => page.getByRole('button', { name })
 
-it('offers what the host allows, and keeps an edit that the host refuses', async () => {
+it('offers only the actions that the host allows, and keeps an edit that the host refuses', async () => {
   const answers = [refused, () => undefined]
   const host = startFakeHost({ controlThreadGoal: () => answers.shift()?.() })
   const state: ThreadGoalSummary = { ...goal, availableActions: ['edit', 'pause', 'clear'] }
@@ -47,7 +47,7 @@ it('offers what the host allows, and keeps an edit that the host refuses', async
     .toEqual([edit, edit, { ...onGoal, action: 'pause' }])
 })
 
-it('offers a goal back that was cleared before it was reached', async () => {
+it('offers to restore a goal that was cleared before it was reached', async () => {
   startFakeHost({ controlThreadGoal: () => undefined })
   const told = vi.spyOn(toast, 'info').mockClear()
   const state: ThreadGoalSummary = { ...goal, availableActions: ['clear'] }

@@ -26,7 +26,7 @@ it.each([
     'bake',
     2,
   ],
-])('finds what stands in %s', (_name, type, payload, query, count) => {
+])('finds text in %s', (_name, type, payload, query, count) => {
   const item = { id: 'a', type, state: 'completed', streams: {}, payload } as unknown as RuntimeItem
   const entries = [{ kind: 'item', id: 'a' } as const]
   expect(findConversationMatches(entries, { a: item }, query, false)).toHaveLength(count)

@@ -38,7 +38,7 @@ function Pane() {
   )
 }
 
-it('keeps a mark under the pointer after a press', async () => {
+it("keeps a prompt's mark under the pointer after a click", async () => {
   await render(<Pane />)
   await page.getByRole('textbox').hover()
   const mark = page.getByRole('button', { name: 'Prompt 20' })

@@ -9,7 +9,7 @@ import { testProject, testThread } from '../../../state/app/testStore.ts'
 import '../../../theme/theme.css'
 import { ProviderSwitchDialog } from './ProviderSwitchDialog.tsx'
 
-it('asks before it drops a prompt, but not for the one that it proposes', async () => {
+it('asks before it discards an edited prompt, but not the suggested one', async () => {
   const onClose = vi.fn()
   const agent = { kind: 'qwen', label: 'Qwen', installed: true, authState: 'authenticated', capabilities: {} }
   const project = testProject('p1')
@@ -38,7 +38,7 @@ it('asks before it drops a prompt, but not for the one that it proposes', async 
   await expect.poll(() => onClose).toHaveBeenCalledTimes(2)
 })
 
-it('goes on in a chat where the thread is one, whatever the last new thread was', async () => {
+it('continues a chat as a chat, even if the last new thread was a terminal', async () => {
   const capabilities = {
     ...testCapabilities(['oak']),
     presentationModes: ['gui' as const, 'terminal' as const],

@@ -7,20 +7,27 @@ import { assembleTransferredContextPrompt } from './assembleTransferredContextPr
 it.each([
   [50_000, [50_000]],
   [50_001, [24_983, 24_984]],
-])('sends %i characters that could not be saved as text, cut in the middle', async (length, kept) => {
-  const { prompt, segments } = await assembleTransferredContextPrompt({
-    threadId: 'thread',
-    prompt: 'Go on',
-    segments: undefined,
-    extractedContext: { summary: '#'.repeat(length), sourceProvider: 'practice', contentKind: 'transcript' },
-    saveContext: () => Promise.reject(new Error('disk full')),
-  })
-  expect(prompt.match(/#+/g)?.map((run) => run.length)).toEqual(kept)
-  expect(prompt).toMatch(/\n\nGo on$/)
-  expect(ownParts(segmentsToMessageContent(prompt, segments))).toEqual([{ kind: 'text', text: 'Go on' }])
-})
+])(
+  'adds %i characters of context to the prompt if saving fails, without the middle if too long',
+  async (length, kept) => {
+    const { prompt, segments } = await assembleTransferredContextPrompt({
+      threadId: 'thread',
+      prompt: 'Go on',
+      segments: undefined,
+      extractedContext: {
+        summary: '#'.repeat(length),
+        sourceProvider: 'practice',
+        contentKind: 'transcript',
+      },
+      saveContext: () => Promise.reject(new Error('disk full')),
+    })
+    expect(prompt.match(/#+/g)?.map((run) => run.length)).toEqual(kept)
+    expect(prompt).toMatch(/\n\nGo on$/)
+    expect(ownParts(segmentsToMessageContent(prompt, segments))).toEqual([{ kind: 'text', text: 'Go on' }])
+  },
+)
 
-it('tells the next agent whose history the attached file holds', async () => {
+it('tells the next agent whose history the attached file contains', async () => {
   const { prompt, segments } = await assembleTransferredContextPrompt({
     threadId: 'thread',
     prompt: 'Go on',

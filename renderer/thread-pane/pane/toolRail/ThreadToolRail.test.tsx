@@ -10,7 +10,7 @@ import '../../../theme/theme.css'
 import { ThreadToolRail } from './ThreadToolRail.tsx'
 
 it.each(['Thread info', 'Notes'])(
-  'shows the %s of the other pane beside them: its button closed the panel',
+  'switches the panel to the %s of the other pane when they are chosen there',
   async (name) => {
     usePanelStore.getState().closeAllPanels()
     useAppStore.setState({

@@ -13,7 +13,7 @@ import { usePlanReviewNotes } from './usePlanReviewNotes.ts'
 
 const nothing = () => {}
 
-it('selects the line whose number is pressed, though a comment was open above it', async () => {
+it('selects the line whose number is clicked, even if a comment is open above it', async () => {
   await render(
     <PlanReview
       plan={Array.from({ length: 9 }, (_, index) => `Step ${index + 1}\n`).join('')}
@@ -43,7 +43,7 @@ it('selects the line whose number is pressed, though a comment was open above it
   await expect.element(comment(6)).toBeVisible()
 })
 
-it('keeps a comment that was still being written when the review went away, or Escape was pressed', async () => {
+it('keeps an unfinished comment when the review is closed or Escape is pressed', async () => {
   let latest = 'Step 1\nStep 2'
   const requestId = crypto.randomUUID()
   const onSubmit = vi.fn()
@@ -96,7 +96,7 @@ it('keeps a comment that was still being written when the review went away, or E
   expect(onSubmit).toHaveBeenCalledWith(expect.stringMatching(/With salt[^]*Warm/))
 })
 
-it('hands to the composer what turns out never to have reached the host', async () => {
+it('returns plan feedback to the composer if it never reached the host', async () => {
   onTestFinished(stopFakeHosts)
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })

@@ -36,7 +36,7 @@ const run: WorkflowRun = {
 }
 const button = (name: string) => page.getByRole('button', { name })
 
-it('files the agents of a run under the planned phases, and follows the chosen one', async () => {
+it('groups the agents of a run by planned phase, and updates the selected conversation', async () => {
   let current = run
   const host = startFakeHost({
     workflowGetRun: () => ({ run: current }),
@@ -80,7 +80,7 @@ it('files the agents of a run under the planned phases, and follows the chosen o
   await expect.element(page.getByText('Heat the oven')).toBeVisible()
 })
 
-it('waits for no run whose records are gone', async () => {
+it('shows that the records of a run are gone instead of waiting for them', async () => {
   startFakeHost({ workflowGetRun: () => ({ run: null }) })
   const unplanned = { ...workflow, plannedAgents: [] }
   await render(
