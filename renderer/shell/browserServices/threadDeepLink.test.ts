@@ -9,6 +9,6 @@ it.each([
   ['/threads/a', undefined],
   ['/thread/%E0%A4%A', undefined],
   [`/thread/${'a'.repeat(513)}`, undefined],
-])('reads %s', (path, link) => {
+])('parses %s as a thread link if it is one', (path, link) => {
   expect(parseThreadDeepLink(path)).toEqual(link)
 })

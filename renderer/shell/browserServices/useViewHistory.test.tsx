@@ -35,7 +35,7 @@ const shown = () => {
   return view.kind === 'thread' ? view.panes.join() : view.kind
 }
 
-it('goes back and forward through the views, past deleted threads and drafts that were sent', async () => {
+it('goes back and forward through views, and skips deleted threads and sent drafts', async () => {
   await render(<Window />)
   const { openThread, openDraft, openThreadSideBySide, openSchedules } = useAppStore.getState()
   openThread('a')
@@ -57,7 +57,7 @@ it('goes back and forward through the views, past deleted threads and drafts tha
   await expect.poll(shown).toBe('b')
 })
 
-it('closes what covers the window first', async () => {
+it('closes an open dialog before going back to the previous view', async () => {
   await render(<Window />)
   useAppStore.getState().openThread('a')
   useAppStore.getState().openThread('b')

@@ -7,7 +7,7 @@ import { registerWebPush, unregisterWebPush } from './webPush.ts'
 
 vi.mock('./webPush.ts', { spy: true })
 
-it('registers anew only when the registration before has ended', async () => {
+it('waits until the previous push registration was removed before registering again', async () => {
   vi.clearAllMocks()
   let end = () => {}
   vi.mocked(unregisterWebPush).mockReturnValue(new Promise((resolve) => (end = resolve)))

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import type { PushRegistration } from '../../contracts/records/hosts/push.ts'
 import { registerWebPush } from './webPush.ts'
 
-it('subscribes anew when the service has forgotten what the browser goes on to hold', async () => {
+it("subscribes again if the push service has ended the browser's subscription", async () => {
   const key = new Uint8Array([1, 2, 3])
   let made = 0
   let held: object | null = null

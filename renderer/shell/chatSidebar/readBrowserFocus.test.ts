@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { cleanTitle, cleanUrl } from './readBrowserFocus.ts'
 
-it('gives titles and addresses without what they hide', () => {
+it('removes control characters from titles, and queries and fragments from URLs', () => {
   expect(cleanTitle('a'.repeat(400))).toBe(`${'a'.repeat(299)}…`)
   expect(cleanTitle('\u202eevil\u0007 ')).toBe('evil')
   expect(cleanTitle('\u0001\u200f')).toBeUndefined()

@@ -17,6 +17,6 @@ it.each([
   ['yes &&', false],
   ['yes || view == 1', false],
   ['yes & yes', false],
-])('%s is %s', (clause, holds) => {
+])('evaluates %s to %s', (clause, holds) => {
   expect(evaluateWhenClause(clause, { yes: true, no: false, view: 'thread' })).toBe(holds)
 })

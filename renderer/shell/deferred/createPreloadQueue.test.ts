@@ -24,7 +24,7 @@ const takenSteps = (count: number) => {
   return { taken, start: createPreloadQueue(steps) }
 }
 
-it('goes on after failures, after a cancelled run, and never twice at a time', async () => {
+it('continues preloading after failures and a cancelled run, and never runs twice at a time', async () => {
   const { taken, start } = takenSteps(5)
   const cancel = start()
   start()
@@ -40,7 +40,7 @@ it('goes on after failures, after a cancelled run, and never twice at a time', a
   expect(taken).toEqual([0, 1, 2, 3, 4])
 })
 
-it('waits for the connection where the code comes over the network', async () => {
+it('waits for a connection if the code is loaded over the network', async () => {
   const { taken, start } = takenSteps(2)
   browser.onLine = false
   start({ requiresOnline: true })

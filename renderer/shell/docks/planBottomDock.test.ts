@@ -7,7 +7,10 @@ it.each([
   [false, null, 'files', 'right', ['flexible', 'right', false, 'sized']],
   [false, 'git', 'files', 'left', ['flexible', 'right', false, 'sized']],
   [false, 'git', 'files', 'right', ['sized', 'left', false, 'flexible']],
-] as const)('terminal %s, left %s, right %s, filled last %s', (hasTerminal, left, right, last, row) => {
-  const plan = planBottomDock({ left, right }, hasTerminal, last)
-  expect([plan.left, plan.leftDivider, plan.hasRightDivider, plan.right]).toEqual(row)
-})
+] as const)(
+  'plans the dock with terminal %s, left %s, right %s, last filled %s',
+  (hasTerminal, left, right, last, row) => {
+    const plan = planBottomDock({ left, right }, hasTerminal, last)
+    expect([plan.left, plan.leftDivider, plan.hasRightDivider, plan.right]).toEqual(row)
+  },
+)

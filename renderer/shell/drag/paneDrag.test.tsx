@@ -19,7 +19,7 @@ function Row() {
 const point = (name: string, clientX: number) =>
   new PointerEvent(name, { bubbles: true, isPrimary: true, pointerType: 'mouse', clientX, clientY: 9 })
 
-it('starts a drag that began before the toolkit was there, unless it was let go', async () => {
+it('continues a drag that began before the drag library was loaded, unless it has ended', async () => {
   // Pointer capture fails without a real pointer, so replace it.
   vi.spyOn(document.body, 'setPointerCapture').mockImplementation(() => {})
   const screen = await render(
@@ -74,7 +74,7 @@ async function renderList() {
   return { screen, onSort, speech }
 }
 
-it('sorts a list of its own', async () => {
+it('sorts a list by dragging', async () => {
   const { screen, onSort, speech } = await renderList()
   await dragOnto(
     screen.getByText('First').element(),
@@ -85,7 +85,7 @@ it('sorts a list of its own', async () => {
   await expect.element(speech).toHaveTextContent('First dropped')
 })
 
-it('tells screen readers of a drag by keys, in words, and leaves a row what it is', async () => {
+it('describes a keyboard drag to screen readers, without marking the row as pressed', async () => {
   const { screen, onSort, speech } = await renderList()
   const first = screen.getByRole('button', { name: 'First' })
   await expect.element(first).not.toHaveAttribute('aria-pressed')

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { FLAT_THREAD_SORT_GROUP, type ThreadDragSource } from './dragData.ts'
 import { projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
 
-it('a project goes beside the row that it passed, whatever the index says', () => {
+it('a dragged project is placed next to the row that it passed, regardless of the index', () => {
   const sort = { initialIndex: 1, index: 1, passed: { type: 'project', projectId: 'b' } } as const
   expect(projectReorderTarget(['a', 'b', 'c'], 'a', sort)).toEqual({ targetId: 'b', placement: 'after' })
   expect(projectReorderTarget(['a', 'b', 'c'], 'c', sort)).toEqual({ targetId: 'b', placement: 'before' })
@@ -24,6 +24,6 @@ it.each([
   ['crosses projects in the flat list', row('a', flat), row('x', { ...flat, projectId: 'q' }), 'x'],
   ['stays in the flat list unless it passed a row', row('a', flat), null, undefined],
   ['stays while sorting is off', row('a', { sortDisabled: true }), row('b'), undefined],
-])('a thread %s', (_name, source, passed, targetId) => {
+])('a dragged thread %s', (_name, source, passed, targetId) => {
   expect(threadReorderTarget(threads, source, { initialIndex: 1, index: 2, passed })?.targetId).toBe(targetId)
 })

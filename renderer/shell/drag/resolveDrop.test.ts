@@ -20,11 +20,11 @@ it.each([
   )
 })
 
-it('a pane over itself does nothing', () => {
+it('dropping a pane on itself does nothing', () => {
   expect(resolvePaneDrop({ type: 'pane', paneId: 'a' }, 'a', row, box, { x: 105, y: 150 })).toBeNull()
 })
 
-it('a dock is halved along its length, and takes nothing while it is tiny', () => {
+it('a dock has two drop areas along its length, and none while it is very small', () => {
   const point = { x: 110, y: 160 }
   expect(dockPlacementAt('right-panel', box, point)).toBe('bottom')
   expect(dockPlacementAt('bottom-panel', box, point)).toBe('left')

@@ -44,7 +44,7 @@ function watch() {
   stop = acknowledgeSeenThreads()
 }
 
-it('takes no thread for seen that lies under the settings or the browser, or is in a window of its own', async () => {
+it("doesn't mark a thread as seen if settings or the browser cover it, or it has its own window", async () => {
   watch()
   const screen = await render(<OverlaySurface open>Settings</OverlaySurface>)
   become('finished')
@@ -58,7 +58,7 @@ it('takes no thread for seen that lies under the settings or the browser, or is 
   expect(told).toEqual(['t1'])
 })
 
-it('takes nothing for seen that ends at an empty desk, until somebody is back', () => {
+it('marks a thread that finishes while the user is away as seen only after they return', () => {
   watch()
   const now = Date.now()
   vi.spyOn(Date, 'now').mockReturnValue(now + 5 * 60_000)
@@ -87,7 +87,7 @@ it.each([
   expect(told).toEqual(expected)
 })
 
-it("takes a side chat's answers for seen beside its thread", () => {
+it("marks a side chat's answers as seen while it is open beside its thread", () => {
   watch()
   stop()
   stop = acknowledgeSeenThreads('side')
@@ -97,14 +97,14 @@ it("takes a side chat's answers for seen beside its thread", () => {
   expect(told).toEqual(['side', 'side'])
 })
 
-it("takes a side chat's answer for seen in its own window", () => {
+it("marks a side chat's answer as seen in its own window", () => {
   vi.stubGlobal('quorvane', { windowKind: 'sideChat' })
   watch()
   become('finished')
   expect(told).toEqual(['t1'])
 })
 
-it('tells once that somebody has read a failure, and not before they show that they are there', () => {
+it('marks a failed thread as seen once, when the user is active again', () => {
   watch()
   become('needs_reply')
   act()

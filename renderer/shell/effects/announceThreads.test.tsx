@@ -3,7 +3,7 @@ import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { announceThreads } from './announceThreads.ts'
 
-it('tells screen readers of a request, its end, an answer and a failure, once each', () => {
+it('announces a request, its end, an answer and a failure to screen readers once each', () => {
   const show = (changes: Partial<Thread>) =>
     useAppStore.setState({ threads: [{ id: 'one', title: 'Bake', attention: null, ...changes } as Thread] })
   onTestFinished(announceThreads())

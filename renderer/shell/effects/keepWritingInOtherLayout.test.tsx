@@ -16,7 +16,7 @@ function Panes() {
   return ['Rye', 'Oats'].map(composer)
 }
 
-it('whoever writes when a tablet is turned goes on in the same message', async () => {
+it('keeps the focus in the same message when a tablet is turned', async () => {
   onTestFinished(keepWritingInOtherLayout())
   onTestFinished(() => page.viewport(1280, 800))
   await page.viewport(1180, 820)
@@ -32,7 +32,7 @@ it('whoever writes when a tablet is turned goes on in the same message', async (
   await expect.element(message).toHaveTextContent('Oats and rye')
 })
 
-it('a terminal that a narrow window has no room for gets the keys back, unless the user went elsewhere', async () => {
+it('returns the focus to a terminal that a narrow window had hidden, unless the user typed elsewhere', async () => {
   onTestFinished(keepWritingInOtherLayout())
   onTestFinished(() => page.viewport(1280, 800))
   await page.viewport(1180, 820)

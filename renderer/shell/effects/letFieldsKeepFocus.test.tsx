@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { letFieldsKeepFocus } from './letFieldsKeepFocus.ts'
 
-it('a composer that comes late takes the focus from no field to which the user has gone meanwhile', async () => {
+it('cancels the focus request of a late composer when the user moves to another field', async () => {
   onTestFinished(letFieldsKeepFocus())
   await render(
     <>
@@ -27,7 +27,7 @@ it('a composer that comes late takes the focus from no field to which the user h
   expect(wanted()).toBeNull()
 })
 
-it('leaves the keys to a message that is written to while another composer never comes', async () => {
+it('cancels the focus request of a composer that never appears once the user types elsewhere', async () => {
   onTestFinished(letFieldsKeepFocus())
   await render(
     <div data-quorvane-composer="">

@@ -42,7 +42,7 @@ it.each([
       />
     ),
   },
-])('the next word goes where one was before, after $what', async ({ leaves }) => {
+])('returns the focus to the previous field after $what', async ({ leaves }) => {
   onTestFinished(returnLostFocus())
   await render(<Window leaves={leaves} />)
   const message = page.getByRole('textbox', { name: 'Message' })
@@ -71,7 +71,7 @@ function openThread(id: string) {
   before.openThread(id)
 }
 
-it('goes on in the message of the thread that was opened in place of another, and not on a row of the list', async () => {
+it('focuses the message of a newly opened thread, and not a row of the list', async () => {
   onTestFinished(returnLostFocus())
   function show(id: string) {
     openThread(id)
@@ -89,7 +89,7 @@ it('goes on in the message of the thread that was opened in place of another, an
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
-it('leaves the focus to an experiment that its prompt has started: Enter would press a row of the list', async () => {
+it('focuses no row of the list after a prompt has started an experiment', async () => {
   onTestFinished(returnLostFocus())
   const before = useAppStore.getState()
   onTestFinished(() => void useAppStore.setState(before))
@@ -109,7 +109,7 @@ it('leaves the focus to an experiment that its prompt has started: Enter would p
   expect(document.activeElement).toBe(document.body)
 })
 
-it('goes back to the terminal from a side chat that closes, and not to the thread beside it', async () => {
+it('returns the focus to the terminal when a side chat closes, and not to the thread beside it', async () => {
   onTestFinished(returnLostFocus())
   openThread('thread')
   await render(
@@ -136,7 +136,7 @@ it.each([
   { what: 'a note was sent', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
   { what: 'a press among the terminals', from: 'Terminal', button: 'Close tab', goesOnIn: 'Terminal' },
   { what: 'a look at the panel beside them', from: 'Terminal', button: 'Close panel', goesOnIn: 'Terminal' },
-])('goes on in the $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
+])('focuses the $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
   onTestFinished(returnLostFocus())
   openThread('thread')
   function Screen() {
@@ -172,7 +172,7 @@ it.each([
   await expect.element(page.getByRole('textbox', { name: goesOnIn })).toHaveFocus()
 })
 
-it('writes on in the prompt after the settings to which its add menu has led: a blank would open that again', async () => {
+it('returns the focus to the prompt after its menu has led to the settings', async () => {
   onTestFinished(returnLostFocus())
   function Screen() {
     const { settingsOpen, closeSettings } = usePanelStore()
@@ -204,7 +204,7 @@ it('writes on in the prompt after the settings to which its add menu has led: a 
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('leaves alone who presses beside a field', async () => {
+it('returns no focus after a click beside a field', async () => {
   onTestFinished(returnLostFocus())
   await render(<Window leaves={() => null} />)
   await page.getByRole('textbox', { name: 'Message' }).click()
@@ -213,7 +213,7 @@ it('leaves alone who presses beside a field', async () => {
   expect(document.activeElement).toBe(document.body)
 })
 
-it('never goes back to the hidden field that raises a keyboard: what is typed there is lost', async () => {
+it('never returns the focus to the hidden field that opens the on-screen keyboard', async () => {
   onTestFinished(returnLostFocus())
   await render(
     <Window
@@ -228,7 +228,7 @@ it('never goes back to the hidden field that raises a keyboard: what is typed th
   await expect.element(message).toHaveFocus()
 })
 
-it("leaves the focus lost that was in a field above a phone's keyboard, which would stay open over the next page", async () => {
+it("returns no focus while a phone's keyboard is open, because it would cover the next page", async () => {
   onTestFinished(returnLostFocus())
   Object.defineProperty(window.visualViewport, 'height', { configurable: true, get: () => innerHeight - 300 })
   onTestFinished(() => void Reflect.deleteProperty(window.visualViewport!, 'height'))

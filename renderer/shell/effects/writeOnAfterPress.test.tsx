@@ -44,7 +44,7 @@ async function show() {
   return { press, message, pin: page.getByRole('button', { name: 'Pin' }) }
 }
 
-it('gives the keys back to the message after a press by mouse, and leaves them to who came by keys', async () => {
+it('returns the focus to the message after a click on a button, but not after keyboard navigation', async () => {
   const { press, message, pin } = await show()
   await userEvent.keyboard('Mend')
   await clickAndType(pin, ' the')
@@ -59,7 +59,7 @@ it('gives the keys back to the message after a press by mouse, and leaves them t
   expect(press).toHaveBeenCalledTimes(3)
 })
 
-it('leaves a message alone that an editor lies over: it was written there unseen, and the next Enter sent it', async () => {
+it("doesn't return the focus to a message that is covered by an editor", async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   await render(
@@ -71,7 +71,7 @@ it('leaves a message alone that an editor lies over: it was written there unseen
   await expect.element(message).toHaveValue('Mend')
 })
 
-it('writes into the message of the pane to which the user has gone, and not of the one that was left', async () => {
+it('types into the message of the pane that the user has switched to', async () => {
   const { message, pin } = await show()
   await userEvent.keyboard('Mend')
   useAppStore.getState().setFocusedPane('right')
@@ -80,7 +80,7 @@ it('writes into the message of the pane to which the user has gone, and not of t
   await expect.element(page.getByRole('textbox', { name: 'Other message' })).toHaveValue('it')
 })
 
-it('writes on after a button that has left the focus to what is around it, as all do in Safari', async () => {
+it("returns the focus after a click on a button that doesn't take it, as in Safari", async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   await render(
@@ -96,7 +96,7 @@ it('writes on after a button that has left the focus to what is around it, as al
   await expect.element(message).toHaveValue('Mend it')
 })
 
-it('writes on after a choice from a list, which took the next letter for another one', async () => {
+it('returns the focus to the message after a choice from a list', async () => {
   const { message } = await show()
   const onChange = vi.fn()
   const options = ['Tablet', 'Phone'].map((label) => ({ id: label, label }))
@@ -110,7 +110,7 @@ it('writes on after a choice from a list, which took the next letter for another
   expect(onChange).not.toHaveBeenCalledWith('Phone')
 })
 
-it("writes on in a commit message after a look at a change, and in the thread's once that was sent", async () => {
+it("returns the focus to a commit message after a click, and to the thread's once that was sent", async () => {
   const { press, message, pin } = await show()
   const note = page.getByRole('textbox', { name: 'Commit message' })
   const field = note.element() as HTMLTextAreaElement
@@ -129,7 +129,7 @@ it("writes on in a commit message after a look at a change, and in the thread's 
   expect(press).toHaveBeenCalledTimes(4)
 })
 
-it('begins a review after a choice in its form, but writes nothing from there into what lies beside it', async () => {
+it("focuses a review's text after a choice in its form, but never a field outside the dialog", async () => {
   const { message } = await show()
   await render(
     <div role="dialog">
@@ -150,7 +150,7 @@ it('begins a review after a choice in its form, but writes nothing from there in
   await expect.element(message).toHaveValue('')
 })
 
-it('writes on after a choice in an answer, also where that leads to the next question', async () => {
+it('returns the focus to the message after a choice in an answer, even if a question follows', async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   const options = ['Rye', 'Oats'].map((label) => ({ optionId: label, label }))
@@ -171,7 +171,7 @@ it('writes on after a choice in an answer, also where that leads to the next que
   expect(onChoose).toHaveBeenLastCalledWith('Rye', true)
 })
 
-it('writes on in the message after a press elsewhere than at the terminals, which were used last', async () => {
+it("returns the focus to the message after a click in a panel other than the last used terminal's", async () => {
   const { message, pin } = await show()
   await render(
     <>

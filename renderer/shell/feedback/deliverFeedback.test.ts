@@ -32,7 +32,7 @@ beforeEach(() => {
   })
 })
 
-it('takes an interrupted report up with the file that failed', async () => {
+it('continues an interrupted report with the file that failed', async () => {
   service.refuses = 'b.png'
   await expect(send()).rejects.toThrow('b.png')
   service.refuses = undefined
@@ -44,7 +44,7 @@ it.each([
   [{ url: 'https://elsewhere.example/issues/7' }, 'unconfirmed'],
   [{ url: `${ISSUE}/../../x` }, 'unconfirmed'],
   [{ url: ISSUE, hasForgotten: true }, 'expired'],
-])('ends with a service like %j as %s', async (given, code) => {
+])('fails for a service like %j with the code "%s"', async (given, code) => {
   service = given
   await expect(send()).rejects.toMatchObject({ code })
 })

@@ -8,7 +8,7 @@ afterEach(() => {
   vi.unstubAllGlobals()
 })
 
-it('says how much is missing until a report can be sent', async () => {
+it('shows how many characters are missing until a report can be sent', async () => {
   vi.stubEnv('VITE_FEEDBACK_URL', 'https://feedback.example')
   vi.stubGlobal('fetch', async () => Response.json({ enabled: true }))
   await render(<FeedbackDialog isOpen onOpenChange={() => {}} />)

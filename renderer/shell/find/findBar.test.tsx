@@ -24,7 +24,7 @@ function Find() {
   )
 }
 
-it('looks for what is typed after a step by mouse, and leaves a button the keys that have led to it', async () => {
+it('returns the focus to the search field after a click on a button, but not after using the keyboard', async () => {
   await render(<Find />)
   const field = page.getByRole('textbox')
   const next = page.getByRole('button', { name: 'Next match' })

@@ -5,7 +5,7 @@ import { render } from 'vitest-browser-react'
 import { ShellPanelRegion } from './ShellPanelRegion.tsx'
 import { useShellSizes } from './useShellPanelResize.ts'
 
-it('a panel that was set high in a tall window leaves room for the conversation in a low one', async () => {
+it('a high bottom panel shrinks in a low window, so that the conversation stays visible', async () => {
   onTestFinished(() => page.viewport(1280, 800))
   useShellSizes.setState({ 'panel-bottom': 500 })
   await render(
@@ -20,7 +20,7 @@ it('a panel that was set high in a tall window leaves room for the conversation 
   expect([await heightIn(900), await heightIn(700), await heightIn(400)]).toEqual([500, 400, 200])
 })
 
-it('closes on Escape while it floats over the conversation', async () => {
+it('a side panel closes on Escape only while it floats over the conversation', async () => {
   const dismiss = vi.fn()
   const region = (isFloating: boolean) => (
     <ShellPanelRegion
@@ -42,7 +42,7 @@ it('closes on Escape while it floats over the conversation', async () => {
   expect(dismiss).toHaveBeenCalledOnce()
 })
 
-it('takes the keys from what it comes to float over, and gives them back when it closes', async () => {
+it('a side panel takes the focus when it begins to float, and returns it when it closes', async () => {
   const shell = (isOpen: boolean, isFloating: boolean) => (
     <div className="quorvane-shell">
       <input aria-label="Terminal" />

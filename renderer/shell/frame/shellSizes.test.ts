@@ -9,7 +9,7 @@ it('a side panel floats exactly when it would leave the main area too narrow', (
   expect(floatingSideSlot(100, [], sizes)).toBeUndefined()
 })
 
-it('no drag turns a floating panel into a docked one, or the other way round', () => {
+it('resizing never turns a floating panel into a docked one, or the other way round', () => {
   const floating = overlayWidthRange(1300, 950, false)
   expect(resolvePanelResizeBounds(SIZE_RULES.panel, floating)).toEqual({ min: 411, max: 1100 })
   expect(resolvePanelResizeBounds(SIZE_RULES.panel, undefined, 600)).toEqual({ min: 320, max: 600 })

@@ -14,6 +14,6 @@ it.each<[string, string, Partial<ChordEvent>, string]>([
   ['Option in a shortcut', 'darwin', { key: 'π', code: 'KeyP', altKey: true, metaKey: true }, 'meta+alt+p'],
   ['a dead key', 'darwin', { key: 'Dead', code: 'KeyN', altKey: true, metaKey: true }, 'meta+alt+n'],
   ['a modifier alone', 'linux', { ...ctrl, key: 'Control', code: 'ControlLeft' }, ''],
-])('reads %s', (_name, platform, event, chord) => {
+])('reads a shortcut with %s', (_name, platform, event, chord) => {
   expect(keybindingFromEvent({ ...NONE, key: '', code: '', ...event }, platform)).toBe(chord)
 })

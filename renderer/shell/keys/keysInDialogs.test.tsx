@@ -17,7 +17,7 @@ function Page() {
   )
 }
 
-it('leaves the panes beneath a dialog alone', async () => {
+it('ignores shortcuts for panes that are pressed in a dialog', async () => {
   useAppStore.setState({
     threads: [testThread('a'), testThread('b')],
     view: { kind: 'thread', panes: ['a', 'b'] },

@@ -23,13 +23,13 @@ it.each([
 })
 
 it.each([{ tagline: 'one' }, { changes: [{ kind: 'removed', text: '' }] }])(
-  'refuses a whole document for %j',
+  'rejects the whole changelog if a release contains %j',
   (fault) => {
     expect(parseChangelogDocument({ releases: [release('1'), release('2', fault)] })).toBeNull()
   },
 )
 
-it('counts as seen what this build has, and not what is only announced', async () => {
+it('marks releases up to the current version as seen, but not newer ones', async () => {
   const answer = vi.fn(async () =>
     Response.json({ releases: ['1.2.5', '1.3.0', '1.4.0'].map((version) => release(version)) }),
   )

@@ -7,7 +7,7 @@ import { showRemoteUserNotification } from './showRemoteUserNotification.ts'
 
 afterEach(() => void vi.unstubAllGlobals())
 
-it('takes a notification back once the agent was answered elsewhere', async () => {
+it('closes a notification once the agent was answered elsewhere', async () => {
   const events: string[] = []
   class FakeNotification {
     static permission = 'granted'
@@ -45,26 +45,32 @@ it.each([
   ['nothing', []],
   ['outcome', ['Quorvane: Needs your approval (quorvane-thread-t1)']],
   [undefined, ['Bake: Needs your approval (quorvane-thread-t1)']],
-])('shows of a paired machine what its user lets other devices show: %s', async (onPairedDevices, shown) => {
-  const events: string[] = []
-  class FakeNotification {
-    static permission = 'granted'
-    constructor(title: string, { body, tag }: NotificationOptions) {
-      events.push(`${title}: ${body} (${tag})`)
+])(
+  "shows as much of a paired machine's notification as its settings allow: %s",
+  async (onPairedDevices, shown) => {
+    const events: string[] = []
+    class FakeNotification {
+      static permission = 'granted'
+      constructor(title: string, { body, tag }: NotificationOptions) {
+        events.push(`${title}: ${body} (${tag})`)
+      }
     }
-  }
-  vi.stubGlobal('Notification', FakeNotification)
-  vi.spyOn(document, 'hasFocus').mockReturnValue(false)
-  const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
-  showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
-  for (const threadId of ['seen', 'beside']) showRemoteUserNotification({ ...about, threadId })
-  // `onPairedDevices` only applies to paired machines, and not to this computer's own threads.
-  showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
-  // The user returns to this tab while the other tabs are still being asked.
-  useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
-  // The user sees the thread "beside", while something covers the thread "own".
-  const stops = [trackReadingOutsidePanes('beside', () => true), trackReadingOutsidePanes('own', () => false)]
-  vi.spyOn(document, 'hasFocus').mockReturnValue(true)
-  await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
-  stops.forEach((stop) => stop())
-})
+    vi.stubGlobal('Notification', FakeNotification)
+    vi.spyOn(document, 'hasFocus').mockReturnValue(false)
+    const about = { projectId: 'p1', title: 'Bake', outcome: 'needs_approval', isTerminal: false }
+    showRemoteUserNotification({ ...about, threadId: remoteThreadId('desk', 't1'), onPairedDevices })
+    for (const threadId of ['seen', 'beside']) showRemoteUserNotification({ ...about, threadId })
+    // `onPairedDevices` only applies to paired machines, and not to this computer's own threads.
+    showRemoteUserNotification({ ...about, threadId: 'own', title: 'Own', onPairedDevices })
+    // The user returns to this tab while the other tabs are still being asked.
+    useAppStore.setState({ view: { kind: 'thread', panes: ['seen'] } })
+    // The user sees the thread "beside", while something covers the thread "own".
+    const stops = [
+      trackReadingOutsidePanes('beside', () => true),
+      trackReadingOutsidePanes('own', () => false),
+    ]
+    vi.spyOn(document, 'hasFocus').mockReturnValue(true)
+    await expect.poll(() => events).toEqual([...shown, 'Own: Needs your approval (quorvane-thread-own)'])
+    stops.forEach((stop) => stop())
+  },
+)

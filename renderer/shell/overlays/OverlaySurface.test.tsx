@@ -19,7 +19,7 @@ function Screens({ onExited }: { onExited: (name: string) => void }) {
   ))
 }
 
-it('what opens later covers the rest, and a dismissal closes each surface once', async () => {
+it('a screen that opens later covers the others, and dismissing all closes each only once', async () => {
   const onExited = vi.fn()
   const screen = await render(<Screens onExited={onExited} />)
   await screen.getByText('review').click()
@@ -47,7 +47,7 @@ function Workspace() {
   )
 }
 
-it('leaves the keys to the message once a screen has closed that a button had opened: the next blank opened it again', async () => {
+it('returns the focus to the message when a screen closes that was opened by a click', async () => {
   onTestFinished(returnLostFocus())
   await render(<Workspace />)
   const message = page.getByRole('textbox')

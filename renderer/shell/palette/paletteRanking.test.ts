@@ -34,12 +34,12 @@ function keysOf(text: string, scope: PaletteScope): string[][] {
   return sections.map(({ results }) => results.map(({ key }) => key.replace('thread:Mend the cart ', '')))
 }
 
-it('begins with starred and recent threads, cut to a few', () => {
+it('starts with a few starred and recent threads', () => {
   expect(keysOf('', 'all')[0]).toEqual(['thread:Starred', '5', '4', '3', '2', 'more:threads'])
   expect(keysOf('', 'threads')).toEqual([['thread:Starred', '5', '4', '3', '2', '1']])
 })
 
-it('puts the section with the best hit first', () => {
+it('shows the section with the best match first', () => {
   expect(keysOf('cart', 'all')).toEqual([
     ['action:script.cart.run'],
     ['command:script.cart'],
@@ -47,7 +47,7 @@ it('puts the section with the best hit first', () => {
   ])
 })
 
-it('finds a slash command by its name alone: Enter would send it to the agent', () => {
+it('finds a slash command only by its name, because Enter would send it to the agent', () => {
   const compact = {
     id: 'chat.command.compact',
     title: '/compact',
@@ -73,6 +73,6 @@ it.each([
   ['(src/cart.ts:12:3)', { path: 'src/cart.ts', line: 12 }],
   ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],
   ['notes 12:30 pm', { path: 'notes 12:30 pm' }],
-])('looks for the file of %s', (query, place) => {
+])('reads the file and line from %s', (query, place) => {
   expect(readFilePlace(query)).toEqual(place)
 })

@@ -7,7 +7,7 @@ import { selectFocusedPaneId, useFocusedPaneId } from '../../state/selectors/pan
 import { ThreadDockBubbleButton } from '../../thread-pane/docks/kit/ThreadDockBubbleButton.tsx'
 import { PaneFocus } from './PaneFocus.tsx'
 
-it("opens what belongs to the pressed pane though another one's message has the keys", async () => {
+it("opens what belongs to the clicked pane, even if another pane's message has the focus", async () => {
   useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] } })
   const opened: (string | null)[] = []
   const open = () => opened.push(selectFocusedPaneId(useAppStore.getState()))
@@ -35,7 +35,7 @@ it("opens what belongs to the pressed pane though another one's message has the 
   expect(opened).toEqual(['left', 'left', 'right'])
 })
 
-it('shows what belongs to the pressed pane where that of another one is open: the panel was closed', async () => {
+it("shows the clicked pane's panel, instead of closing the open one of another pane", async () => {
   useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] }, focusedPaneId: 'left' })
   const press = vi.fn()
   function Plan() {

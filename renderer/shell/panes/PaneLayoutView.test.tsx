@@ -9,7 +9,7 @@ import { PaneLayoutView } from './PaneLayoutView.tsx'
 
 const PANES = ['left', 'right']
 
-it('keeps the whole pane in use in sight while a panel beside them takes ever more of their room', async () => {
+it('keeps the focused pane fully visible while a side panel takes more and more space', async () => {
   useAppStore.setState({ view: { kind: 'thread', panes: PANES }, focusedPaneId: 'right' })
   const layout: PaneLayout = {
     kind: 'split',

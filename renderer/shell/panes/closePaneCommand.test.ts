@@ -13,7 +13,7 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
 it.each([
   ['nothing of a candidate that its host keeps in an experiment', 'experiment_owned', 0],
   ['any other failure to take a thread out of its group', 'command_failed', 1],
-])('tells %s', async (_name, code, reports) => {
+])('reports %s', async (_name, code, reports) => {
   const danger = vi.spyOn(toast, 'danger').mockClear()
   sendThreadCommand.mockRejectedValue(new RemoteRequestError('No.', 409, code))
   useAppStore.setState({

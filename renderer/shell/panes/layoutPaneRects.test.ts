@@ -6,7 +6,7 @@ const leaf = (paneId: string): PaneLayout => ({ kind: 'leaf', paneId })
 const inWindow = ({ left, top, width, height }: PaneRect) =>
   [toPixels(left, 1016), toPixels(top, 608), toPixels(width, 1016), toPixels(height, 608)].map(Math.round)
 
-it('shares out what the dividers leave, also in a split inside another', () => {
+it('divides the space between the dividers among the panes, also in nested splits', () => {
   const stack: PaneLayout = { kind: 'split', axis: 'horizontal', children: [leaf('b'), leaf('c')] }
   const { panes, dividers } = layoutPaneRects(
     { kind: 'split', axis: 'vertical', children: [leaf('a'), stack, leaf('d')] },
@@ -34,7 +34,7 @@ it.each([
   expect(moveDivider(sizes, 1, points)).toEqual(moved)
 })
 
-it('leaves each pane beside others room to be read', () => {
+it('keeps each pane wide enough to be read', () => {
   const columns = (...children: PaneLayout[]): PaneLayout => ({ kind: 'split', axis: 'vertical', children })
   // Each new pane took half of the one before.
   const layout = columns(columns(columns(leaf('a'), leaf('b')), leaf('c')), leaf('d'))

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { PerfDiagnostics } from './PerfDiagnostics.ts'
 
-it('counts frames for each phase, the budget itself being on time', () => {
+it('counts the frames of each phase, and those that exactly meet the budget as on time', () => {
   const perf = new PerfDiagnostics({ frameBudgetMs: 8 })
   for (const at of [100, 108, 117]) perf.handleFrame(at)
   const early = perf.snapshot()
@@ -12,7 +12,7 @@ it('counts frames for each phase, the budget itself being on time', () => {
   expect(perf.snapshot().phases.typing).toMatchObject({ frames: 1, maxFrameDeltaMs: 30 })
 })
 
-it('keeps the newest spans and the sum of all, until it is disposed', () => {
+it('keeps the latest spans and the totals of all spans, until it is disposed', () => {
   const perf = new PerfDiagnostics({ spanCapacity: 3 })
   for (const ms of [1, 2, 3, 4, 5]) perf.recordSpan('flush', 0, ms)
   perf.dispose()
@@ -22,7 +22,7 @@ it('keeps the newest spans and the sum of all, until it is disposed', () => {
   expect(phases.default?.spans).toEqual({ flush: { count: 5, totalMs: 15, maxMs: 5 } })
 })
 
-it('skips impossible entries and keeps addresses out of the snapshot', () => {
+it('skips invalid entries, and shortens URLs to file names', () => {
   const perf = new PerfDiagnostics()
   perf.recordEventTiming(10, 9, 12)
   const sourceURL = 'https://desk.example/assets/app.js?token=secret'

@@ -7,7 +7,7 @@ it.each([
   ['has shrunk the page', true, 500, 500, 0, [0, 300]],
   ['is only rounding', false, 800, 798, 0, [0, 0]],
   ['is none, but a magnified page', false, 800, 400, 250, [0, 0], 2],
-])('a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
+])('measures a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
   const visual = { height, offsetTop, pageTop: 0, scale }
   const { liftOffset, visibilityOffset } = keyboardGeometry(
     { isAndroid, innerWidth: 400, innerHeight: page, rootHeight: page, visual },
@@ -16,7 +16,7 @@ it.each([
   expect([liftOffset, visibilityOffset]).toEqual(offsets)
 })
 
-it.each([true, false])('is not taken for a device that was turned (Android: %s)', (isAndroid) => {
+it.each([true, false])("doesn't mistake a rotated device for an open keyboard (Android: %s)", (isAndroid) => {
   const visual = { height: 400, offsetTop: 0, pageTop: 0, scale: 1 }
   const reading = { isAndroid, innerWidth: 800, innerHeight: 400, rootHeight: 400, visual }
   const turned = keyboardGeometry(reading, { innerWidth: 400, baselineExtent: 800 })

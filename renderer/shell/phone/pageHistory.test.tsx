@@ -76,7 +76,7 @@ function Schedules() {
   )
 }
 
-it('asks before the way back loses what was typed, and never leaves the product over it', async () => {
+it("asks before going back discards typed text, and doesn't leave the app meanwhile", async () => {
   const browser = phoneBrowser()
   await render(<Schedules />)
   const dialog = page.getByRole('dialog', { name: 'Schedule' })
@@ -126,7 +126,7 @@ function SettingsPage() {
   )
 }
 
-it('asks before the way back leaves a page with a half-filled form', async () => {
+it('asks before going back leaves a page with an unfinished form', async () => {
   const browser = phoneBrowser()
   await render(<SettingsPage />)
   const name = page.getByRole('textbox', { name: 'Name' })
@@ -153,7 +153,7 @@ function Turned({ isSideways }: { isSideways: boolean }) {
   )
 }
 
-it('keeps the way back while a phone is held sideways', async () => {
+it('keeps the page history while a phone is held sideways', async () => {
   const browser = phoneBrowser()
   const { rerender } = await render(<Turned isSideways={false} />)
   await page.getByRole('button').click()

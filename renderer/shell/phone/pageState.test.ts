@@ -38,12 +38,12 @@ it.each([
   ['a settings inList list settings', 'thread:a page:settings'],
   ['a inList', 'thread:a page:settings page:settings:1 page:settings:2'],
   ['a b notes home', ''],
-])('after "%s" the way back is "%s"', (visited, way) => {
+])('after visiting "%s" the way back is "%s"', (visited, way) => {
   const trail = visited.split(' ').reduce<Trail>((held, name) => followTrail(held, SCREENS[name]!), [])
   expect(trail.map(routeKey).join(' ')).toBe(way)
 })
 
-it('leaves a page with all that it has led into', () => {
+it('leaves a page together with its subpages', () => {
   const { a, settings, list, inList, notes } = SCREENS
   expect(leaveScreen([a!, settings!, list!, inList!])).toEqual([a])
   expect(leaveScreen([a!, notes!])).toEqual([a])
@@ -54,6 +54,6 @@ it.each([
   ['of an unknown page', { page: 'games', ...SCREENS.a }, 'thread:a'],
   ['of a sub-agent without its context', { page: 'subagent', ...SCREENS.a }, 'thread:a'],
   ['of project settings without a project', { page: 'projectSettings', ...SCREENS.a }, 'home'],
-])('reads what it can of an entry that is %s', (_name, entry, key) => {
+])('restores what it can from a history entry that is %s', (_name, entry, key) => {
   expect(routeKey(parseMobilePageState(entry))).toBe(key)
 })

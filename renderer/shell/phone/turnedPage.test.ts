@@ -31,7 +31,7 @@ it.each<[string, Partial<PanelState>, Partial<PanelState>]>([
   expect(panels()).toMatchObject({ ...open, mobileUtilityPage, settingsOpen: false })
 })
 
-it('brings no page back that was closed while the phone lay on its side', () => {
+it("doesn't reopen a page that was closed while the phone was held sideways", () => {
   usePanelStore.setState({ mobileUtilityPage: 'settings' })
   widenPage()
   panels().closeSettings()

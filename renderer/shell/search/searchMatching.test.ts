@@ -20,7 +20,7 @@ it.each([
   expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBe(score)
 })
 
-it('weighs lesser fields down, and matches them in one piece only', () => {
+it("gives secondary fields a lower score, and doesn't match them by scattered letters", () => {
   const fields = [
     { text: 'Checkout', fuzzy: true },
     { text: 'bakery', weight: 0.4 },

@@ -6,7 +6,7 @@ import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { writeOnAfterPress } from '../effects/writeOnAfterPress.ts'
 import { WorkspaceToolbar } from './WorkspaceToolbar.tsx'
 
-it('leaves the keys to the message when it closes the terminal: a blank opened that again, and the shell got the rest', async () => {
+it('returns the focus to the message after a click that closes the terminal', async () => {
   globalThis.quorvane = { platform: 'linux' }
   onTestFinished(() => {
     delete globalThis.quorvane
