@@ -10,7 +10,7 @@ const page = {
   hash: '#token=s3cret',
 }
 
-it('holds no token and no query string', () => {
+it('a crash report contains no tokens and no query strings', () => {
   vi.stubGlobal('location', page)
   const error = new Error('GET https://host:4780/ws?ticket=s3cret failed')
   error.stack = [
@@ -44,7 +44,7 @@ it.each([
   expect(buildCrashReport('unhandled-rejection', thrown).message).toBe(message)
 })
 
-it('tells what the host says about itself', () => {
+it('includes the version and platform that the host reports', () => {
   vi.stubGlobal('quorvane', { appVersion: '1.2.0', platform: 'linux', shellVersion: '', isDev: false })
   const text = formatCrashReport(buildCrashReport('bootstrap', 'x'))
   expect(text).toContain('App version: 1.2.0\nPlatform: linux\nDev build: no')

@@ -29,7 +29,7 @@ const crash = () =>
   )
 const letRender = () => new Promise((resolve) => setTimeout(resolve, 300))
 
-it('keeps the crash screen when the start goes on, and tries one that fails no more', async () => {
+it('keeps the crash screen while the app continues to start, and stops retrying if that screen fails', async () => {
   document.body.innerHTML = '<div id="root"></div>'
   globalThis.quorvane = { platform: 'linux', windowKind: 'quickComposer' }
   await import('./start.tsx')

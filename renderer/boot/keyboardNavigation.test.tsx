@@ -5,7 +5,7 @@ import { trackKeyboardNavigation } from './keyboardNavigation.ts'
 
 const isNavigating = () => document.documentElement.hasAttribute('data-keyboard-navigation')
 
-it('knows typing from moving about by keys', async () => {
+it('detects keyboard navigation, but not typing or shortcuts', async () => {
   trackKeyboardNavigation()
   await render(
     <>

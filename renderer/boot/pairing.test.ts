@@ -37,7 +37,7 @@ afterEach(() => {
   vi.clearAllMocks()
 })
 
-it('pairs once with a link, takes it out of the address, and can try again after a failure', async () => {
+it('pairs once with a link, removes it from the address, and can retry after a failure', async () => {
   const address = 'https://host/#token=a'
   servers.pairServer.mockRejectedValueOnce(new Error('offline')).mockResolvedValueOnce('server')
   await expect(pairFromPairingLink(address)).rejects.toThrow('offline')
@@ -49,7 +49,7 @@ it('pairs once with a link, takes it out of the address, and can try again after
   expect(replaceState).toHaveBeenCalledWith(null, '', '/')
 })
 
-it('tells how pairing went, and offers to retry', async () => {
+it('shows whether pairing succeeded, and offers to retry after a failure', async () => {
   servers.pairServer.mockRejectedValueOnce(new Error('offline'))
   await consumePairingLink('https://host/#token=b')
   const [text, options] = vi.mocked(toast.danger).mock.calls[0]!
@@ -61,7 +61,7 @@ it('tells how pairing went, and offers to retry', async () => {
   expect(toast.info).toHaveBeenCalledTimes(2)
 })
 
-it('offers no way back through a link that was used, and needs none where the host is connected', async () => {
+it('offers no retry for a link that was already used, and ignores it if the host is connected', async () => {
   const refusal = new RemoteRequestError('used already', 401, 'pairing_credential_refused')
   servers.pairServer.mockRejectedValue(refusal)
   await consumePairingLink('https://host/#token=d')
@@ -75,7 +75,7 @@ it('offers no way back through a link that was used, and needs none where the ho
   servers.pairServer.mockReset()
 })
 
-it('asks first when a link names a host that does not serve this page', async () => {
+it('asks first if a link names a different host than the one that serves this page', async () => {
   await consumePairingLink('https://host/#token=c&host=https://stranger')
   expect(servers.pairServer).not.toHaveBeenCalled()
   const [question, options] = vi.mocked(toast.warning).mock.calls[0]!
@@ -84,7 +84,7 @@ it('asks first when a link names a host that does not serve this page', async ()
   await vi.waitFor(() => expect(servers.pairServer).toHaveBeenCalledOnce())
 })
 
-it('follows the back end that environments are reached through', async () => {
+it('reconnects environments when the back end that they are reached through is ready or changes', async () => {
   const ready = (hostDesktopId: string) => ({
     status: 'ready',
     authority: { ref: { kind: 'managed', hostDesktopId } },

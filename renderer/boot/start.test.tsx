@@ -38,7 +38,7 @@ async function copiedReport() {
   return writeText.mock.calls[0]![0]
 }
 
-it('tells what nobody caught beside what stands, but not the noise of browsers', async () => {
+it('reports an uncaught error once and keeps the app open, but ignores harmless browser errors', async () => {
   const button = page.getByRole('button', { name: 'Show the list' })
   await expect.element(button).toBeVisible()
   const reject = (reason: unknown) =>
@@ -65,7 +65,7 @@ it('tells what nobody caught beside what stands, but not the noise of browsers',
   expect(told).toEqual(['The push never ended'])
 })
 
-it('tells of a missing chunk that a reload has not brought back', () => {
+it("reports a missing script that a reload hasn't brought back", () => {
   const missing = new Error('Failed to fetch dynamically imported module: https://host/assets/a.js?v=s3cret')
   sessionStorage.setItem('quorvane:stale-build-reload', String(Date.now()))
   window.dispatchEvent(
@@ -74,7 +74,7 @@ it('tells of a missing chunk that a reload has not brought back', () => {
   expect(told.at(-1)).toMatch(/https:\/\/host\/assets\/a\.js$/)
 })
 
-it('renders the window, and the crash screen once that fails', async () => {
+it('renders the window, and shows the crash screen when rendering fails', async () => {
   expect(document.title).toBe('Quorvane Nightly')
   expect(document.documentElement.dataset).toMatchObject({ platform: 'linux', windowKind: 'quickComposer' })
   await page.getByRole('button', { name: 'Show the list' }).click()

@@ -6,7 +6,7 @@ afterEach(() => {
   document.body.replaceChildren()
 })
 
-it('lets the caret rest while nobody types', () => {
+it('stops the caret from blinking while nobody types', () => {
   vi.useFakeTimers()
   stopIdleCaretBlink()
   const field = document.body.appendChild(document.createElement('textarea'))

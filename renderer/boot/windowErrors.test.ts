@@ -10,7 +10,7 @@ import {
 const event = (fields: object) =>
   ({ message: '', filename: '', lineno: 0, colno: 0, error: null, ...fields }) as unknown as ErrorEvent
 
-it('tells noise from failures', () => {
+it('distinguishes harmless browser errors from failures', () => {
   const noise = 'ResizeObserver loop limit exceeded'
   expect(isBenignError(event({ message: 'Script error.' }))).toBe(true)
   expect(isBenignError(event({ message: 'Script error.', filename: 'a.js' }))).toBe(false)
@@ -22,7 +22,7 @@ it('tells noise from failures', () => {
   expect(isAbortedViewTransition(null)).toBe(false)
 })
 
-it('leaves code from the developer console alone', () => {
+it('recognizes errors from code in the developer console', () => {
   vi.stubGlobal('location', { href: 'https://host/' })
   const withStack = (stack: string) => event({ error: Object.assign(new Error('x'), { stack }) })
   expect(isConsoleError(withStack('Error: x\n    at <anonymous>:1:7'))).toBe(true)
@@ -31,7 +31,7 @@ it('leaves code from the developer console alone', () => {
   vi.unstubAllGlobals()
 })
 
-it('names the source as far as it is known', () => {
+it('names the source of an error as precisely as it is known', () => {
   expect(errorSource(event({ lineno: 3 }))).toBeUndefined()
   expect(errorSource(event({ filename: 'a.js', colno: 4 }))).toBe('a.js')
   expect(errorSource(event({ filename: 'a.js', lineno: 3, colno: 4 }))).toBe('a.js:3:4')
@@ -53,6 +53,6 @@ it.each([
     'Error: x\n    at https://host/a.js:1:1\n    at chrome-extension://abc/b.js',
   ],
   ['our own file', false, 'https://host/a.js', 'Error: x'],
-])('tells whose failure it is: %s', (_name, isForeign, filename, stack) => {
+])('distinguishes errors of browser extensions from our own: %s', (_name, isForeign, filename, stack) => {
   expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(isForeign)
 })

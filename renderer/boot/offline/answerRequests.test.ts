@@ -33,7 +33,7 @@ it.each([
   // now, so it must get the host's answer or none.
   ['no copy of the page to a script', script, 502, 'From the net'],
   ['no copy of the page to a script without a network', script, undefined, ''],
-])('brings %s', async (_name, request, status, expected, isKept = true) => {
+])('serves %s', async (_name, request, status, expected, isKept = true) => {
   kept.clear()
   if (isKept) kept.set('/', new Response('The copy', { headers: { 'content-type': 'text/html' } }))
   kept.set('/icon.svg', new Response('An icon', { headers: { 'content-type': 'image/svg+xml' } }))

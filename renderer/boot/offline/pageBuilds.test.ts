@@ -27,7 +27,7 @@ it.each([
   ['no page of this build', { version: 'new' }, []],
   // A page that doesn't answer may be busy with its first pairing, which a reload would interrupt.
   ['no page that is too busy to answer', undefined, []],
-])('loads %s anew', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
+])('reloads %s', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []
   const page = {
     url,

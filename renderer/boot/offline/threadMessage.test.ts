@@ -13,6 +13,6 @@ it.each([
   ['/thread?next=//evil.test', undefined],
   ['/thread#a', undefined],
   [undefined, undefined],
-])('leads %j to %j', (path, expected) => {
+])('resolves the path %j to %j', (path, expected) => {
   expect(resolveOwnPath(path, origin)).toBe(expected)
 })

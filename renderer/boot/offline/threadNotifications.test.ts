@@ -47,7 +47,7 @@ it.each([
   ['that is awake, before it comes to the front', 'awake', ['opens', 'front']],
   ['that sleeps until it comes to the front', 'asleep', ['front', 'opens']],
   ['that never answers, by loading it anew', 'silent', ['front', 'https://desk.test/thread/a']],
-])('shows the thread of a pressed notification in a page %s', async (_name, state, expected) => {
+])('opens the thread of a clicked notification in a page %s', async (_name, state, expected) => {
   const steps: string[] = []
   let open = () => {}
   Object.assign(shown.page, {

@@ -25,7 +25,7 @@ it('marks narrow viewports as compact', async () => {
   expect(root.dataset.clientHost).toBe('browser')
 })
 
-it('carries over what was stored under the former name, but overwrites nothing', () => {
+it('copies values stored under the former name, but overwrites nothing', () => {
   localStorage.setItem('embervale-app-v2', 'old')
   localStorage.setItem('embervale-boot', 'old')
   localStorage.setItem('quorvane-boot', 'new')
@@ -44,7 +44,7 @@ it.each([
   ['the system', null, '{"themeMode":"system"}', 'light'],
   ['nothing, on a first visit,', null, null, 'dark'],
   ['nothing, when storage is broken,', '{', '{"themeMode":"light"}', 'dark'],
-])('paints as %s says', (_name, boot, settings, appearance) => {
+])('starts with the appearance from %s', (_name, boot, settings, appearance) => {
   root.className = 'dark'
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList) // The system prefers light.
   if (boot) localStorage.setItem('quorvane-boot', boot)
@@ -54,7 +54,7 @@ it.each([
   if (boot?.includes('bg')) expect(root.style.backgroundColor).toBe('rgb(236, 239, 244)')
 })
 
-it('covers a desktop window until the client is there', async () => {
+it('covers a desktop window until the app is rendered', async () => {
   vi.stubGlobal('quorvaneHost', {})
   document.body.innerHTML = `<div id="root"></div><div id="quorvane-boot" hidden>
     <p id="quorvane-boot-status"></p><button id="quorvane-boot-retry" hidden></button></div>`
@@ -67,7 +67,7 @@ it('covers a desktop window until the client is there', async () => {
   vi.unstubAllGlobals()
 })
 
-it('makes ids where the browser has no function for it', () => {
+it('creates random ids if the browser has no function for that', () => {
   const own = crypto.randomUUID
   Object.defineProperty(crypto, 'randomUUID', { value: undefined, configurable: true, writable: true })
   supplyRandomUuid()
