@@ -5,7 +5,7 @@ import { contrastRatio, findReadableMix, hexToRgb, mixColors } from './colors.ts
 import { deriveThemePalette, THEME_VARIABLES } from './deriveThemePalette.ts'
 import { THEME_PRESETS } from './themePresets.ts'
 
-it('finds a theme by its id, also by a former one', () => {
+it('finds a theme by its current or a former id', () => {
   const nord = THEME_PRESETS.find(({ id }) => id === 'nord')!
   const custom = { ...nord, id: 'custom:mine', version: 1 as const, label: 'Mine' }
   expect(resolveThemePreset('custom:mine', [custom]).label).toBe('Mine')
@@ -24,7 +24,7 @@ it('keeps text readable in every theme', () => {
   }
 })
 
-it('marks the active row with whatever stands out more', () => {
+it('highlights the active row with the colour that has more contrast', () => {
   const { dark } = THEME_PRESETS[0]!
   const variables = deriveThemePalette(dark, 'dark')
   const tint = mixColors(dark.fg, dark.content!, 0.075)
@@ -37,7 +37,7 @@ it('marks the active row with whatever stands out more', () => {
   })
 })
 
-it('paints the default theme in the colours that the next start begins with', () => {
+it('uses the same background for the default theme as the stylesheet that is loaded first', () => {
   const sheet = readFileSync(new URL('./colors.css', import.meta.url), 'utf8')
   for (const appearance of ['light', 'dark'] as const) {
     const block = sheet.slice(sheet.indexOf(`[data-theme='${appearance}']`))
@@ -46,7 +46,7 @@ it('paints the default theme in the colours that the next start begins with', ()
   }
 })
 
-it('mixes as much as it takes, and no more than allowed', () => {
+it('mixes colours until the result is readable, but no more than allowed', () => {
   expect(hexToRgb('#abc')).toEqual(hexToRgb('aabbcc'))
   const enough = findReadableMix('#ffffff', [{ color: '#000000', floor: 4.5 }], { min: 0.3, max: 0.85 })
   expect(contrastRatio(enough.color, '#000000')).toBeCloseTo(4.5, 0)

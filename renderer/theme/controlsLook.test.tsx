@@ -10,7 +10,7 @@ import './theme.css'
 const styleOf = (selector: string, part?: string) => getComputedStyle(document.querySelector(selector)!, part)
 afterEach(() => document.documentElement.removeAttribute('data-theme'))
 
-it('lets the loader glow in the dark only', async () => {
+it("shows the loader's glow only in the dark appearance", async () => {
   await render(<PixelLoader />)
   document.documentElement.dataset.theme = 'dark'
   expect(styleOf('svg > g').filter).toContain('url(')
@@ -18,7 +18,7 @@ it('lets the loader glow in the dark only', async () => {
   expect(styleOf('svg > g').filter).toBe('none')
 })
 
-it('tells a hint from a value, and an invalid field from a valid one, by more than colour', async () => {
+it('distinguishes placeholders from values and invalid fields from valid ones not only by colour', async () => {
   await render(
     <>
       <TextField aria-label="Name">
@@ -33,7 +33,7 @@ it('tells a hint from a value, and an invalid field from a valid one, by more th
   expect(styleOf('[aria-invalid]').backgroundImage).not.toBe(styleOf('[placeholder]').backgroundImage)
 })
 
-it("tells a switch's state also where the system takes the page's colours away", async () => {
+it("shows the state of a switch even if the system overrides the page's colours", async () => {
   const emulate = async (value: string) => {
     await cdp().send('Emulation.setEmulatedMedia', { features: [{ name: 'forced-colors', value }] })
   }

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 const renderer = new URL('../', import.meta.url)
 const read = (path: string) => readFileSync(new URL(path, renderer), 'utf8')
 
-it('has the styles of every control that is taken from the kit', () => {
+it('includes the styles of every control that is imported from the component library', () => {
   const styles = read('theme/kitStyles.css')
   const unstyled = readdirSync(renderer, { recursive: true, encoding: 'utf8' })
     .filter((path) => path.endsWith('.tsx'))
