@@ -32,7 +32,7 @@ async function variablesOf({ world }: App, agentKind: string, variables: string[
 }
 
 journey(
-  "keeps a profile's secret for its agent alone",
+  "passes a profile's secret only to its own agent, and never shows it again",
   { on: ['desktop', 'phone'], prepare },
   async (app) => {
     const { page, press } = app
@@ -69,19 +69,23 @@ journey(
   },
 )
 
-journey('shows the field above the on-screen keyboard', { on: ['tablet', 'phone'], prepare }, async (app) => {
-  const { page, press } = app
-  await addOnScreenKeyboard(page)
-  await openAddProfile(app, 'Claude', 'Work')
-  await press(page.getByRole('button', { name: 'Create profile' }))
-  await press(page.getByRole('button', { name: 'Add variable' }))
-  const field = page.getByLabel('Variable name')
-  await press(field)
-  await keyboardOn(page).waitFor()
-  const isAboveKeyboard = (element: Element) =>
-    element.getBoundingClientRect().bottom <= window.visualViewport!.height
-  await expect.poll(() => field.evaluate(isAboveKeyboard)).toBe(true)
-})
+journey(
+  "keeps a profile's fields visible above the on-screen keyboard",
+  { on: ['tablet', 'phone'], prepare },
+  async (app) => {
+    const { page, press } = app
+    await addOnScreenKeyboard(page)
+    await openAddProfile(app, 'Claude', 'Work')
+    await press(page.getByRole('button', { name: 'Create profile' }))
+    await press(page.getByRole('button', { name: 'Add variable' }))
+    const field = page.getByLabel('Variable name')
+    await press(field)
+    await keyboardOn(page).waitFor()
+    const isAboveKeyboard = (element: Element) =>
+      element.getBoundingClientRect().bottom <= window.visualViewport!.height
+    await expect.poll(() => field.evaluate(isAboveKeyboard)).toBe(true)
+  },
+)
 
 journey(
   'keeps what is typed into a profile while its host is away',

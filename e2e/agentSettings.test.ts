@@ -10,7 +10,7 @@ let registry: AgentRegistry
 const prepare = async (place: Place) => (registry = await startAgentRegistry(place))
 
 journey(
-  'installs agents with npm, keeps one through a broken update, and starts a thread with Claude',
+  'installs agents with npm, keeps the old version if an update is broken, and starts a thread',
   { on: ['browser', 'desktop'], prepare },
   async (app) => {
     const { page, press } = app
@@ -50,7 +50,7 @@ journey(
 )
 
 journey(
-  'installs an agent of the registry, signs in each way and out, updates and removes it',
+  'installs an agent from the registry, signs in and out in every way, updates and removes it',
   { on: ['desktop'], prepare },
   async (app) => {
     const { page, press } = app

@@ -13,7 +13,7 @@ const ANSWER = '[data-assistant-message]'
 const htmlVisual = (html: string) => `\`\`\`quorvane-html-v1 Probe\n${html}\n\`\`\``
 
 journey(
-  'sets an answer while it streams, and opens its files',
+  'formats an answer while it streams, and opens files that it mentions',
   { on: ['desktop', 'browser'] },
   async ({ page, press, world, openThread }) => {
     const thread = await world.addThread({ title: 'Answers', prompt: 'math', trusted: true })
@@ -28,31 +28,39 @@ journey(
   },
 )
 
-journey('copies an answer as it was written', { on: ['browser'] }, async ({ page, world, openThread }) => {
-  const said = 'See src/cart.ts:3, since $E=mc^2$.'
-  await openThread(await world.addThread({ title: 'Copying', prompt: scripted('Why?', { say: said }) }))
-  const answer = page.locator(`${ANSWER} p`)
-  await answer.getByRole('button', { name: 'src/cart.ts · L3' }).waitFor()
-  await answer.selectText()
-  await page.keyboard.press('Control+c')
-  const copied = await page.evaluate(() => navigator.clipboard.readText())
-  expect(copied.trim()).toBe(said.replaceAll('$', ''))
-})
-
-journey('shows a folder that an answer names in the tree', { on: ['browser', 'phone'] }, async (app) => {
-  const { page, press, world } = app
-  const prompt = scripted('Where?', { say: '`Makefile` has no `tools`: look in src/pages.' })
-  await app.openThread(await world.addThread({ title: 'Pages', prompt }))
-  const chip = (name: string) => page.locator(ANSWER).getByRole('button', { name })
-  await chip('Makefile').waitFor()
-  expect(await page.locator(`${ANSWER} code`).allInnerTexts()).toEqual(['tools'])
-  await press(chip('src/pages'))
-  if (app.windowKind !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
-  await treeRow(app, '[id].tsx').waitFor()
-})
+journey(
+  'copies a selected answer with its file references and formulas as text',
+  { on: ['browser'] },
+  async ({ page, world, openThread }) => {
+    const said = 'See src/cart.ts:3, since $E=mc^2$.'
+    await openThread(await world.addThread({ title: 'Copying', prompt: scripted('Why?', { say: said }) }))
+    const answer = page.locator(`${ANSWER} p`)
+    await answer.getByRole('button', { name: 'src/cart.ts · L3' }).waitFor()
+    await answer.selectText()
+    await page.keyboard.press('Control+c')
+    const copied = await page.evaluate(() => navigator.clipboard.readText())
+    expect(copied.trim()).toBe(said.replaceAll('$', ''))
+  },
+)
 
 journey(
-  'shows images, large ones by reference, in a lightbox',
+  'opens the file tree at a folder that an answer mentions',
+  { on: ['browser', 'phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const prompt = scripted('Where?', { say: '`Makefile` has no `tools`: look in src/pages.' })
+    await app.openThread(await world.addThread({ title: 'Pages', prompt }))
+    const chip = (name: string) => page.locator(ANSWER).getByRole('button', { name })
+    await chip('Makefile').waitFor()
+    expect(await page.locator(`${ANSWER} code`).allInnerTexts()).toEqual(['tools'])
+    await press(chip('src/pages'))
+    if (app.windowKind !== 'phone') await press(page.getByRole('menuitem', { name: 'Show in file tree' }))
+    await treeRow(app, '[id].tsx').waitFor()
+  },
+)
+
+journey(
+  'opens images of an answer in a lightbox',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, press, swipe, world, openThread, windowKind }) => {
     await openThread(await world.addThread({ title: 'Pictures', prompt: 'images', trusted: true }))
@@ -145,7 +153,7 @@ journey(
 )
 
 journey(
-  'keeps what the user set in a native visual',
+  'keeps the values that the user entered in a visual after a reload',
   { on: ['browser', 'phone'] },
   async ({ page, world, openThread, reload }) => {
     const thread = await world.addThread({ title: 'Seats', prompt: 'visual', trusted: true })
@@ -160,7 +168,7 @@ journey(
 )
 
 journey(
-  'runs nothing of hostile text',
+  'runs no code from HTML and links in an answer, and removes harmful elements',
   { on: ['desktop', 'browser'] },
   async ({ page, world, openThread }) => {
     const texts = [
@@ -228,7 +236,7 @@ async function spreadFingers(page: Page, { from, to }: { from: number; to: numbe
 }
 
 journey(
-  'loads images of other sites once they are pressed, and asks before it looks in the own network',
+  'loads external images only after a click, and asks before it connects to the local network',
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/403/, /Content Security Policy/] },
   async ({ page, press, world, openThread }) => {
     const asked: string[] = []

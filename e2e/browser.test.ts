@@ -15,7 +15,7 @@ async function openSite() {
 const expectedErrors = [/duckduckgo/]
 
 journey(
-  'uses a site beside a thread, and gives one of its elements to the agent',
+  'opens a website beside a thread, and attaches one of its elements to a message',
   { on: ['desktop'], expectedErrors },
   async (app) => {
     const { page, press, world } = app
@@ -102,7 +102,7 @@ journey(
 )
 
 journey(
-  "follows an agent's page, takes it over and closes its tabs",
+  'shows the page that an agent browses, lets the user take it over, and closes its tabs',
   { on: ['desktop'], expectedErrors },
   async (app) => {
     const { page, press } = app
@@ -140,7 +140,7 @@ journey(
 )
 
 journey(
-  "steers its machine's browser from elsewhere, also after a reload",
+  "controls the browser of the host's machine from another device, even after a reload",
   { on: ['phone', 'browser'], expectedErrors },
   async (app) => {
     const { page, press } = app

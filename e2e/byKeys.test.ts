@@ -1,7 +1,7 @@
 import { expect } from 'vitest'
 import { journey } from './harness/journey.ts'
 
-journey('is used by keys and by ear', { on: ['browser'] }, async ({ page, world }) => {
+journey('can be used with the keyboard and a screen reader', { on: ['browser'] }, async ({ page, world }) => {
   const { keyboard } = page
   const focused = () => page.locator(':focus')
   const said = (text: string) =>

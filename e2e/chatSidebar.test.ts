@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  "chats in a browser's side panel with the host for which its extension vouches",
+  "a browser extension's side panel can chat with the host that the extension names",
   { on: ['browser'] },
   async ({ page, pairingLink, world, press }) => {
     // The side panel belongs to a browser extension, which has its own storage. So use a separate context.

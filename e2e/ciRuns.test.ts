@@ -8,7 +8,7 @@ import { forgeOf } from './world/forge.ts'
 const options = { prepare: installForgeWithWorkflows, expectedErrors: [/status of (422|5\d\d)/] }
 
 if (hasGh) {
-  journey('follows a failed run through its next attempt', options, async (app) => {
+  journey('runs the failed jobs of a workflow run again, and deletes the run', options, async (app) => {
     const { page, press, world } = app
     const forge = forgeOf(world)
     const run = forge.bakery.runs.at(-1)!
@@ -48,7 +48,7 @@ if (hasGh) {
   })
 
   journey(
-    'reads a workflow by itself once its host is back',
+    'loads a workflow automatically once the host is back',
     { ...options, on: ['browser', 'phone'], expectedErrors: [/ERR_/] },
     async (app) => {
       const { page, press } = app
@@ -64,7 +64,7 @@ if (hasGh) {
   )
 
   journey(
-    'starts a workflow by hand with what it asks for, and stops it',
+    'runs a workflow manually with its inputs, and cancels it',
     { ...options, on: ['browser', 'phone'] },
     async (app) => {
       const { page, press, world } = app

@@ -41,7 +41,7 @@ async function createThread(title: string): Promise<string> {
   return threadId
 }
 
-it('pairs and reads what a window needs first', async () => {
+it('a client can pair and load the initial data of a window', async () => {
   const environment = await client.environment()
   expect(environment.auth.scopes).toContain('session:operate')
   expect((await client.agentStatuses({ omitSlashCommands: true })).windows.map(({ kind }) => kind)).toContain(
@@ -57,14 +57,14 @@ it('pairs and reads what a window needs first', async () => {
   })
 })
 
-it('adds a project once', async () => {
+it("doesn't add the same folder as a project twice", async () => {
   const command = { kind: 'add-existing', path: folder } as const
   const added = await client.projectCommand(command, { commandId: 'add' })
   const again = await client.projectCommand(command, { commandId: 'add-again', result: 'bounded' })
   expect(again).toEqual({ project: added.project, created: false })
 })
 
-it('walks through all threads in pages, whatever comes and goes meanwhile', async () => {
+it('lists all threads in pages without gaps or duplicates, even if threads are added meanwhile', async () => {
   const created: string[] = []
   for (let index = 0; index < 25; index += 1) created.push(await createThread(`Thread ${index}`))
 
@@ -98,7 +98,7 @@ it('walks through all threads in pages, whatever comes and goes meanwhile', asyn
   expect(membership).toMatchObject({ existingThreadIds: [created[0]], existingProjectIds: [] })
 })
 
-it('reads a conversation in every way it offers', async () => {
+it('reads a conversation as a whole, in parts and as events, and finds it by search', async () => {
   const threadId = await createThread('Talk')
   for (const prompt of ['files', 'hello there', 'tour']) {
     await client.startThread({

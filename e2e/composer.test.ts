@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'sends what the controls are set to, with a mentioned file',
+  'sends a message with the selected model, effort and mode, and with a mentioned file',
   { on: ['desktop', 'browser', 'phone'] },
   async ({ page, world, press, openThread, enterComposer }) => {
     // Open a thread with a running agent, which has reported its commands, such as `/settings`. On a busy
@@ -40,7 +40,7 @@ journey(
   },
 )
 
-journey('takes a suggestion at a tap', { on: ['phone'] }, async (app) => {
+journey('a tap on a suggestion inserts it, and the user can go on typing', { on: ['phone'] }, async (app) => {
   const { page, press } = app
   await app.openThread(app.world.threads.finished)
   const editor = await app.enterComposer()
@@ -53,22 +53,26 @@ journey('takes a suggestion at a tap', { on: ['phone'] }, async (app) => {
   await expect.poll(() => page.locator('.m-compose-dock[data-expanded]').count()).toBe(0)
 })
 
-journey('goes on behind a quote', { on: ['desktop', 'browser'] }, async ({ page, world, openThread }) => {
-  await openThread(
-    await world.addThread({
-      title: 'Quoted',
-      prompt: scripted('Why?', { say: 'It rained in `src/cart.ts:12`.' }),
-    }),
-  )
-  const answer = page.locator('[data-assistant-message] p')
-  // Wait until the host has found the file. The page then replaces the file's path with a button, which would
-  // clear an earlier selection.
-  await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
-  await answer.selectText()
-  await answer.click({ button: 'right' })
-  await page.getByRole('menuitem', { name: 'Add to chat' }).click()
-  const editor = page.locator('[data-quorvane-composer]').getByRole('textbox')
-  await editor.getByText('It rained in src/cart.ts:12.').waitFor()
-  await page.keyboard.type('So what?')
-  await expect.poll(() => editor.innerText()).toMatch(/It rained in src\/cart\.ts:12\.\s*So what\?/)
-})
+journey(
+  'after "Add to chat", the user can type directly after the quote',
+  { on: ['desktop', 'browser'] },
+  async ({ page, world, openThread }) => {
+    await openThread(
+      await world.addThread({
+        title: 'Quoted',
+        prompt: scripted('Why?', { say: 'It rained in `src/cart.ts:12`.' }),
+      }),
+    )
+    const answer = page.locator('[data-assistant-message] p')
+    // Wait until the host has found the file. The page then replaces the file's path with a button, which would
+    // clear an earlier selection.
+    await answer.getByRole('button', { name: 'src/cart.ts · L12' }).waitFor()
+    await answer.selectText()
+    await answer.click({ button: 'right' })
+    await page.getByRole('menuitem', { name: 'Add to chat' }).click()
+    const editor = page.locator('[data-quorvane-composer]').getByRole('textbox')
+    await editor.getByText('It rained in src/cart.ts:12.').waitFor()
+    await page.keyboard.type('So what?')
+    await expect.poll(() => editor.innerText()).toMatch(/It rained in src\/cart\.ts:12\.\s*So what\?/)
+  },
+)

@@ -7,7 +7,7 @@ import { openCrews, openPlugins } from './steps/extensions.ts'
 import { picker } from './steps/picker.ts'
 
 journey(
-  'makes a crew, has its lead hand work to a member, and stops that work',
+  'creates a crew, whose lead gives a task to a helper, and stops that task',
   { on: ['desktop', 'browser', 'phone'] },
   async (app) => {
     const { page, press, world } = app
@@ -76,7 +76,7 @@ journey(
 )
 
 journey(
-  'says that a machine is away, not that it has no crews and no plugins',
+  'shows that the host is unreachable, not that there are no crews or plugins',
   { on: ['browser'], settings: { crews: [BAKERS] }, expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press } = app

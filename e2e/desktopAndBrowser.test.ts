@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'shows a conversation live in a desktop window and a paired browser, whichever of them writes',
+  'shows new messages at once in both a desktop window and a paired browser',
   { on: ['desktop'] },
   async (desktop) => {
     const browser = await desktop.openAnother('browser')

@@ -49,7 +49,7 @@ async function installed(settings: object = {}) {
   }
 }
 
-it('goes on without its window, shows it to a second start, and takes its browser along when killed', async () => {
+it('keeps running without a window, reopens it on a second start, and leaves no process when killed', async () => {
   const { start, nextMainWindow, leftRunning } = await installed()
   const first = start()
   const { page } = await nextMainWindow()
@@ -74,7 +74,7 @@ it('goes on without its window, shows it to a second start, and takes its browse
 })
 
 it.skipIf(process.platform === 'win32')(
-  'starts with the computer where it is asked to, and leaves its window minimized then',
+  'can start with the computer, and then keeps its window minimized',
   async () => {
     const { place, start, nextMainWindow } = await installed()
     // Save a position for the window. Restoring it takes a while, and must not bring the window to the front.
@@ -104,7 +104,7 @@ it.skipIf(process.platform === 'win32')(
   },
 )
 
-it('relaunches, and ends with its window where the settings say so', async () => {
+it('restarts on request, and quits with its window if the settings say so', async () => {
   const { start, nextMainWindow, leftRunning } = await installed({ closeToTray: false })
   const program = start()
   const { page } = await nextMainWindow()
@@ -121,7 +121,7 @@ it.each([
   ['none is installed', [], { CHROMIUM_PATH: '', PATH: 'bin' }, 'No Chrome, Edge or Chromium was found'],
   ['the browser does not answer', [], { CHROMIUM_PATH: '/bin/sh' }, '/bin/sh did not answer'],
   ['it is asked to', ['--browser'], {}, 'Quorvane runs at'],
-])('opens the browser client when %s', async (_name, args, env: NodeJS.ProcessEnv, reason) => {
+])('opens the client in the browser when %s', async (_name, args, env: NodeJS.ProcessEnv, reason) => {
   const { place, start, opened, leftRunning } = await installed()
   // Skip this on macOS, where browsers are found without PATH.
   if (env.PATH && process.platform === 'darwin') return
@@ -132,7 +132,7 @@ it.each([
   await expect.poll(leftRunning).toHaveLength(1)
 })
 
-it('attaches a window to a host that runs on its own, and leaves that host running', async () => {
+it('opens a window for a host that is already running, and leaves it running afterwards', async () => {
   const { place, start, nextMainWindow } = await installed()
   const host = start(['--no-open'])
   await expect.poll(host.output).toContain('#')

@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { openBrowser, shownPage, tab, visit } from './steps/browser.ts'
 import { startSite } from './world/startSite.ts'
 
-journey("looks into a page with the browser's own developer tools", { on: ['desktop'] }, async (app) => {
+journey("opens the browser's developer tools for a web page", { on: ['desktop'] }, async (app) => {
   const { page, press } = app
   const site = await startSite()
   onTestFinished(site.close)

@@ -21,7 +21,7 @@ const logOf = ({ world }: App): unknown[] =>
     .filter(({ type }) => type !== 'reset-video')
 
 journey(
-  'uses a device that is seen live, in the panel and in a window of its own',
+  'shows a device live and controls it, both in the panel and in a separate window',
   { on: ['browser', 'desktop'], prepare: addStandInDevices },
   async (app) => {
     const { page, press } = app
@@ -76,7 +76,7 @@ journey(
 )
 
 journey(
-  "offers still pictures and another try when a device can't be seen live",
+  'offers screenshots and a retry when the live view of a device fails',
   { on: ['browser'], prepare: addStandInDevices },
   async (app) => {
     const { page, press, world } = app
@@ -105,7 +105,7 @@ journey(
 )
 
 journey(
-  'shows the device that an agent uses, and takes it back',
+  'shows the device that an agent uses, and lets the user disconnect it',
   { on: ['desktop', 'browser'], prepare: installStandInAdb },
   async (app) => {
     const { page, press } = app

@@ -33,7 +33,7 @@ function letCallsIn(): void {
 }
 
 journey(
-  "says when the speech model can't be had, and writes down what it has heard once it can",
+  'reports a failed download of the speech model, and transcribes the recording after a retry',
   { on: ['browser', 'phone', 'desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, windowKind, openDraft, openThread, enterComposer }) => {
     const files = toneModelFiles()
@@ -126,7 +126,7 @@ journey(
 )
 
 journey(
-  'goes on listening when the user looks at what stands above the composer',
+  'continues a dictation when the user taps outside the composer',
   { on: ['phone'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async ({ page, press, openThread, enterComposer }) => {
     await page.context().route(/huggingface\.co/, (route) => route.abort())

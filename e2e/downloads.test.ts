@@ -30,7 +30,7 @@ async function sendSlowly(response: ServerResponse, mayEnd: () => boolean) {
 }
 
 journey(
-  'pauses a download and takes it up again, and asks about files that nobody pressed for',
+  'pauses and resumes a download, and asks before a page saves files that nobody clicked',
   { on: ['desktop'] },
   async (app) => {
     const { page, press, world } = app

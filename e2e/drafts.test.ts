@@ -36,7 +36,7 @@ async function watchNewThreads({ world }: App): Promise<() => Promise<Thread[]>>
 }
 
 journey(
-  'keeps prompt and choices over a reload, and hands them to the agent',
+  "keeps a draft's prompt and settings over a reload, and sends them to the agent",
   { on: ['desktop', 'phone'] },
   async (app) => {
     const { page } = app
@@ -59,7 +59,7 @@ journey(
 )
 
 journey(
-  'lets a prompt be written on while the host is out of reach',
+  'the user can go on writing a prompt while the host is unreachable',
   { on: ['phone', 'browser'], loadsLate: false, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     await app.openDraft('bakery')
@@ -82,7 +82,7 @@ journey(
 )
 
 journey(
-  'leaves who has gone to another thread where he is when a message with a photo has begun its own at last',
+  "doesn't switch back to a new thread that starts after the user opened another one",
   { on: ['phone', 'browser'] },
   async (app) => {
     const { page, press, world } = app
@@ -116,7 +116,7 @@ journey(
 )
 
 journey(
-  'starts threads in new worktrees: from a chosen branch, which stays chosen, and with the changes',
+  'starts threads in new worktrees, from a chosen branch or with the current changes',
   { on: ['browser'] },
   async (app) => {
     const { page, world } = app
@@ -154,7 +154,7 @@ journey(
 )
 
 journey(
-  'begins a new thread by keys from wherever one is, and does nothing to threads out of sight',
+  "the shortcut for a new thread works everywhere, and others don't affect hidden threads",
   { on: ['desktop'] },
   async (app) => {
     const { page, world } = app
@@ -178,7 +178,7 @@ journey(
 )
 
 journey(
-  "reaches all around a new message while a phone's keyboard is open",
+  "all controls of a new thread can be reached while a phone's keyboard is open",
   { on: ['phone'] },
   async (app) => {
     const { page, press } = app
@@ -204,7 +204,7 @@ journey(
 )
 
 journey(
-  'keeps Send above a keyboard that lies over the page, however long the message',
+  "keeps the Send button above a tablet's on-screen keyboard, even with a long message",
   { on: ['tablet'], viewport: { width: 1133, height: 744 } },
   async (app) => {
     const { page, press } = app
@@ -223,20 +223,24 @@ journey(
   },
 )
 
-journey("goes on taking what is typed on a tablet's outer keyboard", { on: ['tablet'] }, async (app) => {
-  const { page, press } = app
-  await app.openDraft('bakery')
-  await press(editorOf(app))
-  await page.keyboard.type('Paint the sign')
-  await page.keyboard.press('Enter')
-  await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
-  await editorOf(app).and(page.locator(':focus')).waitFor()
-  await page.keyboard.type('in blue')
-  await expect.poll(() => editorOf(app).innerText()).toBe('in blue')
-})
+journey(
+  "keeps the focus in the composer after sending with a tablet's external keyboard",
+  { on: ['tablet'] },
+  async (app) => {
+    const { page, press } = app
+    await app.openDraft('bakery')
+    await press(editorOf(app))
+    await page.keyboard.type('Paint the sign')
+    await page.keyboard.press('Enter')
+    await page.locator('[data-user-message]', { hasText: 'Paint the sign' }).waitFor()
+    await editorOf(app).and(page.locator(':focus')).waitFor()
+    await page.keyboard.type('in blue')
+    await expect.poll(() => editorOf(app).innerText()).toBe('in blue')
+  },
+)
 
 journey(
-  'shows no thread that a page was starting when the phone threw it away, and gives back all that was written there',
+  'restores all text to the composer if a phone closed the page before the thread was created',
   { on: ['phone'], expectedErrors: [/ERR_|404/] },
   async (app) => {
     const { page } = app
@@ -253,7 +257,7 @@ journey(
 )
 
 journey(
-  'names the photos of an unsent thread on its folded card, also once the phone has thrown the page away',
+  "lists a draft's attachments on its collapsed card, even after a reload",
   { on: ['phone'] },
   async ({ page, press, openDraft, reload }) => {
     await openDraft('bakery')
@@ -273,7 +277,7 @@ journey(
 )
 
 journey(
-  'gives back the text of a new thread that its host failed to store',
+  'returns the prompt to the composer if the host failed to create the thread',
   { on: ['browser'], expectedErrors: [/500|404/] },
   async (app) => {
     const { page } = app
@@ -323,7 +327,7 @@ journey(
 )
 
 journey(
-  'starts a thread from the quick composer, which listens to nobody once it is put away',
+  'starts a thread from the quick composer, which stops listening when it is hidden',
   { on: ['desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async (app) => {
     const { page } = app
@@ -380,7 +384,7 @@ journey(
 )
 
 journey(
-  'finds an agent that was just installed, and works with it',
+  'offers an agent that was just installed, and starts a thread with it',
   { on: ['browser', 'phone'] },
   async (app) => {
     const { page, press, world } = app
@@ -412,7 +416,7 @@ async function pastePicture(app: App): Promise<void> {
 }
 
 journey(
-  'keeps a pasted picture over a reload, and hands it to the agent, also when it is still being stored',
+  'keeps a pasted image over a reload, and sends it even if it is still being stored',
   { on: ['browser'] },
   async (app) => {
     const { page } = app
@@ -454,26 +458,30 @@ journey(
   },
 )
 
-journey('says that a message with a picture is still on its way', { on: ['browser'] }, async (app) => {
-  const { page } = app
-  await app.openThread(await app.world.addThread({ title: 'Cakes', prompt: 'Hello' }))
-  let send = () => {}
-  const isShown = new Promise<void>((resolve) => (send = resolve))
-  await page.route('**/api/files/attachment*', (route) => isShown.then(() => route.continue()))
-  await (await app.enterComposer()).fill('settings')
-  await pastePicture(app)
-  await editorOf(app).press('Enter')
-  const status = page.getByText('Sending your message')
-  await status.waitFor()
-  send()
-  await page.getByText(/Attachments: (?!none)/).waitFor()
-  // "Sending your message" may still be visible, because the agent may answer before the host has confirmed
-  // the message.
-  await status.waitFor({ state: 'detached' })
-})
+journey(
+  'shows that a message is still being sent while its image is uploaded',
+  { on: ['browser'] },
+  async (app) => {
+    const { page } = app
+    await app.openThread(await app.world.addThread({ title: 'Cakes', prompt: 'Hello' }))
+    let send = () => {}
+    const isShown = new Promise<void>((resolve) => (send = resolve))
+    await page.route('**/api/files/attachment*', (route) => isShown.then(() => route.continue()))
+    await (await app.enterComposer()).fill('settings')
+    await pastePicture(app)
+    await editorOf(app).press('Enter')
+    const status = page.getByText('Sending your message')
+    await status.waitFor()
+    send()
+    await page.getByText(/Attachments: (?!none)/).waitFor()
+    // "Sending your message" may still be visible, because the agent may answer before the host has confirmed
+    // the message.
+    await status.waitFor({ state: 'detached' })
+  },
+)
 
 journey(
-  'offers what was being written when its thread or project is removed elsewhere',
+  'offers to keep an unsent message when its thread or project is deleted elsewhere',
   // The window may still request data of the deleted thread, which the host answers with 404.
   { on: ['desktop', 'browser', 'phone'], expectedErrors: [/404/] },
   async (app) => {
@@ -505,7 +513,7 @@ journey(
 )
 
 journey(
-  'keeps the prompt when the store refuses it, and when the host does',
+  "keeps the prompt if the browser can't store it or the host rejects it",
   { on: ['browser'], expectedErrors: [/422/] },
   async (app) => {
     const { page } = app

@@ -14,7 +14,7 @@ import {
 } from './steps/experiments.ts'
 
 journey(
-  'races three candidates, merges the judged winner and discards the rest',
+  "runs an experiment with three candidates, merges the judge's winner and discards the rest",
   { on: ['desktop'], ...withJudge },
   async (app) => {
     const { page, press, world } = app
@@ -57,7 +57,7 @@ journey(
 )
 
 journey(
-  "opens the pull request of the user's own choice, and keeps the threads",
+  'creates a pull request from the candidate that the user chose, and keeps all threads',
   { on: ['desktop'], ...withJudge },
   async (app) => {
     const { page, press, world } = app
@@ -75,7 +75,7 @@ journey(
 )
 
 journey(
-  'starts new threads with the crew that has won',
+  'starts new threads with the crew that won an experiment',
   { on: ['desktop'], seed: addDecidedExperiment },
   async (app) => {
     const { page, press, world } = app
@@ -96,7 +96,7 @@ journey(
 )
 
 journey(
-  'tells of a candidate that has no worktree, and waits for that of another',
+  "shows that a candidate's worktree is missing or not ready yet",
   { on: ['desktop'], seed: (world) => addExperiment(world, { status: 'running' }) },
   async (app) => {
     await app.openThread({ title: 'quick' })

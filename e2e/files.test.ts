@@ -50,7 +50,7 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
 })
 
 journey(
-  'saves a file as it was written, and never over what changed meanwhile',
+  "keeps a file's line endings and mode, and asks before it overwrites newer changes",
   WITH_A_REFUSAL,
   async (app) => {
     const { page, press, world } = app
@@ -129,24 +129,28 @@ journey('makes, edits and renames a file on a phone', { on: ['phone'] }, async (
   await treeRow(app, 'bread.md').waitFor()
 })
 
-journey('shows the line that a finger touched above the keyboard', { on: ['phone'] }, async (app) => {
-  const { page, press, world } = app
-  const lines = Array.from({ length: 60 }, (_, index) => `Step ${index + 1}`)
-  world.projects.bakery.write({ 'steps.md': lines.join('\n') })
-  await openReview(app)
-  await press(page.getByRole('tab', { name: 'Files' }))
-  await press(treeRow(app, 'steps.md'))
-  await addOnScreenKeyboard(page)
-  const low = editorText(app).getByText('Step 33', { exact: true })
-  await press(low)
-  await keyboardOn(page).waitFor()
-  const keyboardTop = await page.evaluate(() => visualViewport!.height)
-  const bottom = async () => {
-    const box = await low.boundingBox()
-    return box ? box.y + box.height : Infinity
-  }
-  await expect.poll(bottom).toBeLessThanOrEqual(keyboardTop)
-})
+journey(
+  'scrolls the line that the user tapped above the on-screen keyboard',
+  { on: ['phone'] },
+  async (app) => {
+    const { page, press, world } = app
+    const lines = Array.from({ length: 60 }, (_, index) => `Step ${index + 1}`)
+    world.projects.bakery.write({ 'steps.md': lines.join('\n') })
+    await openReview(app)
+    await press(page.getByRole('tab', { name: 'Files' }))
+    await press(treeRow(app, 'steps.md'))
+    await addOnScreenKeyboard(page)
+    const low = editorText(app).getByText('Step 33', { exact: true })
+    await press(low)
+    await keyboardOn(page).waitFor()
+    const keyboardTop = await page.evaluate(() => visualViewport!.height)
+    const bottom = async () => {
+      const box = await low.boundingBox()
+      return box ? box.y + box.height : Infinity
+    }
+    await expect.poll(bottom).toBeLessThanOrEqual(keyboardTop)
+  },
+)
 
 const COMPILER = fileURLToPath(new URL('../node_modules/typescript/bin/tsc', import.meta.url))
 
@@ -195,7 +199,7 @@ journey(
 )
 
 journey(
-  'shows a file in a narrow window, not under the panel, and closes what lies on top first',
+  'shows a file in front of the panel in a narrow window, and Escape closes the topmost view first',
   { viewport: { width: 960, height: 700 } },
   async (app) => {
     const { page, press, world } = app
@@ -225,7 +229,7 @@ journey(
   },
 )
 
-journey('keeps the notes of two clients without loss', { on: ['browser'] }, async (app) => {
+journey('merges notes that are written in two windows at the same time', { on: ['browser'] }, async (app) => {
   const other = await app.openAnother('browser')
   const addTodo = async ({ page }: typeof other, text: string) => {
     await page.getByLabel('New todo').fill(text)

@@ -22,7 +22,7 @@ const seesThreads = ({ page }: AppWindow, { threads }: World) =>
   page.getByText(threads.finished.title).first().waitFor()
 
 journey(
-  'welcomes a new user once, shows their agents, and adds, creates and clones projects',
+  'welcomes a new user once, lists the installed agents, and adds, creates and clones projects',
   {
     on: ['desktop'],
     fresh: true,
@@ -83,7 +83,7 @@ async function offerAdapterOfClaude(place: Place) {
 }
 
 journey(
-  'leads to a first project, and to an answer of the Claude that is there, whose adapter comes with the message',
+  'a new user adds a project and gets an answer from Claude, whose adapter is installed meanwhile',
   {
     on: ['desktop', 'phone'],
     fresh: true,
@@ -110,7 +110,7 @@ journey(
 )
 
 journey(
-  'shows whoever has no agent the way to one',
+  'leads a new user without agents to the agent registry',
   { on: ['desktop'], fresh: true },
   async ({ page, press }) => {
     await press(page.getByRole('button', { name: 'Start' }))
@@ -120,7 +120,7 @@ journey(
 )
 
 journey(
-  'pairs a browser by a typed link, after refusing one that is none',
+  'pairs a browser with a typed link, and rejects an invalid one',
   { on: ['browser'], unpaired: true },
   async (app) => {
     const field = app.page.getByRole('textbox', { name: 'Pairing link' })
@@ -134,7 +134,7 @@ journey(
 )
 
 journey(
-  'pairs a phone by a photo of the code, after a wrong one',
+  'pairs a phone with a photo of the pairing code, and rejects another code',
   { on: ['phone'], unpaired: true },
   async (app) => {
     const { page, press } = app

@@ -25,7 +25,7 @@ async function addStranger({ world }: Pick<App, 'world'>) {
 }
 
 journey(
-  "runs nothing of a stranger's clone before the user trusts its files",
+  'runs no code from a cloned repository before the user trusts it',
   {
     on: ['browser', 'phone', 'desktop'],
     prepare: (place) =>
@@ -63,7 +63,7 @@ journey(
 )
 
 journey(
-  "asks again for a contributor's branch, and remembers the answer",
+  "asks again to trust a repository on a contributor's branch, and remembers the answer",
   {
     on: ['phone'],
     prepare: (place) =>

@@ -18,7 +18,7 @@ const messageField = ({ page }: App) => page.getByRole('textbox', { name: 'Commi
 const diffLine = ({ page }: App, hasText: string) => page.locator('.diff-line', { hasText }).last()
 
 journey(
-  "follows the agent's edits, and ships what is staged with a generated message",
+  'updates the diff while an agent edits, then commits and pushes staged files with a generated message',
   {
     on: [...WIDE, 'phone'],
     prepare: (place) =>
@@ -90,60 +90,64 @@ journey("shows a comment's whole form above a phone's keyboard", { on: ['phone']
     .toBe(true)
 })
 
-journey('a comment outlasts a newer diff and goes to the composer', { on: WIDE }, async (app) => {
-  const { page, press, world } = app
-  const { bakery } = world.projects
-  await openReview(app)
-  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-  const addComment = diffLine(app, '3000').getByRole('button')
-  await hoverUntil(diffLine(app, '3000'), addComment, { position: { x: 100, y: 8 } })
-  await addComment.click()
-  const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
-  await comment.fill('Why so high?')
-  // The unfinished comment must survive a switch to another thread, and a reload.
-  await app.openThread(world.threads.failed)
-  await comment.waitFor({ state: 'detached' })
-  await app.reload()
-  await openReview(app)
-  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-  await expect.poll(() => comment.inputValue()).toBe('Why so high?')
-  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-  await comment.waitFor({ state: 'hidden' })
-  await press(fileRow(app, 'Changes', 'src/discounts.ts'))
-  await comment.focus()
+journey(
+  'keeps a review comment when the diff changes, and adds it to the composer',
+  { on: WIDE },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    await openReview(app)
+    await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+    const addComment = diffLine(app, '3000').getByRole('button')
+    await hoverUntil(diffLine(app, '3000'), addComment, { position: { x: 100, y: 8 } })
+    await addComment.click()
+    const comment = page.getByRole('textbox', { name: 'Comment on line 3' })
+    await comment.fill('Why so high?')
+    // The unfinished comment must survive a switch to another thread, and a reload.
+    await app.openThread(world.threads.failed)
+    await comment.waitFor({ state: 'detached' })
+    await app.reload()
+    await openReview(app)
+    await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+    await expect.poll(() => comment.inputValue()).toBe('Why so high?')
+    await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+    await comment.waitFor({ state: 'hidden' })
+    await press(fileRow(app, 'Changes', 'src/discounts.ts'))
+    await comment.focus()
 
-  bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })
-  await fileRow(app, 'Changes', 'src/discounts.ts').getByText('+5').waitFor({ state: 'attached' })
-  await app.settle()
-  await page.keyboard.press('Control+Enter')
+    bakery.write({ 'src/discounts.ts': `${bakery.read('src/discounts.ts')}// More to come.\n` })
+    await fileRow(app, 'Changes', 'src/discounts.ts').getByText('+5').waitFor({ state: 'attached' })
+    await app.settle()
+    await page.keyboard.press('Control+Enter')
 
-  const message = page.getByRole('textbox', { name: 'Message', exact: true })
-  await message.locator('[data-diff-comment-line-text*="3000"]').getByText('discounts.ts').waitFor()
-  await diffLine(app, 'More to come').waitFor()
+    const message = page.getByRole('textbox', { name: 'Message', exact: true })
+    await message.locator('[data-diff-comment-line-text*="3000"]').getByText('discounts.ts').waitFor()
+    await diffLine(app, 'More to come').waitFor()
 
-  await page.locator('.quorvane-git-review-panel .diff-table-scroll-container').focus()
-  for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
-  await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
-  await page.keyboard.press('Escape')
+    await page.locator('.quorvane-git-review-panel .diff-table-scroll-container').focus()
+    for (const key of ['ArrowDown', 'ArrowDown', 'Enter']) await page.keyboard.press(key)
+    await page.getByRole('textbox', { name: 'Comment on line 2' }).and(page.locator(':focus')).waitFor()
+    await page.keyboard.press('Escape')
 
-  // The full window hides the composer, so a toast must confirm that a comment was added to the message.
-  await press(button(app, 'Open in full window'))
-  await button(app, 'Close review').waitFor()
-  await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))
-  const line = diffLine(app, 'More to come').filter({ visible: true })
-  await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
-  await line.getByRole('button').click()
-  await page
-    .getByRole('textbox', { name: /^Comment on line/ })
-    .and(page.locator(':focus'))
-    .waitFor()
-  await page.keyboard.type('What?')
-  await page.keyboard.press('Control+Enter')
-  await page.getByText('Added to the message').waitFor()
-})
+    // The full window hides the composer, so a toast must confirm that a comment was added to the message.
+    await press(button(app, 'Open in full window'))
+    await button(app, 'Close review').waitFor()
+    await press(fileRow(app, 'Changes', 'src/discounts.ts').filter({ visible: true }))
+    const line = diffLine(app, 'More to come').filter({ visible: true })
+    await hoverUntil(line, line.getByRole('button'), { position: { x: 100, y: 8 } })
+    await line.getByRole('button').click()
+    await page
+      .getByRole('textbox', { name: /^Comment on line/ })
+      .and(page.locator(':focus'))
+      .waitFor()
+    await page.keyboard.type('What?')
+    await page.keyboard.press('Control+Enter')
+    await page.getByText('Added to the message').waitFor()
+  },
+)
 
 journey(
-  "doesn't take a repository that git can't read for one without changes",
+  'shows an error, not "Everything is committed", for a damaged repository',
   { on: WIDE, expectedErrors: [REFUSED] },
   async (app) => {
     const { page, press, world } = app
@@ -167,7 +171,7 @@ journey(
 )
 
 journey(
-  'a refusing hook and a rejected push lose nothing',
+  'keeps the commit message and the changes if a hook fails or a push is rejected',
   { on: WIDE, expectedErrors: [REFUSED] },
   async (app) => {
     const { page, press, world } = app
@@ -197,7 +201,7 @@ journey(
 )
 
 journey(
-  'without its host the list stays true and the message stays',
+  'keeps the list of changes and the commit message while the host is away',
   { on: ['browser'], loadsLate: false, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { page, press, world } = app
@@ -221,28 +225,32 @@ journey(
 // The window is open when the repository disappears, so the host refuses the window's current requests.
 const GONE = /status of (404|422).*api\/(git|operations)/
 
-journey('a folder becomes a repository with a remote', { expectedErrors: [GONE] }, async (app) => {
-  const { page, press, world } = app
-  const { bakery } = world.projects
-  const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
-  bakery.git('init', '--bare', remote)
-  // Remove the folder by a rename, since the window's first fetch may still be writing to it.
-  renameSync(join(bakery.path, '.git'), `${bakery.path}-history`)
-  await openReview(app)
-  await press(button(app, 'Create repository'))
-  await messageField(app).fill('Begin again')
-  await press(button(app, 'Commit'))
-  await press(button(app, 'Add remote'))
-  const address = page.getByRole('textbox', { name: 'Address' })
-  await address.fill(remote.replace('new.git', 'mew.git'))
-  await page.keyboard.press('Enter')
-  await button(app, 'Add anyway').waitFor()
-  await address.fill(remote)
-  await page.keyboard.press('Enter')
-  await press(button(app, 'Push'))
-  await button(app, 'Sync').waitFor()
-  expect(bakery.git('log', '--format=%s', 'origin/main')).toBe('Begin again\n')
-})
+journey(
+  'turns a folder into a repository, adds a remote and pushes',
+  { expectedErrors: [GONE] },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    const remote = bakery.git('remote', 'get-url', 'origin').trim().replace('bakery.git', 'new.git')
+    bakery.git('init', '--bare', remote)
+    // Remove the folder by a rename, since the window's first fetch may still be writing to it.
+    renameSync(join(bakery.path, '.git'), `${bakery.path}-history`)
+    await openReview(app)
+    await press(button(app, 'Create repository'))
+    await messageField(app).fill('Begin again')
+    await press(button(app, 'Commit'))
+    await press(button(app, 'Add remote'))
+    const address = page.getByRole('textbox', { name: 'Address' })
+    await address.fill(remote.replace('new.git', 'mew.git'))
+    await page.keyboard.press('Enter')
+    await button(app, 'Add anyway').waitFor()
+    await address.fill(remote)
+    await page.keyboard.press('Enter')
+    await press(button(app, 'Push'))
+    await button(app, 'Sync').waitFor()
+    expect(bakery.git('log', '--format=%s', 'origin/main')).toBe('Begin again\n')
+  },
+)
 
 journey(
   "asks before a repository's own settings run a program",
@@ -282,7 +290,7 @@ journey('switches the branch and pulls', { on: WIDE }, async (app) => {
 })
 
 journey(
-  'sets changes aside for a pull, and undoes only those that conflict',
+  'stashes changes for a pull, and undoes only the files that conflict',
   {
     on: [...WIDE, 'phone'],
     seed({ projects: { tides } }) {
@@ -308,28 +316,36 @@ journey(
   },
 )
 
-journey('a worktree takes the news of its source, and is merged into it', { on: WIDE }, async (app) => {
-  const { page, press, world } = app
-  const { bakery } = world.projects
-  bakery.commit('Give discounts', { 'docs/hours.md': `${bakery.read('docs/hours.md')}\nClosed in August.\n` })
-  world.worktree.write({ 'docs/hours.md': `Cards are sold here.\n\n${world.worktree.read('docs/hours.md')}` })
-  await openReview(app, world.threads.inWorktree)
-  await press(button(app, 'More ways to commit'))
-  await press(page.getByRole('menuitem', { name: 'Pull from main (1)' }))
-  await press(button(app, 'Stash and pull'))
-  await expect.poll(() => world.worktree.read('docs/hours.md')).toMatch(/^Cards[^]*August/)
+journey(
+  'a worktree pulls new commits from its source branch, and is merged into it',
+  { on: WIDE },
+  async (app) => {
+    const { page, press, world } = app
+    const { bakery } = world.projects
+    bakery.commit('Give discounts', {
+      'docs/hours.md': `${bakery.read('docs/hours.md')}\nClosed in August.\n`,
+    })
+    world.worktree.write({
+      'docs/hours.md': `Cards are sold here.\n\n${world.worktree.read('docs/hours.md')}`,
+    })
+    await openReview(app, world.threads.inWorktree)
+    await press(button(app, 'More ways to commit'))
+    await press(page.getByRole('menuitem', { name: 'Pull from main (1)' }))
+    await press(button(app, 'Stash and pull'))
+    await expect.poll(() => world.worktree.read('docs/hours.md')).toMatch(/^Cards[^]*August/)
 
-  await messageField(app).fill('Explain gift cards')
-  await press(button(app, 'Commit and push'))
-  await press(button(app, 'More ways to merge'))
-  await press(page.getByRole('menuitem', { name: /^Merge, then delete/ }))
-  await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete worktree' }))
-  await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
-  expect(bakery.read('docs/gift-cards.md')).toContain('three years')
-})
+    await messageField(app).fill('Explain gift cards')
+    await press(button(app, 'Commit and push'))
+    await press(button(app, 'More ways to merge'))
+    await press(page.getByRole('menuitem', { name: /^Merge, then delete/ }))
+    await press(page.getByRole('alertdialog').getByRole('button', { name: 'Delete worktree' }))
+    await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
+    expect(bakery.read('docs/gift-cards.md')).toContain('three years')
+  },
+)
 
 journey(
-  'a worktree without a remote gets what its source has, as a merge with conflicts advises',
+  'a worktree without a remote can pull from its source branch after a merge with conflicts',
   {
     on: WIDE,
     seed({ projects: { bakery }, worktree }) {
@@ -377,7 +393,7 @@ journey(
 )
 
 journey(
-  'a conflict is handed to an agent, or given up',
+  'an agent can resolve a merge conflict, or the user aborts the merge',
   {
     on: [...WIDE, 'phone'],
     // Install another agent, because the practice agent can't resolve the conflict.
@@ -409,7 +425,7 @@ journey(
 )
 
 journey(
-  'shows files of every kind in the full review, and finds in all of them',
+  'shows all kinds of files in the full review, and searches all of them',
   { on: WIDE },
   async (app) => {
     const { page, press, world } = app
@@ -471,7 +487,7 @@ journey(
   },
 )
 
-journey('finishes a rebase that stopped before Quorvane came', { on: [...WIDE, 'phone'] }, async (app) => {
+journey('continues a rebase that was started outside Quorvane', { on: [...WIDE, 'phone'] }, async (app) => {
   const { press, world } = app
   const orders = world.projects['orders (old)']
   const project = 'orders (old)'

@@ -9,7 +9,7 @@ import { fateOf, heardWord, KILL_PROJECTS, newWord, prepareProjects } from './st
  */
 
 journey(
-  'starts a thread in a worktree although the window goes at once, and offers to send what a killed host left',
+  'starts a thread although the page reloads at once, and offers to resend after the host was killed',
   { on: ['browser', 'phone'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { page, press } = app
@@ -41,7 +41,7 @@ journey(
 )
 
 journey(
-  'gives back the half-written answer to an agent that went with its host, and goes on with it',
+  'restores a half-written answer after the host was killed, and continues the thread with it',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { page, press, world } = app
@@ -60,7 +60,7 @@ journey(
 )
 
 journey(
-  'brings what was written to an agent at work to it, once and in order, when its host is back',
+  'sends messages written while the host was away once and in order when it is back',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { page, world } = app

@@ -4,7 +4,7 @@ import { journey } from './harness/journey.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'takes a message from a new draft to an agent and back, and keeps it',
+  "sends a new thread's first message, shows the answer, and keeps both after a reload",
   { alwaysEverywhere: true, on: ['desktop', 'browser', 'phone'] },
   async ({ page, press, openDraft, send, reload }) => {
     await openDraft('bakery')

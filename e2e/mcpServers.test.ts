@@ -7,7 +7,7 @@ import { addMcpServer, DOUGH, EVERYTHING, mcpServer, openMcpServers, program } f
 import { scripted } from './world/world.ts'
 
 journey(
-  'adds a server, switches a tool off, and has an agent use the others',
+  'adds an MCP server, disables one of its tools, and lets an agent use the others',
   { on: ['browser', 'desktop', 'phone'] },
   async (app) => {
     const { page, press, world } = app
@@ -52,7 +52,7 @@ journey(
 )
 
 journey(
-  'signs in to a server on the page of its service, and out again',
+  'signs in to an MCP server in the browser, and signs out again',
   {
     on: ['browser', 'desktop'],
     // The desktop opens pages in the system's browser. This fake one stores their address.
@@ -98,7 +98,7 @@ journey(
 )
 
 journey(
-  'shows the app of a tool, which asks its server for more',
+  "shows an MCP tool's app, which can call its server",
   { on: ['browser', 'phone'], expectedErrors: [/ERR_/] },
   async (app) => {
     const { page, press, world } = app
@@ -121,34 +121,40 @@ journey(
   },
 )
 
-journey('takes over an exported list, and refuses a damaged one', { on: ['browser'] }, async (app) => {
-  const { page, press, world } = app
-  await openMcpServers(app)
-  async function importFile(text: string): Promise<void> {
-    const path = join(world.folder, 'servers.json')
-    await writeFile(path, text)
-    const [chooser] = await Promise.all([
-      page.waitForEvent('filechooser'),
-      press(page.getByRole('button', { name: 'Import from a file' })),
+journey(
+  'imports and exports a list of MCP servers, and rejects an invalid one',
+  { on: ['browser'] },
+  async (app) => {
+    const { page, press, world } = app
+    await openMcpServers(app)
+    async function importFile(text: string): Promise<void> {
+      const path = join(world.folder, 'servers.json')
+      await writeFile(path, text)
+      const [chooser] = await Promise.all([
+        page.waitForEvent('filechooser'),
+        press(page.getByRole('button', { name: 'Import from a file' })),
+      ])
+      await chooser.setFiles(path)
+    }
+    await importFile('{"mcpServers": {"notes": {}}}')
+    await page.getByText('This file holds no valid MCP servers.').waitFor()
+    await importFile('{"mcpServers": {"notes": {"command": "notes"}, "Kasse & Lager": {"command": "till"}}}')
+    await page.getByText('Change these: Kasse & Lager').waitFor()
+    await importFile(
+      JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }),
+    )
+    await mcpServer(app, 'docs').getByText('Off').waitFor()
+    await page.getByText('This file holds no valid MCP servers.').waitFor({ state: 'detached' })
+    await press(page.getByRole('button', { name: 'Delete notes' }))
+    await mcpServer(app, 'notes').waitFor({ state: 'detached' })
+    const [download] = await Promise.all([
+      page.waitForEvent('download'),
+      press(page.getByRole('button', { name: "Export this host's servers" })),
     ])
-    await chooser.setFiles(path)
-  }
-  await importFile('{"mcpServers": {"notes": {}}}')
-  await page.getByText('This file holds no valid MCP servers.').waitFor()
-  await importFile('{"mcpServers": {"notes": {"command": "notes"}, "Kasse & Lager": {"command": "till"}}}')
-  await page.getByText('Change these: Kasse & Lager').waitFor()
-  await importFile(JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }))
-  await mcpServer(app, 'docs').getByText('Off').waitFor()
-  await page.getByText('This file holds no valid MCP servers.').waitFor({ state: 'detached' })
-  await press(page.getByRole('button', { name: 'Delete notes' }))
-  await mcpServer(app, 'notes').waitFor({ state: 'detached' })
-  const [download] = await Promise.all([
-    page.waitForEvent('download'),
-    press(page.getByRole('button', { name: "Export this host's servers" })),
-  ])
-  expect(JSON.parse(await readFile(await download.path(), 'utf8'))).toEqual({
-    mcpServers: {
-      docs: { type: 'http', url: 'https://docs.example/mcp', timeoutMs: 30_000, enabled: false },
-    },
-  })
-})
+    expect(JSON.parse(await readFile(await download.path(), 'utf8'))).toEqual({
+      mcpServers: {
+        docs: { type: 'http', url: 'https://docs.example/mcp', timeoutMs: 30_000, enabled: false },
+      },
+    })
+  },
+)

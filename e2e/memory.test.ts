@@ -8,7 +8,7 @@ import { mcpServer, openMcpServers } from './steps/mcpServers.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
 
 journey(
-  'tells the agent of a new thread what the user has noted',
+  "passes the user's memories to the agent of a new thread",
   { on: ['browser', 'desktop', 'phone'] },
   async (app) => {
     const { page, press, world } = app
@@ -29,7 +29,7 @@ journey(
 )
 
 journey(
-  'adds a note and an MCP server once, though the host restarts meanwhile and an answer gets lost',
+  'adds a memory and an MCP server only once, even if the host restarts or its answer is lost',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press } = app

@@ -21,7 +21,7 @@ async function askToMove(app: App, title: string) {
 }
 
 journey(
-  'moves a thread to another host with its work, and loses none when that host is gone',
+  'moves a thread with its changes to another host, and keeps it if that host is offline',
   // Requests fail after the test has stopped the other host.
   { on: ['browser', 'desktop'], expectedErrors: [/409|ERR_|WebSocket|Failed to (load|fetch)/] },
   async (app) => {

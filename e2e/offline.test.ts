@@ -19,7 +19,7 @@ const offline = true
 const expectedErrors = [/ERR_|WebSocket connection|Push API in incognito/]
 
 journey(
-  'starts without its host, shows what it has, and goes on when the host is back',
+  'starts offline with the last threads, and continues when the host is back',
   { on: ['phone', 'browser'], offline, expectedErrors: [...expectedErrors, /409/] },
   async ({ page, openThread, reload, restartHost, world, send }) => {
     await openThread(world.threads.finished)
@@ -45,7 +45,7 @@ journey(
 )
 
 journey(
-  'says after a tunnel that a hook has refused the commit, also when the page was loaded anew in there',
+  'shows that a hook rejected the commit after the phone was offline, even after a reload',
   { on: ['phone'], offline, expectedErrors: [...expectedErrors, /422/] },
   async (app) => {
     const { page, press, reload, world } = app
@@ -71,7 +71,7 @@ journey(
 )
 
 journey(
-  'says that it loads while its styles are still on their way',
+  'shows "Loading…" until its styles have loaded',
   { on: ['browser'], expectedErrors },
   async ({ page, openThread, world }) => {
     let send = () => {}
@@ -90,7 +90,7 @@ journey(
 )
 
 journey(
-  'lists its hosts while they are away, though nobody opened the list before',
+  'lists the hosts while they are offline, even if the list was never opened before',
   { on: ['phone'], offline, loadsLate: true, expectedErrors },
   async (app) => {
     await keepsClient(app.page)
@@ -103,7 +103,7 @@ journey(
 )
 
 journey(
-  'takes a first change of settings also while the host is away',
+  'a setting can be changed while the host is away',
   { on: ['tablet'], loadsLate: false, expectedErrors },
   async (app) => {
     const { page, press } = app
@@ -126,7 +126,7 @@ journey(
 )
 
 journey(
-  'reads a conversation again that got lost on its way, and stops only the turn that was meant in a tunnel',
+  'reloads a conversation after a failed request, and an offline Stop ends no later turn',
   { on: ['phone'], expectedErrors: [...expectedErrors, /409/] },
   async ({ page, press, openThread, send, world }) => {
     await page.route('**/api/threads/*/history*', (route) => route.abort(), { times: 1 })
@@ -153,7 +153,7 @@ journey(
 )
 
 journey(
-  'gives back the first message of a thread that never reached its host',
+  'restores the first message of a new thread that never reached the host',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection|404/] },
   async ({ page, press, send, openThread, world }) => {
     async function sendAndLoseHost(prompt: string): Promise<string> {
@@ -187,7 +187,7 @@ journey(
 )
 
 journey(
-  'tells how long the turns took that ended while it was away, and forks from them',
+  'shows the duration of turns that ended while the phone was offline, and can fork from them',
   { on: ['phone'], expectedErrors },
   async ({ page, openThread, world }) => {
     const thread = await world.addThread({
@@ -207,7 +207,7 @@ journey(
 )
 
 journey(
-  'says of a thread that was begun as the connection broke that it waits, and begins it afterwards',
+  'keeps a new thread waiting while the phone is offline, and starts it afterwards',
   // To find out whether the host has the thread, the phone requests its history, which may not exist.
   { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
   async ({ page, press, send }) => {
@@ -226,7 +226,7 @@ journey(
 )
 
 journey(
-  'takes an open page over to each new build, once, and not while it holds unsaved text',
+  'reloads an open page once for each new build, but not while it has unsaved text',
   { on: ['browser'], offline, expectedErrors },
   async ({ world, pairingLink }) => {
     const user = await openOwnBrowser(join(world.folder, 'own-browser'), await pairingLink())
@@ -270,7 +270,7 @@ journey(
 )
 
 journey(
-  'takes a page without a worker over to a new build as soon as it lacks a file',
+  'reloads a page without a service worker when files of its old build are missing',
   { on: ['phone'], loadsLate: true, expectedErrors: [...expectedErrors, /404/] },
   async ({ page, press }) => {
     const former = await page.evaluate(buildOfPage)
@@ -300,7 +300,7 @@ journey(
 )
 
 journey(
-  'tells of a thread while nobody looks, and leads only to its own pages',
+  "notifies about a thread only while no page is visible, and opens only Quorvane's own pages",
   { on: ['browser'], offline, notifies: true, expectedErrors },
   async ({ page, world, ready }) => {
     await keepsClient(page)

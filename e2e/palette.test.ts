@@ -23,7 +23,7 @@ async function search(page: Page, query: string) {
 }
 
 journey(
-  'reaches threads, messages, commands and files from the palette',
+  'opens threads, messages, commands and files from the command palette',
   { on: ['desktop', 'browser'] },
   async ({ page, world }) => {
     const { finished, archived } = world.threads
@@ -73,7 +73,7 @@ journey(
 )
 
 journey(
-  'takes what is typed while its code is still loading',
+  'the command palette accepts text while its code is still loading',
   { on: ['browser'] },
   async ({ page, world, openThread, enterComposer, ready }) => {
     let release = () => {}
@@ -98,7 +98,7 @@ journey(
   },
 )
 
-journey('opens the find of the surface that has the focus', {}, async ({ page, world }) => {
+journey('Ctrl+F searches the panel that has the focus', {}, async ({ page, world }) => {
   const expectFind = async (name: string | RegExp) => {
     await page.keyboard.press('Control+F')
     await page.getByLabel(name).and(page.locator(':focus')).waitFor()
@@ -113,38 +113,46 @@ journey('opens the find of the surface that has the focus', {}, async ({ page, w
   await expectFind('Search files')
 })
 
-journey('opens a thread and a message by touch', { on: ['phone'] }, async ({ page, press, world }) => {
-  await addOnScreenKeyboard(page)
-  const found = await search(page, 'cart')
-  await keyboardOn(page).waitFor()
-  await found('Messages').waitFor()
-  const reachesBelowKeyboard = (dialog: Element) =>
-    dialog.getBoundingClientRect().bottom > window.visualViewport!.height
-  await expect.poll(() => palette(page).evaluate(reachesBelowKeyboard)).toBe(false)
-  await page.keyboard.press('Escape')
+journey(
+  'opens threads and messages from the command palette on a phone',
+  { on: ['phone'] },
+  async ({ page, press, world }) => {
+    await addOnScreenKeyboard(page)
+    const found = await search(page, 'cart')
+    await keyboardOn(page).waitFor()
+    await found('Messages').waitFor()
+    const reachesBelowKeyboard = (dialog: Element) =>
+      dialog.getBoundingClientRect().bottom > window.visualViewport!.height
+    await expect.poll(() => palette(page).evaluate(reachesBelowKeyboard)).toBe(false)
+    await page.keyboard.press('Escape')
 
-  await press((await search(page, 'gift cards'))('Threads'))
-  await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()
-  await press((await search(page, 'releases.md'))('Messages'))
-  await page.getByRole('heading', { name: world.threads.archived.title }).waitFor()
-  const find = page.getByRole('search').filter({ has: page.getByLabel('Find in conversation') })
-  expect((await find.boundingBox())!.x).toBeGreaterThan(0)
-})
+    await press((await search(page, 'gift cards'))('Threads'))
+    await page.getByRole('heading', { name: world.threads.inWorktree.title }).waitFor()
+    await press((await search(page, 'releases.md'))('Messages'))
+    await page.getByRole('heading', { name: world.threads.archived.title }).waitFor()
+    const find = page.getByRole('search').filter({ has: page.getByLabel('Find in conversation') })
+    expect((await find.boundingBox())!.x).toBeGreaterThan(0)
+  },
+)
 
-journey('drags a thread out of the palette beside another', {}, async ({ page, world }) => {
-  const { finished, starred } = world.threads
-  await (await search(page, finished.title))('Threads').click()
-  const box = (await paneOf(page, finished).boundingBox())!
-  const handle = page.getByTitle(`Drag ${starred.title}`)
-  await hoverUntil((await search(page, starred.title))('Threads'), handle)
-  await handle.hover()
-  await page.mouse.down()
-  await page.mouse.move(box.x + box.width - 40, box.y + box.height / 2, { steps: 20 })
-  await page.mouse.move(box.x + box.width - 30, box.y + box.height / 2, { steps: 5 })
-  await page.mouse.up()
-  await palette(page).waitFor({ state: 'detached' })
-  await expect.poll(() => panes(page).count()).toBe(2)
-})
+journey(
+  'a thread can be dragged from the command palette beside another thread',
+  {},
+  async ({ page, world }) => {
+    const { finished, starred } = world.threads
+    await (await search(page, finished.title))('Threads').click()
+    const box = (await paneOf(page, finished).boundingBox())!
+    const handle = page.getByTitle(`Drag ${starred.title}`)
+    await hoverUntil((await search(page, starred.title))('Threads'), handle)
+    await handle.hover()
+    await page.mouse.down()
+    await page.mouse.move(box.x + box.width - 40, box.y + box.height / 2, { steps: 20 })
+    await page.mouse.move(box.x + box.width - 30, box.y + box.height / 2, { steps: 5 })
+    await page.mouse.up()
+    await palette(page).waitFor({ state: 'detached' })
+    await expect.poll(() => panes(page).count()).toBe(2)
+  },
+)
 
 const KEYS = JSON.stringify({
   version: 1,
@@ -182,7 +190,7 @@ journey(
 )
 
 journey(
-  'sends a slash command, and tells when the host refuses one',
+  'sends a slash command from the command palette, and shows an error if the host rejects it',
   { live: true, expectedErrors: [/status of 403/] },
   async ({ page, world }) => {
     const { idle } = world.threads

@@ -6,7 +6,7 @@ import type { Checkout } from './world/place.ts'
 let catalog: Checkout
 
 journey(
-  'installs a plugin from a repository as it was reviewed, updates it, and removes it',
+  'installs exactly the plugin version that the user reviewed, updates it, and removes it',
   {
     on: ['browser', 'desktop', 'phone'],
     prepare: (place) => void (catalog = addPluginCatalog(place)),

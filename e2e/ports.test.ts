@@ -43,7 +43,7 @@ journey('forwards a port to a page that never runs on the client’s origin', {}
   }),
 )
 
-journey('closes the program behind a port', { on: ['desktop'] }, (app) =>
+journey('ends the process that uses a port', { on: ['desktop'] }, (app) =>
   withSite(async (port, site) => {
     const { page, press } = app
     await openPorts(app)

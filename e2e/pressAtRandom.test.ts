@@ -52,7 +52,7 @@ const options: AppOptions = {
 }
 
 journey(
-  'stands whatever is pressed, with its host and without',
+  'survives random clicks and keys, with and without its host',
   { ...options, on: ['desktop', 'browser', 'phone'], alwaysEverywhere: true },
   (app) =>
     walkWith(app, async (user) => {
@@ -68,7 +68,7 @@ journey(
 // Runs only if QUORVANE_SEED is set, since it opens a dozen screens in each kind of window.
 const FARTHER: WindowKind[] = process.env.QUORVANE_SEED ? ['desktop', 'browser', 'phone'] : []
 journey(
-  'stands whatever is pressed on the screens that are farther away',
+  'survives random clicks and keys on less common screens',
   { ...options, on: FARTHER, alwaysEverywhere: true },
   (app) =>
     walkWith(app, async (user) => {

@@ -4,7 +4,7 @@ import { openProfile, showCosts, workedFor } from './steps/profile.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'adds up what agents did, and keeps a new name',
+  'the profile adds up tokens and costs of all agents, and keeps a new name',
   {
     on: ['browser', 'phone', 'desktop'],
     prepare: workedFor(0),
@@ -58,7 +58,7 @@ journey('copies the profile as a picture', { on: ['desktop'], prepare: workedFor
 })
 
 journey(
-  'opens a model of the costs',
+  'shows the costs of a single model and of different periods',
   { on: ['browser', 'phone'], prepare: workedFor(200), expectedErrors: [/ERR_/] },
   async (app) => {
     const { page, press } = app

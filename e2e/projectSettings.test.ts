@@ -15,7 +15,7 @@ import {
 type Catalog = { projects: Project[]; threads: Thread[] }
 
 journey(
-  "keeps a project's settings, and makes its worktrees by them",
+  "saves a project's settings, and creates its worktrees accordingly",
   { on: ['browser', 'desktop'] },
   async (app) => {
     const { page, press, world } = app

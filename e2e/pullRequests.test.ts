@@ -9,7 +9,7 @@ const prepare = installForge
 
 describe.skipIf(!hasGh)('pull requests', () => {
   journey(
-    'takes a branch from its pull request to the merge',
+    'creates a pull request for a branch, and merges it',
     {
       on: ['browser', 'desktop'],
       async prepare(place) {
@@ -79,7 +79,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
   )
 
   journey(
-    'merges nothing that the user has not seen',
+    "doesn't merge a pull request with new commits that the user hasn't seen",
     { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] },
     async (app) => {
       const { page, press, world } = app
@@ -107,29 +107,35 @@ describe.skipIf(!hasGh)('pull requests', () => {
     },
   )
 
-  journey('keeps what was written over a reload, and says nothing twice', { prepare }, async (app) => {
-    const { page, press, world } = app
-    const { bakery, failWhen } = forgeOf(world)
-    await openPullRequest(app)
-    await page.getByRole('textbox', { name: 'New comment' }).fill('An hour from now is fine.')
-    await press(page.getByRole('button', { name: 'Edit description' }))
-    const description = page.getByRole('textbox', { name: 'Description' })
-    await description.fill('Orders now carry')
-    await showTab(app, 'Changes')
-    await description.waitFor({ state: 'detached' })
-    await app.reload()
-    await openPullRequest(app)
-    await expect.poll(() => description.inputValue()).toBe('Orders now carry')
-    const comment = page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled'))
-    await expect.poll(() => comment.inputValue()).toBe('An hour from now is fine.')
-    failWhen(({ body }) => (body.includes('addComment(') ? 'cut' : undefined))
-    await comment.press('Control+Enter')
-    await page.getByRole('article').getByText('An hour from now is fine.').waitFor()
-    expect(bakery.pullRequests[0]!.comments.filter(({ body }) => body.startsWith('An hour'))).toHaveLength(1)
-  })
+  journey(
+    'keeps a half-written comment and description over a reload, and posts the comment only once',
+    { prepare },
+    async (app) => {
+      const { page, press, world } = app
+      const { bakery, failWhen } = forgeOf(world)
+      await openPullRequest(app)
+      await page.getByRole('textbox', { name: 'New comment' }).fill('An hour from now is fine.')
+      await press(page.getByRole('button', { name: 'Edit description' }))
+      const description = page.getByRole('textbox', { name: 'Description' })
+      await description.fill('Orders now carry')
+      await showTab(app, 'Changes')
+      await description.waitFor({ state: 'detached' })
+      await app.reload()
+      await openPullRequest(app)
+      await expect.poll(() => description.inputValue()).toBe('Orders now carry')
+      const comment = page.getByRole('textbox', { name: 'New comment' }).and(page.locator(':enabled'))
+      await expect.poll(() => comment.inputValue()).toBe('An hour from now is fine.')
+      failWhen(({ body }) => (body.includes('addComment(') ? 'cut' : undefined))
+      await comment.press('Control+Enter')
+      await page.getByRole('article').getByText('An hour from now is fine.').waitFor()
+      expect(bakery.pullRequests[0]!.comments.filter(({ body }) => body.startsWith('An hour'))).toHaveLength(
+        1,
+      )
+    },
+  )
 
   journey(
-    'shows what was read before while the host is away',
+    'shows the last loaded version of a pull request while the host is away',
     { on: ['browser', 'phone'], loadsLate: false, prepare, expectedErrors: [/./] },
     async (app) => {
       const { page } = app
@@ -151,7 +157,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
   )
 
   journey(
-    'says who has to sign in',
+    'explains how to sign in to GitHub, and loads pull requests again afterwards',
     { on: ['browser', 'phone'], prepare, expectedErrors: [/422/] },
     async (app) => {
       const { page, press, world } = app

@@ -4,7 +4,7 @@ import { journey } from './harness/journey.ts'
 import { letDevicesIn, scanPairingCode } from './steps/remoteAccess.ts'
 
 journey(
-  'lets a phone answer an agent from elsewhere, another one watch, and shuts both out',
+  'lets one phone answer an agent and another only watch, and then revokes their access',
   {
     on: ['desktop'],
     // The host refuses requests, because one of the phones may only read, and both lose their access.

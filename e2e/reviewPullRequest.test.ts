@@ -8,7 +8,7 @@ import { forgeOf, installForge } from './world/forge.ts'
 
 describe.skipIf(!hasGh)('reviews', () => {
   journey(
-    'reads the changes and sends one review, though its answer is lost',
+    'submits a review only once, even if the answer is lost',
     { prepare: installForge, expectedErrors: [/ERR_|WebSocket connection/] },
     async (app) => {
       const { page, press, world } = app
@@ -56,7 +56,7 @@ describe.skipIf(!hasGh)('reviews', () => {
   )
 
   journey(
-    'knows what has arrived though the page that sent it was thrown away',
+    'clears a sent comment and review after a reload, even if the answer never arrived',
     { prepare: installForge, on: ['browser'] },
     async (app) => {
       const { page, press, world } = app
@@ -96,7 +96,7 @@ describe.skipIf(!hasGh)('reviews', () => {
   )
 
   journey(
-    'approves nothing that the user has not read',
+    "doesn't approve new commits that the user hasn't seen",
     { prepare: installForge, expectedErrors: [/422/] },
     async (app) => {
       const { page, press, world } = app
@@ -190,48 +190,52 @@ describe.skipIf(!hasGh)('reviews', () => {
     await page.locator('header').getByText('New thread').waitFor()
   })
 
-  journey('has agents explain a pull request and take care of it', installForgeWithGuide, async (app) => {
-    const { page, press, world } = app
-    await openPullRequest(app)
-    const ask = page.getByRole('button', { name: 'Ask about this pull request' })
-    const question = page.getByRole('textbox', { name: 'What do you want to know?' })
-    await press(ask)
-    await question.fill('Why is')
-    await question.press('Escape')
-    await question.waitFor({ state: 'detached' })
-    await app.reload()
-    await openPullRequest(app)
-    await press(ask)
-    await expect.poll(() => question.inputValue()).toBe('Why is')
-    await question.press('Escape')
+  journey(
+    'agents can explain a pull request, and fix its checks automatically',
+    installForgeWithGuide,
+    async (app) => {
+      const { page, press, world } = app
+      await openPullRequest(app)
+      const ask = page.getByRole('button', { name: 'Ask about this pull request' })
+      const question = page.getByRole('textbox', { name: 'What do you want to know?' })
+      await press(ask)
+      await question.fill('Why is')
+      await question.press('Escape')
+      await question.waitFor({ state: 'detached' })
+      await app.reload()
+      await openPullRequest(app)
+      await press(ask)
+      await expect.poll(() => question.inputValue()).toBe('Why is')
+      await question.press('Escape')
 
-    await press(page.getByRole('tab', { name: 'Review guide' }))
-    await press(page.getByRole('button', { name: 'Write a guide' }))
-    await press(page.getByRole('button', { name: 'Next' }))
-    await press(page.getByRole('button', { name: 'src/pickUp.ts', exact: true }))
-    await shownFile(app, 'src/pickUp.ts').getByText('What happens on a Sunday?').waitFor()
+      await press(page.getByRole('tab', { name: 'Review guide' }))
+      await press(page.getByRole('button', { name: 'Write a guide' }))
+      await press(page.getByRole('button', { name: 'Next' }))
+      await press(page.getByRole('button', { name: 'src/pickUp.ts', exact: true }))
+      await shownFile(app, 'src/pickUp.ts').getByText('What happens on a Sunday?').waitFor()
 
-    await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Ask an agent' }))
-    const chat = page.locator('[data-pr-ask-chat]')
-    await chat.getByText('Times to pick up').first().waitFor()
-    await chat.getByRole('textbox').press('Escape')
-    await chat.waitFor({ state: 'detached' })
+      await press(shownFile(app, 'src/pickUp.ts').getByRole('button', { name: 'Ask an agent' }))
+      const chat = page.locator('[data-pr-ask-chat]')
+      await chat.getByText('Times to pick up').first().waitFor()
+      await chat.getByRole('textbox').press('Escape')
+      await chat.waitFor({ state: 'detached' })
 
-    // The floating button for questions covers a part of the page. The page must scroll far enough to show
-    // that part.
-    await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
-    await page.getByRole('region', { name: 'Changes of all files' }).press('End')
-    const add = page.getByRole('button', { name: 'Add to review' })
-    const topOf = async (button: Locator) => (await button.boundingBox())!.y
-    await expect.poll(async () => (await topOf(ask)) - (await topOf(add))).toBeGreaterThan(28)
-    await press(add)
+      // The floating button for questions covers a part of the page. The page must scroll far enough to show
+      // that part.
+      await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
+      await page.getByRole('region', { name: 'Changes of all files' }).press('End')
+      const add = page.getByRole('button', { name: 'Add to review' })
+      const topOf = async (button: Locator) => (await button.boundingBox())!.y
+      await expect.poll(async () => (await topOf(ask)) - (await topOf(add))).toBeGreaterThan(28)
+      await press(add)
 
-    await press(page.getByRole('button', { name: 'Automation is off' }))
-    await press(page.getByText('Fix', { exact: true }))
-    const threads = async () =>
-      (await world.client.get<{ threads: { title: string }[] }>('/api/threads')).threads
-    await expect
-      .poll(async () => (await threads()).map(({ title }) => title))
-      .toContain('Fix the checks of #1')
-  })
+      await press(page.getByRole('button', { name: 'Automation is off' }))
+      await press(page.getByText('Fix', { exact: true }))
+      const threads = async () =>
+        (await world.client.get<{ threads: { title: string }[] }>('/api/threads')).threads
+      await expect
+        .poll(async () => (await threads()).map(({ title }) => title))
+        .toContain('Fix the checks of #1')
+    },
+  )
 })

@@ -48,7 +48,7 @@ journey(
 )
 
 journey(
-  'saves once after a lost answer and a restart, and pauses without losing a setting',
+  'creates a schedule only once if an answer is lost, and pauses another without changing it',
   { on: ['browser'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press, world } = app
@@ -81,7 +81,7 @@ journey(
 )
 
 journey(
-  'leaves a half-written draft alone when an agent is to make a schedule',
+  'keeps a half-written draft when the user asks an agent to create a schedule',
   { on: ['browser'] },
   async (app) => {
     const { page, press, openDraft, enterComposer } = app

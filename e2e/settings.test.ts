@@ -12,7 +12,7 @@ import { chooseSetting, goToSetting, listSettings, settingRow } from './steps/se
 import type { Place } from './world/place.ts'
 
 journey(
-  'has a row for every setting that the palette lists',
+  'the settings show every setting that the command palette lists',
   { on: ['desktop', 'browser', 'phone'] },
   async (app) => {
     const { page, press } = app
@@ -96,7 +96,7 @@ function damageShortcutsAndRefuseOneSpeed(place: Place) {
 }
 
 journey(
-  'records a shortcut, and loses nothing where the host cannot read or write',
+  "changes a shortcut, and keeps all settings if their file can't be read or written",
   { on: ['desktop'], prepare: damageShortcutsAndRefuseOneSpeed, expectedErrors: [/Disk full/] },
   async (app) => {
     const { page, press, world } = app
@@ -150,7 +150,7 @@ journey(
 )
 
 journey(
-  'shows at once what another client changes, and saves only what was changed here',
+  "shows settings changed by another client at once, and saves only the user's own changes",
   { on: ['browser'], prepare: (place) => installAs(place, 'claude-agent-acp') },
   async (app) => {
     const { page, press, world } = app

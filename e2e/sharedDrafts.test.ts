@@ -81,7 +81,7 @@ async function pastePicture(window: AppWindow): Promise<void> {
   })
 }
 
-journey('starts each thread once, wherever a second tab is killed', KILLED, async (app) => {
+journey('starts each thread only once, even if a second tab is killed while sending', KILLED, async (app) => {
   const { page } = app
   const open = (window: AppWindow) => window.openDraft('bakery')
   const { arrived, writeInAnother, sendAndKill } = await twoTabs(app, open)
@@ -109,7 +109,7 @@ journey('starts each thread once, wherever a second tab is killed', KILLED, asyn
 })
 
 journey(
-  "sends each of a thread's messages once, wherever a second tab is killed",
+  'sends each message of a thread only once, even if a second tab is killed while sending',
   { ...KILLED, live: true },
   async (app) => {
     const open = (window: AppWindow) => window.openThread(app.world.threads.idle)

@@ -51,7 +51,7 @@ journey(
 )
 
 journey(
-  'keeps an order made by hand, groups and folds over a reload',
+  'keeps manual order, groups and collapsed sections of the sidebar over a reload',
   { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, press } = app
@@ -123,7 +123,7 @@ journey(
   },
 )
 
-journey('reaches what rows offer by Tab', {}, async (app) => {
+journey("the Tab key reaches the buttons of a list's rows", {}, async (app) => {
   const { finished } = app.world.threads
   const tabFrom = async (row: Locator, to: string) => {
     await row.getByRole('button').first().focus()
@@ -152,35 +152,39 @@ journey('removes a project with its threads, after asking', { on: ['desktop', 'b
     .not.toContain('"tides"')
 })
 
-journey('offers on a tablet what rows hold, and keeps the keyboard away', { on: ['tablet'] }, async (app) => {
-  const { page, press, world } = app
-  const { finished } = world.threads
-  await press(threadRow(app, finished))
-  await page.getByText('That was the tour.').first().waitFor()
-  const composer = page.getByRole('textbox', { name: 'Message' })
-  expect(await composer.and(page.locator(':focus')).count()).toBe(0)
-  // In portrait format the list covers the thread, so opening a thread must close the list.
-  await page.setViewportSize({ width: 820, height: 1180 })
-  const expand = page.getByRole('button', { name: 'Expand sidebar' })
-  await press(expand)
-  await press(threadRow(app, world.threads.starred))
-  await expand.waitFor()
-  await page.setViewportSize({ width: 1180, height: 820 })
-  await expand.waitFor({ state: 'detached' })
-  await chooseInMenu(app, finished, 'Star')
-  await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
-  const row = threadRow(app, finished)
-  const { x, width } = (await row.boundingBox())!
-  // Tap where mouse users see buttons. On a touchscreen, this must open the thread.
-  await row.tap({ position: { x: width - 8, y: 8 } })
-  await paneOf(page, finished).waitFor()
-  await press(threadRow(app, world.threads.starred))
-  await paneOf(page, world.threads.starred).waitFor()
-  await app.swipe(row, { x: 1170 - x - width / 2 })
-  await paneOf(page, finished).waitFor()
-  await press(paneOf(page, world.threads.starred).getByRole('button', { name: 'Close thread' }))
-  await paneOf(page, world.threads.starred).waitFor({ state: 'detached' })
-  await openThreadTool(app, 'Changes')
-  await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
-  await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
-})
+journey(
+  'a tablet shows the actions of each row, and opens no keyboard when a thread is opened',
+  { on: ['tablet'] },
+  async (app) => {
+    const { page, press, world } = app
+    const { finished } = world.threads
+    await press(threadRow(app, finished))
+    await page.getByText('That was the tour.').first().waitFor()
+    const composer = page.getByRole('textbox', { name: 'Message' })
+    expect(await composer.and(page.locator(':focus')).count()).toBe(0)
+    // In portrait format the list covers the thread, so opening a thread must close the list.
+    await page.setViewportSize({ width: 820, height: 1180 })
+    const expand = page.getByRole('button', { name: 'Expand sidebar' })
+    await press(expand)
+    await press(threadRow(app, world.threads.starred))
+    await expand.waitFor()
+    await page.setViewportSize({ width: 1180, height: 820 })
+    await expand.waitFor({ state: 'detached' })
+    await chooseInMenu(app, finished, 'Star')
+    await expect.poll(async () => (await listedTitles(app))[0]).toBe(finished.title)
+    const row = threadRow(app, finished)
+    const { x, width } = (await row.boundingBox())!
+    // Tap where mouse users see buttons. On a touchscreen, this must open the thread.
+    await row.tap({ position: { x: width - 8, y: 8 } })
+    await paneOf(page, finished).waitFor()
+    await press(threadRow(app, world.threads.starred))
+    await paneOf(page, world.threads.starred).waitFor()
+    await app.swipe(row, { x: 1170 - x - width / 2 })
+    await paneOf(page, finished).waitFor()
+    await press(paneOf(page, world.threads.starred).getByRole('button', { name: 'Close thread' }))
+    await paneOf(page, world.threads.starred).waitFor({ state: 'detached' })
+    await openThreadTool(app, 'Changes')
+    await actOnFile(app, 'Changes', 'src/discounts.ts', 'Stage')
+    await fileRow(app, 'Staged', 'src/discounts.ts').waitFor()
+  },
+)

@@ -16,7 +16,7 @@ async function chooseInMenu(app: App, thread: { title: string }, ...labels: stri
 }
 
 journey(
-  'pulls from a row, and merges and removes a worktree once it is clean',
+  'pulls from the sidebar, and merges and deletes a worktree only when it is clean',
   { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, press, world } = app
@@ -40,7 +40,7 @@ journey(
 )
 
 journey(
-  'a badge opens its review, and a tick covers no files that would be lost',
+  "a row's badge opens the review, and deleting a worktree with uncommitted files always asks first",
   { on: ['browser'] },
   async (app) => {
     const { page, press, world } = app
@@ -70,7 +70,7 @@ journey(
 )
 
 journey(
-  "ends a worktree's server only with the worktree, and keeps its folder",
+  "ends a worktree's programs only when it is deleted, and keeps a copy of its folder",
   { on: ['browser'], env: { SHELL: '/bin/bash' } },
   async (app) => {
     const { page, press, world } = app

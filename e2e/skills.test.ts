@@ -7,7 +7,7 @@ import { openSkills, skillFile, switchOf, writeSkills } from './steps/extensions
 import { SKILL_SITE } from './world/skillSite.ts'
 
 journey(
-  'switches another agent’s skill, imports it, and has an agent follow it',
+  "disables and imports another agent's skill, and lets an agent use it",
   {
     on: ['browser', 'desktop', 'phone'],
     expectedErrors: [/404/],

@@ -23,13 +23,13 @@ async function servesClient(place: Place, start?: string): Promise<void> {
   expect((await fetch(new URL(script, pairingLink))).headers.get('content-type')).toContain('javascript')
 }
 
-it('builds what is missing and serves the client at the link that it prints', async () => {
+it('starting from source builds the client, and serves it at the printed link', async () => {
   const place = emptyPlace()
   onTestFinished(() => removePlace(place))
   await servesClient(place)
 })
 
-it('runs from the one file into which it is packed, with only the packages that it names', async () => {
+it('the packed file runs with only its declared dependencies', async () => {
   const place = emptyPlace()
   onTestFinished(() => removePlace(place))
   const file = npm('run', 'pack', '--silent').split('\n').at(-1)!

@@ -24,7 +24,7 @@ async function expectHostsTail({ page, world }: App, screen: () => Promise<strin
 }
 
 journey(
-  'keeps a shell exact through a lost socket, a new token, a flood and a reload, until it ends',
+  'keeps a shell and its output through lost connections, a new token and a reload',
   { on: ['desktop', 'browser'], env: { SHELL: '/bin/bash' }, expectedErrors: [/401/] },
   async (app) => {
     const { page } = app
@@ -75,7 +75,7 @@ journey(
 )
 
 journey(
-  'starts a new shell beneath what one had shown that ended with its host',
+  'shows the old output above a new shell after the host was killed',
   { env: { SHELL: '/bin/bash' }, expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { screen, run } = await openTerminal(app)
@@ -89,7 +89,7 @@ journey(
 )
 
 journey(
-  'brings the terminals of a closed window back in the next, and none of an open one',
+  'a new window takes over the terminals of a closed window, but not those of an open one',
   { env: { SHELL: '/bin/bash' } },
   async (app) => {
     const context = app.page.context()
@@ -115,7 +115,7 @@ journey(
   },
 )
 
-journey('leaves the keyboard to the thread that its terminal follows', {}, async (app) => {
+journey('keeps the focus in the composer when the terminal follows the selected thread', {}, async (app) => {
   const { page, world } = app
   const { run } = await watchTerminalScreen(app)
   for (const thread of [world.threads.finished, world.threads.failed]) {
@@ -152,7 +152,7 @@ journey('leaves the keyboard to the thread that its terminal follows', {}, async
 })
 
 journey(
-  'copies, pastes, follows a file reference, and opens a terminal of no project',
+  'the terminal can copy, paste and open file references, and run without a project',
   { on: ['desktop'], settings: { terminalPosition: 'right' } },
   async (app) => {
     const { page, world } = app
@@ -207,7 +207,7 @@ journey(
 )
 
 journey(
-  "has the keys that a tablet's keyboard lacks, above that keyboard",
+  "shows keys that a tablet's keyboard lacks, such as Control, above that keyboard",
   { on: ['tablet'] },
   async (app) => {
     const { page, press, world } = app
@@ -235,7 +235,7 @@ journey(
   },
 )
 
-journey('copies and pastes by a finger that rests', { on: ['phone', 'tablet'] }, async (app) => {
+journey('a long press in the terminal offers to copy and paste', { on: ['phone', 'tablet'] }, async (app) => {
   const { page, press, windowKind, world } = app
   const { screen } = await watchTerminalScreen(app)
   await addOnScreenKeyboard(page)

@@ -74,7 +74,7 @@ journey(
 )
 
 journey(
-  "brings an agent's own interface back with its host, once for all windows",
+  "restarts an agent's own interface after a host restart, once for all windows",
   { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { screen, run } = await watchTerminalScreen(app)
@@ -97,7 +97,7 @@ journey(
 )
 
 journey(
-  "brings an agent's own interface back that its host has ended while a laptop slept",
+  "restarts an agent's own interface if the host closed it while the client was offline",
   { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { page, world } = app
@@ -120,7 +120,7 @@ journey(
 )
 
 journey(
-  'lets an agent sleep whose finished thread is opened in a window of its own',
+  "doesn't restart the agent of a finished thread that is opened in a separate window",
   { on: ['desktop'], prepare: installClaude },
   async (app) => {
     const { page, world } = app
@@ -144,7 +144,7 @@ journey(
 )
 
 journey(
-  'runs a project action as written, twice, and says that it failed',
+  'runs a project action twice exactly as written, and reports its exit code',
   { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, world } = app
@@ -169,7 +169,7 @@ journey(
 )
 
 journey(
-  'runs the setup script in a new worktree, and the cleanup script before it goes',
+  'runs the setup script in a new worktree, and the cleanup script before deleting it',
   { on: ['browser', 'desktop'] },
   async (app) => {
     const { page, press, world } = app
@@ -234,7 +234,7 @@ cp -R $version "$3/node_modules" && touch $version.got`
 }
 
 journey(
-  "installs and updates an agent's adapter, and tells when a download fails",
+  "installs and updates an agent's adapter, and reports failed downloads",
   { on: ['browser', 'desktop'], prepare: installFlakyNpm, expectedErrors: [/502/] },
   async (app) => {
     const { page, press, world } = app
@@ -279,7 +279,7 @@ if (process.argv.includes('login')) {
 }
 
 journey(
-  'closes the sign-in terminal only on success, and not for a page that is loaded anew',
+  'keeps the sign-in terminal open until the user has signed in, even after a reload',
   { on: ['phone', 'desktop'], prepare: installSignedOutAgent },
   async (app) => {
     const { page, world } = app

@@ -32,7 +32,7 @@ const seed =
     world.addThread({ threadId: OURS.id, title: OURS.title, prompt, until })
 
 journey(
-  'answers every kind of request by keys alone',
+  'all kinds of requests from an agent can be answered with the keyboard alone',
   { on: ['desktop', 'browser'], seed: seed() },
   async (app) => {
     const { request, editor, said, turnEnded } = paneOf(app)
@@ -79,7 +79,7 @@ journey(
 )
 
 journey(
-  'answers by touch, and the request closes in the other client',
+  'a request answered on a phone also closes in another client',
   { on: ['phone'], seed: seed('edit README.md', 'needs_approval') },
   async (app) => {
     const { request, button, said, turnEnded } = paneOf(app)
@@ -128,7 +128,7 @@ journey(
 )
 
 journey(
-  'sends above the keyboard of a phone that is held sideways',
+  'the Send button stays above the keyboard of a phone in landscape format',
   { on: ['phone'], seed: seed(scripted('Knead', { wait: 600_000 }), 'working') },
   async (app) => {
     const { editor, button } = paneOf(app)
@@ -149,7 +149,7 @@ journey(
 )
 
 journey(
-  'a message in place of a permission declines it, and comes before what is queued',
+  'a message instead of an answer denies the permission, and is sent before queued messages',
   { seed: seed('run touch made.txt', 'needs_approval') },
   async (app) => {
     const { request, said, turnEnded } = paneOf(app)
@@ -169,7 +169,7 @@ journey(
 )
 
 journey(
-  'queues, edits, reorders, steers and stops while the agent works',
+  'queues, edits, reorders and steers messages while the agent works, and stops the agent',
   { on: ['desktop', 'browser'], seed: seed(scripted('Knead', { wait: 600_000 }), 'working') },
   async (app) => {
     const { queue, editor, button, conversation, said, turnEnded } = paneOf(app)
@@ -215,7 +215,7 @@ journey(
 )
 
 journey(
-  'keeps a text in exactly one place, however its send fails',
+  'shows an unsent message in exactly one place, no matter how sending fails',
   { loadsLate: false, seed: seed(), expectedErrors: [/Failed to load resource|WebSocket/] },
   async (app) => {
     const { editor, conversation, turnEnded } = paneOf(app)
@@ -266,32 +266,36 @@ journey(
   },
 )
 
-journey('shows a message once that finds the agent at work after all', { seed: seed() }, async (app) => {
-  const { queue, conversation, button, said } = paneOf(app)
-  await app.openThread(OURS)
-  await app.page.route(
-    '**/api/threads/*/send*',
-    async (route) => {
-      // Keeps the agent busy, so that it reads nothing more before it is stopped.
-      await app.world.prompt(OURS, scripted('Wait', { wait: 600_000 }), 'working')
-      await route.continue()
-    },
-    { times: 1 },
-  )
-  await app.send('Overtaken')
-  await queue.getByText('Overtaken').waitFor()
-  expect(await conversation.getByText('Overtaken').count()).toBe(0)
-  await queue.getByRole('button', { name: 'Steer with this message now' }).click()
-  await button('Stop').click()
-  // The agent never read the message, so it is back in the queue.
-  await button('Resume the queue').click()
-  await queue.waitFor({ state: 'detached' })
-  await said('Overtaken')
-  expect(await conversation.getByText('Overtaken').count()).toBe(1)
-})
+journey(
+  'queues a message and shows it only once if the agent has started working meanwhile',
+  { seed: seed() },
+  async (app) => {
+    const { queue, conversation, button, said } = paneOf(app)
+    await app.openThread(OURS)
+    await app.page.route(
+      '**/api/threads/*/send*',
+      async (route) => {
+        // Keeps the agent busy, so that it reads nothing more before it is stopped.
+        await app.world.prompt(OURS, scripted('Wait', { wait: 600_000 }), 'working')
+        await route.continue()
+      },
+      { times: 1 },
+    )
+    await app.send('Overtaken')
+    await queue.getByText('Overtaken').waitFor()
+    expect(await conversation.getByText('Overtaken').count()).toBe(0)
+    await queue.getByRole('button', { name: 'Steer with this message now' }).click()
+    await button('Stop').click()
+    // The agent never read the message, so it is back in the queue.
+    await button('Resume the queue').click()
+    await queue.waitFor({ state: 'detached' })
+    await said('Overtaken')
+    expect(await conversation.getByText('Overtaken').count()).toBe(1)
+  },
+)
 
 journey(
-  'keeps a draft with its thread, takes a reply by form, stops a task, and resumes after an error',
+  "keeps a thread's draft, answers a form, stops a background task, and resumes after an error",
   { on: ['browser', 'phone'], seed: seed('reply'), settings: { threadDocksPlacement: 'composer' } },
   async (app) => {
     const { request, editor, button, conversation, said, turnEnded } = paneOf(app)
@@ -327,7 +331,7 @@ journey(
 )
 
 journey(
-  'moves the tool rail by dragging, and opens a tool by a press',
+  'the tool rail can be dragged, and a click on it opens a tool',
   { viewport: { width: 1920, height: 1080 }, seed: seed('slow 600', 'working') },
   async (app) => {
     const { page } = app
@@ -352,7 +356,7 @@ journey(
 )
 
 journey(
-  'stays where the user has gone from the thread of a notification, also when the page is loaded anew',
+  "doesn't return to a notification's thread after the user has left it, even after a reload",
   { on: ['phone'], expectedErrors: [/404/] },
   async (app) => {
     const { page, world } = app
@@ -379,7 +383,7 @@ journey(
 )
 
 journey(
-  "goes one step at a time with a phone's way back, and loses nothing of what is half written",
+  "a phone's back button closes one view at a time, and keeps half-written text",
   { on: ['phone'], seed: seed() },
   async (app) => {
     const { page, press } = app

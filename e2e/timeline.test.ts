@@ -30,7 +30,7 @@ function drift(frames: Frame[]): number {
 }
 
 journey(
-  'follows the end, and stays where the user left it',
+  'a conversation follows new output until the user scrolls up',
   { on: ['browser', 'desktop'] },
   async ({ page, press, world, openThread }) => {
     const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
@@ -55,7 +55,7 @@ journey(
   },
 )
 
-journey('shows a thread again just as it was left', {}, async (app) => {
+journey('restores the scroll position and draft of a thread that is opened again', {}, async (app) => {
   const { page, world, openThread, enterComposer } = app
   const { finished } = world.threads
   const long = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
@@ -101,26 +101,30 @@ journey('shows a thread again just as it was left', {}, async (app) => {
   await pane.waitFor({ state: 'detached' })
 })
 
-journey('goes on after a reload where the user read', { on: ['browser', 'phone'] }, async (app) => {
-  const { page, world, openThread, reload } = app
-  await openThread(await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true }))
-  await conversationShown(page)
-  await page.locator(SCROLLER).hover()
-  await page.mouse.wheel(0, -900)
-  await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(800)
-  const row = await rowAtRest(page)
-  await reload()
-  await conversationShown(page)
-  expect(await rowAtRest(page)).toBe(row)
+journey(
+  'restores the scroll position of a conversation after a reload',
+  { on: ['browser', 'phone'] },
+  async (app) => {
+    const { page, world, openThread, reload } = app
+    await openThread(await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true }))
+    await conversationShown(page)
+    await page.locator(SCROLLER).hover()
+    await page.mouse.wheel(0, -900)
+    await expect.poll(() => distanceFromEnd(page)).toBeGreaterThan(800)
+    const row = await rowAtRest(page)
+    await reload()
+    await conversationShown(page)
+    expect(await rowAtRest(page)).toBe(row)
 
-  await page.locator(SCROLLER).hover()
-  await page.mouse.wheel(0, 2000)
-  await expect.poll(() => distanceFromEnd(page)).toBe(0)
-  await rowAtRest(page)
-  await reload()
-  await conversationShown(page)
-  expect(await distanceFromEnd(page)).toBe(0)
-})
+    await page.locator(SCROLLER).hover()
+    await page.mouse.wheel(0, 2000)
+    await expect.poll(() => distanceFromEnd(page)).toBe(0)
+    await rowAtRest(page)
+    await reload()
+    await conversationShown(page)
+    expect(await distanceFromEnd(page)).toBe(0)
+  },
+)
 
 journey(
   'copies a selection that began far above the view, and the whole conversation',
@@ -168,54 +172,58 @@ journey(
   },
 )
 
-journey('loads older history without a jump, and forgets what was left', {}, async (app) => {
-  const { page, world, openThread } = app
-  await openThread(world.threads.finished)
-  await conversationShown(page)
-  const left = await page.evaluateHandle(
-    (selector) => new WeakRef(document.querySelector(selector)!),
-    SCROLLER,
-  )
-  await openThread(await world.addThread({ title: 'Long one', prompt: 'many 700', trusted: true }))
-  await conversationShown(page)
-  let release = () => {}
-  const released = new Promise<void>((resolve) => (release = resolve))
-  let isAsked = false
-  await page.route('**/history/items*', async (route) => {
-    isAsked = true
-    await released
-    await route.continue()
-  })
-
-  await page.locator(SCROLLER).hover()
-  await expect
-    .poll(async () => {
-      await page.mouse.wheel(0, -600)
-      return isAsked
-    })
-    .toBe(true)
-  const stop = await watchFrames(page, await rowAtRest(page))
-  const before = await page.locator(SCROLLER).evaluate((view) => view.scrollHeight)
-  release()
-  await expect
-    .poll(() => page.locator(SCROLLER).evaluate((view) => view.scrollHeight))
-    .toBeGreaterThan(before + 1000)
-  await rowAtRest(page)
-  expect(drift(await stop())).toBeLessThanOrEqual(1)
-
-  // A window that stays open for weeks must only keep the elements of the last few conversations.
-  const { starred, failed, interrupted, inWorktree } = world.threads
-  for (const thread of [starred, failed, interrupted, inWorktree]) {
-    await openThread(thread)
+journey(
+  'loads older history without moving the text, and frees the memory of earlier threads',
+  {},
+  async (app) => {
+    const { page, world, openThread } = app
+    await openThread(world.threads.finished)
     await conversationShown(page)
-  }
-  await expect
-    .poll(async () => {
-      await page.requestGC()
-      return left.evaluate((reference) => reference.deref() === undefined)
+    const left = await page.evaluateHandle(
+      (selector) => new WeakRef(document.querySelector(selector)!),
+      SCROLLER,
+    )
+    await openThread(await world.addThread({ title: 'Long one', prompt: 'many 700', trusted: true }))
+    await conversationShown(page)
+    let release = () => {}
+    const released = new Promise<void>((resolve) => (release = resolve))
+    let isAsked = false
+    await page.route('**/history/items*', async (route) => {
+      isAsked = true
+      await released
+      await route.continue()
     })
-    .toBe(true)
-})
+
+    await page.locator(SCROLLER).hover()
+    await expect
+      .poll(async () => {
+        await page.mouse.wheel(0, -600)
+        return isAsked
+      })
+      .toBe(true)
+    const stop = await watchFrames(page, await rowAtRest(page))
+    const before = await page.locator(SCROLLER).evaluate((view) => view.scrollHeight)
+    release()
+    await expect
+      .poll(() => page.locator(SCROLLER).evaluate((view) => view.scrollHeight))
+      .toBeGreaterThan(before + 1000)
+    await rowAtRest(page)
+    expect(drift(await stop())).toBeLessThanOrEqual(1)
+
+    // A window that stays open for weeks must only keep the elements of the last few conversations.
+    const { starred, failed, interrupted, inWorktree } = world.threads
+    for (const thread of [starred, failed, interrupted, inWorktree]) {
+      await openThread(thread)
+      await conversationShown(page)
+    }
+    await expect
+      .poll(async () => {
+        await page.requestGC()
+        return left.evaluate((reference) => reference.deref() === undefined)
+      })
+      .toBe(true)
+  },
+)
 
 journey(
   'jumps to a prompt that is not loaded',
@@ -235,20 +243,24 @@ journey(
   },
 )
 
-journey('brings each of many short prompts to the top', {}, async ({ page, world, openThread, send }) => {
-  await openThread(
-    await world.addThread({ title: 'Short ones', prompt: scripted('One', { say: 'Done 1.' }) }),
-  )
-  await conversationShown(page)
-  for (const count of [2, 3, 4, 5]) {
-    const answer = `Done ${count}.`
-    await send(scripted(`Number ${count}`, { say: answer }))
-    await page.locator(SCROLLER).getByText(answer, { exact: true }).waitFor()
-    const prompt = page.locator('[data-user-message]', { hasText: `Number ${count}` })
-    const view = (await page.locator(SCROLLER).boundingBox())!
-    await expect.poll(async () => (await prompt.boundingBox())!.y - view.y).toBeLessThan(60)
-  }
-})
+journey(
+  'scrolls each new prompt to the top, even after short answers',
+  {},
+  async ({ page, world, openThread, send }) => {
+    await openThread(
+      await world.addThread({ title: 'Short ones', prompt: scripted('One', { say: 'Done 1.' }) }),
+    )
+    await conversationShown(page)
+    for (const count of [2, 3, 4, 5]) {
+      const answer = `Done ${count}.`
+      await send(scripted(`Number ${count}`, { say: answer }))
+      await page.locator(SCROLLER).getByText(answer, { exact: true }).waitFor()
+      const prompt = page.locator('[data-user-message]', { hasText: `Number ${count}` })
+      const view = (await page.locator(SCROLLER).boundingBox())!
+      await expect.poll(async () => (await prompt.boundingBox())!.y - view.y).toBeLessThan(60)
+    }
+  },
+)
 
 journey(
   'holds a new prompt at the top until its answer fills the view',
@@ -273,7 +285,7 @@ journey(
 )
 
 journey(
-  'reverts a turn with its files, and one without',
+  'reverts a turn with or without its changes to files',
   { on: ['browser', 'desktop'] },
   async ({ page, press, world, openThread }) => {
     const thread = await world.addThread({
@@ -328,25 +340,29 @@ journey(
   },
 )
 
-journey('shows the text of a row that cannot be drawn', {}, async ({ page, world, openThread }) => {
-  const thread = await world.addThread({ title: 'Odd one', prompt: 'files', trusted: true })
-  await page.route(`**/threads/${thread.id}/history?*`, async (route) => {
-    const response = await route.fetch()
-    const broken =
-      '{"kind":"text","text":"Still readable"},{"kind":"skill","invocation":"x","name":{"not":"text"}}'
-    await route.fulfill({
-      response,
-      body: (await response.text()).replace('{"kind":"text","text":"files"}', broken),
+journey(
+  "shows the plain text of a message that can't be rendered",
+  {},
+  async ({ page, world, openThread }) => {
+    const thread = await world.addThread({ title: 'Odd one', prompt: 'files', trusted: true })
+    await page.route(`**/threads/${thread.id}/history?*`, async (route) => {
+      const response = await route.fetch()
+      const broken =
+        '{"kind":"text","text":"Still readable"},{"kind":"skill","invocation":"x","name":{"not":"text"}}'
+      await route.fulfill({
+        response,
+        body: (await response.text()).replace('{"kind":"text","text":"files"}', broken),
+      })
     })
-  })
-  await openThread(thread)
-  await page.getByText('Still readable').waitFor()
-  expect(await page.locator('[data-user-message]').count()).toBe(0)
-  await page.getByText(/entries here/).waitFor()
-})
+    await openThread(thread)
+    await page.getByText('Still readable').waitFor()
+    expect(await page.locator('[data-user-message]').count()).toBe(0)
+    await page.getByText(/entries here/).waitFor()
+  },
+)
 
 journey(
-  'finds text in what is not loaded yet, and in messages that are folded',
+  "finds text in messages that aren't loaded yet or are collapsed",
   { on: ['browser'] },
   async ({ page, world, openThread }) => {
     const lines = Array.from({ length: 30 }, (_, index) => `line ${index}`)
@@ -385,7 +401,7 @@ journey(
 )
 
 journey(
-  'goes on showing a photo that was just sent while its way back from the host is slow',
+  'keeps showing a photo that was just sent until the host returns it',
   { on: ['tablet'], expectedErrors: [/409/] },
   async ({ page, press, openThread, enterComposer, world }) => {
     await page.route('**/api/files/image*', () => undefined)

@@ -7,7 +7,7 @@ import { scripted } from './world/world.ts'
 /* A user with a computer and a phone starts something on one of them, and continues on the other. */
 
 journey(
-  'replaces what another device has written meanwhile only when told a second time',
+  'overwrites changes from another device only when the user saves a second time',
   {
     on: ['phone'],
     expectedErrors: [/409/],
@@ -78,7 +78,7 @@ journey(
 )
 
 journey(
-  'reverts nothing that was written elsewhere after the press',
+  "doesn't revert messages that were sent elsewhere after the user clicked Revert",
   { on: ['browser'], expectedErrors: [/409/] },
   async ({ page, press, openThread, world }) => {
     const thread = await world.addThread({ title: 'Buns', prompt: scripted('Bake buns', { say: 'Baked.' }) })

@@ -5,7 +5,7 @@ import { journey } from './harness/journey.ts'
 import { openSettingsPage } from './steps/remoteAccess.ts'
 
 journey(
-  'works with two hosts in one window, also when one is away, and forgets the one that is removed',
+  'shows two hosts in one window, works while one is offline, and forgets a removed host',
   { on: ['browser', 'desktop'], expectedErrors: [/ERR_|WebSocket connection|409.*\/send/] },
   async (app) => {
     const { page, press } = app
@@ -57,7 +57,7 @@ journey(
 )
 
 journey(
-  'hears at once from a host in the network that signs its own certificate',
+  'receives events from a host on the local network with a self-signed certificate',
   { on: ['desktop'], expectedErrors: [/ERR_|WebSocket connection/] },
   async (app) => {
     const { page, press } = app

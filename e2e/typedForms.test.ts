@@ -12,7 +12,7 @@ import { goToSetting, settingRow } from './steps/settings.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 
 journey(
-  'opens half-written forms again as they were, until they are saved or discarded',
+  'restores half-written forms after a reload until they are saved or discarded',
   { on: ['browser', 'phone'] },
   async (app) => {
     const { page, press, reload, windowKind, world } = app
@@ -68,7 +68,7 @@ journey(
 )
 
 journey(
-  'opens the form of a new project again, without the password in an address',
+  'restores the form for a new project after a reload, without the password in its address',
   { on: ['desktop', 'phone'] },
   async (app) => {
     const { page, press, reload, windowKind } = app
@@ -102,7 +102,7 @@ journey(
   },
 )
 
-journey('goes on waiting for a clone when the page is loaded anew', { on: ['desktop'] }, async (app) => {
+journey('keeps showing the progress of a clone after a reload', { on: ['desktop'] }, async (app) => {
   const { page, press, reload, world } = app
   const remotes = join(world.folder, 'remotes')
   execFileSync('git', ['update-server-info'], { cwd: join(remotes, 'tides.git') })
@@ -134,7 +134,7 @@ journey('goes on waiting for a clone when the page is loaded anew', { on: ['desk
 })
 
 journey(
-  'keeps what another agent is to go on with, pictures included',
+  'keeps the prompt and images for "Continue in another agent" over a reload',
   {
     on: ['browser', 'phone'],
     prepare: (place) =>
@@ -179,7 +179,7 @@ journey(
 )
 
 journey(
-  'makes one thread for another agent, though the answer is lost and it is asked for again',
+  'forks a thread to another agent only once, even if the answer is lost and the user retries',
   {
     on: ['browser', 'phone'],
     prepare: (place) =>
@@ -208,7 +208,7 @@ journey(
 )
 
 journey(
-  'shows half an answer again in another tab, and offers it when its thread was deleted elsewhere',
+  'restores a half-written answer in another tab, and offers it if the thread is deleted',
   { on: ['browser'], live: true },
   async (app) => {
     const { page, world } = app

@@ -22,7 +22,7 @@ const paid = (world: World, cost: number) =>
 const tokens = { inputTokens: 2400, outputTokens: 600, totalTokens: 3000 }
 
 journey(
-  'shows what an agent has used, and what the next turn adds',
+  "shows an agent's usage, and updates it after the next turn",
   {
     on: ['browser', 'desktop'],
     settings: { usage: { ...DEFAULT_SHARED_SETTINGS.usage, showEstimatedCost: true } },
@@ -67,7 +67,7 @@ await new Promise<void>((resolve) => collector.listen(0, '127.0.0.1', resolve))
 afterAll(() => void collector.close())
 
 journey(
-  'counts nothing before consent and after its withdrawal, and never what was written',
+  "sends usage data only with the user's consent, and never the text of messages",
   {
     on: ['desktop'],
     env: {

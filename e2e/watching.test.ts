@@ -4,7 +4,7 @@ import { journey } from './harness/journey.ts'
 import { goToSetting, settingRow } from './steps/settings.ts'
 
 journey(
-  'a device that may only watch sees everything, and no control that it may not use',
+  "a device that may only watch sees everything, but can't use controls that change something",
   // The window asks the host to watch folders, which this device isn't allowed to request.
   { on: ['browser', 'phone'], unpaired: true, live: true, expectedErrors: [/status of 403/] },
   async (app) => {

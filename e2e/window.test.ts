@@ -58,7 +58,7 @@ journey(
 )
 
 journey(
-  'a thread that is opened again stands where it was left',
+  'keeps the scroll position of a thread that got new messages while another was open',
   { on: ['browser', 'desktop', 'phone'] },
   async ({ page, world, windowKind, press, swipe, openThread }) => {
     const thread = await world.addThread({ title: 'Long one', prompt: 'many 60', trusted: true })
@@ -91,7 +91,7 @@ journey(
 )
 
 journey(
-  'back, reload and fast taps on a phone land where the user expects',
+  'the back button, reloads and fast taps on a phone lead to the expected page',
   { on: ['phone'] },
   async ({ page, world, press, openThread, reload, settle }) => {
     const { finished } = world.threads
@@ -203,7 +203,7 @@ journey(
 )
 
 journey(
-  "a tablet's way back closes what covers the window, and its clock covers no button",
+  "a tablet's back button closes dialogs first, and its status bar covers no buttons",
   { on: ['tablet'] },
   async ({ page, press }) => {
     const insets = { top: 24, topMax: 24, bottom: 20, bottomMax: 20 }
@@ -227,7 +227,7 @@ journey(
 )
 
 journey(
-  'a settings page that is not loaded yet says that its host is away, and comes with it',
+  'a settings page says that the host is unreachable, and loads once it is back',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket/] },
   async ({ page, press, restartHost }) => {
     await page.keyboard.press('Control+,')
@@ -241,71 +241,79 @@ journey(
   },
 )
 
-journey('a thread that asks or ends out of sight notifies', { on: ['desktop'] }, async (app) => {
-  const { page, press, world } = app
-  // Wait until the threads are shown. The window only loads them once it gets the host's events, which cause
-  // the notifications.
-  await page.getByText(world.threads.finished.title).first().waitFor()
-  // Replace the system's notifications, because a test can neither read nor click them.
-  await page.evaluate(() => {
-    const shown: object[] = []
-    function Notification(this: object, title: string, options: object) {
-      shown.push(Object.assign(this, { title, close() {} }, options))
+journey(
+  "notifies the user when a thread that isn't visible asks something or finishes",
+  { on: ['desktop'] },
+  async (app) => {
+    const { page, press, world } = app
+    // Wait until the threads are shown. The window only loads them once it gets the host's events, which cause
+    // the notifications.
+    await page.getByText(world.threads.finished.title).first().waitFor()
+    // Replace the system's notifications, because a test can neither read nor click them.
+    await page.evaluate(() => {
+      const shown: object[] = []
+      function Notification(this: object, title: string, options: object) {
+        shown.push(Object.assign(this, { title, close() {} }, options))
+      }
+      Object.assign(window, { shown, Notification })
+    })
+    const shown = () => page.evaluate('shown.map(({ title, body }) => `${title}: ${body}`)')
+    await world.addThread({ title: 'Hours', prompt: 'Edit docs/hours.md', until: 'needs_approval' })
+    await world.addThread({ title: 'Greeting', prompt: scripted('Hello', { say: 'Good morning.' }) })
+    await expect.poll(shown).toEqual(['Hours: Needs your approval · bakery', 'Greeting: Finished · bakery'])
+
+    const pressNotification = () => page.evaluate('shown[1].onclick()')
+
+    // Every way out of the settings must ask before it discards what the user has typed.
+    const button = (name: string) => page.getByRole('button', { name, exact: true })
+    const question = page.getByRole('alertdialog')
+    await page.keyboard.press('Control+,')
+    await press(button('Hosts'))
+    await press(button('SSH'))
+    const machine = page.getByRole('combobox', { name: 'Machine' })
+    await machine.fill('me@attic')
+    for (const leave of [() => press(button('Git')), () => press(button('Back to app')), pressNotification]) {
+      await leave()
+      await press(question.getByRole('button', { name: 'Cancel' }))
+      expect(await machine.inputValue()).toBe('me@attic')
     }
-    Object.assign(window, { shown, Notification })
-  })
-  const shown = () => page.evaluate('shown.map(({ title, body }) => `${title}: ${body}`)')
-  await world.addThread({ title: 'Hours', prompt: 'Edit docs/hours.md', until: 'needs_approval' })
-  await world.addThread({ title: 'Greeting', prompt: scripted('Hello', { say: 'Good morning.' }) })
-  await expect.poll(shown).toEqual(['Hours: Needs your approval · bakery', 'Greeting: Finished · bakery'])
-
-  const pressNotification = () => page.evaluate('shown[1].onclick()')
-
-  // Every way out of the settings must ask before it discards what the user has typed.
-  const button = (name: string) => page.getByRole('button', { name, exact: true })
-  const question = page.getByRole('alertdialog')
-  await page.keyboard.press('Control+,')
-  await press(button('Hosts'))
-  await press(button('SSH'))
-  const machine = page.getByRole('combobox', { name: 'Machine' })
-  await machine.fill('me@attic')
-  for (const leave of [() => press(button('Git')), () => press(button('Back to app')), pressNotification]) {
-    await leave()
+    await press(button('MCP servers'))
+    await press(question.getByRole('button', { name: 'Discard' }))
+    await press(button('Add server').first())
+    const dialog = page.getByRole('dialog')
+    await dialog.getByRole('textbox', { name: 'Name' }).fill('Weather')
+    await pressNotification()
     await press(question.getByRole('button', { name: 'Cancel' }))
-    expect(await machine.inputValue()).toBe('me@attic')
-  }
-  await press(button('MCP servers'))
-  await press(question.getByRole('button', { name: 'Discard' }))
-  await press(button('Add server').first())
-  const dialog = page.getByRole('dialog')
-  await dialog.getByRole('textbox', { name: 'Name' }).fill('Weather')
-  await pressNotification()
-  await press(question.getByRole('button', { name: 'Cancel' }))
-  expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
+    expect(await dialog.getByRole('textbox', { name: 'Name' }).inputValue()).toBe('Weather')
 
-  // When the user cancels the question about unsaved text, the dialog with that text must get the focus back.
-  await page.keyboard.press('Control+K')
-  await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
-  await press(question.getByRole('button', { name: 'Cancel' }))
-  await question.waitFor({ state: 'detached' })
-  await dialog.locator(':focus').waitFor()
-  await page.keyboard.press('Escape')
-  await press(question.getByRole('button', { name: 'Cancel' }))
+    // When the user cancels the question about unsaved text, the dialog with that text must get the focus back.
+    await page.keyboard.press('Control+K')
+    await press(page.getByRole('dialog', { name: 'Search' }).getByRole('option', { name: /^Hours/ }))
+    await press(question.getByRole('button', { name: 'Cancel' }))
+    await question.waitFor({ state: 'detached' })
+    await dialog.locator(':focus').waitFor()
+    await page.keyboard.press('Escape')
+    await press(question.getByRole('button', { name: 'Cancel' }))
 
-  await pressNotification()
-  await press(question.getByRole('button', { name: 'Discard' }))
-  await page.getByText('Good morning.').last().waitFor()
-  await dialog.waitFor({ state: 'detached' })
-})
+    await pressNotification()
+    await press(question.getByRole('button', { name: 'Discard' }))
+    await page.getByText('Good morning.').last().waitFor()
+    await dialog.waitFor({ state: 'detached' })
+  },
+)
 
-journey('a finished thread that was seen is no news on other devices', {}, async ({ world, openThread }) => {
-  const { finished } = world.threads
-  const status = async () =>
-    (await world.client.get<ThreadSnapshot>(`/api/threads/${finished.id}/history`)).thread.status
-  expect(await status()).toBe('finished')
-  await openThread(finished)
-  await expect.poll(status).not.toBe('finished')
-})
+journey(
+  'a finished thread that was opened on one device is marked as read on all devices',
+  {},
+  async ({ world, openThread }) => {
+    const { finished } = world.threads
+    const status = async () =>
+      (await world.client.get<ThreadSnapshot>(`/api/threads/${finished.id}/history`)).thread.status
+    expect(await status()).toBe('finished')
+    await openThread(finished)
+    await expect.poll(status).not.toBe('finished')
+  },
+)
 
 journey(
   'a panel is docked under the panes, resized and undocked',
@@ -334,7 +342,7 @@ journey(
 )
 
 journey(
-  'shows its own pull requests and schedules in a narrow window, too',
+  'shows pull requests and schedules in a narrow desktop window',
   { on: ['desktop'], viewport: { width: 700, height: 800 } },
   async ({ page, press }) => {
     const open = async (name: string) => {
@@ -351,7 +359,7 @@ journey(
 )
 
 journey(
-  'shows what is opened in a narrow window, not under the panel',
+  'closes the panel in a narrow window when the user opens a thread',
   { on: ['browser', 'desktop'], viewport: { width: 960, height: 700 } },
   async (app) => {
     const { page, press, world } = app

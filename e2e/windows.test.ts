@@ -29,52 +29,57 @@ const closing = (window: Page, name: string) =>
       .catch(() => undefined),
   ])
 
-journey('takes a thread to a window of its own and back', { on: ['desktop'], seed }, async (app) => {
-  const { page } = app
-  const popOut = async () => (await app.nextWindow(() => button(page, 'Open in its own window').click())).page
-  await app.openThread(RYE)
-  await editor(page).fill('run echo $((6 * 7)) loaves')
-  let window = await popOut()
-  await expect.poll(() => editor(window).innerText()).toBe('run echo $((6 * 7)) loaves')
-  await editor(window).press('Enter')
-  await button(window, 'Allow').waitFor()
-  await window.reload()
-  await button(window, 'Allow').click()
-  await button(window, 'Stop').waitFor({ state: 'detached' })
-  expect(await window.title()).toBe('Rye')
+journey(
+  'moves a thread to a separate window and back, with its draft',
+  { on: ['desktop'], seed },
+  async (app) => {
+    const { page } = app
+    const popOut = async () =>
+      (await app.nextWindow(() => button(page, 'Open in its own window').click())).page
+    await app.openThread(RYE)
+    await editor(page).fill('run echo $((6 * 7)) loaves')
+    let window = await popOut()
+    await expect.poll(() => editor(window).innerText()).toBe('run echo $((6 * 7)) loaves')
+    await editor(window).press('Enter')
+    await button(window, 'Allow').waitFor()
+    await window.reload()
+    await button(window, 'Allow').click()
+    await button(window, 'Stop').waitFor({ state: 'detached' })
+    expect(await window.title()).toBe('Rye')
 
-  await editor(window).fill('Half a thought')
-  // The unsent text must return to the main window, even if that shows another thread by then.
-  await app.openThread(app.world.threads.done)
-  await closing(window, 'Return to the main window')
-  await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
-  await popOut()
-  await button(page, 'Bring back here').click()
-  await editor(page).and(page.locator(':focus')).waitFor()
+    await editor(window).fill('Half a thought')
+    // The unsent text must return to the main window, even if that shows another thread by then.
+    await app.openThread(app.world.threads.done)
+    await closing(window, 'Return to the main window')
+    await expect.poll(() => editor(page).innerText()).toBe('Half a thought')
+    await popOut()
+    await button(page, 'Bring back here').click()
+    await editor(page).and(page.locator(':focus')).waitFor()
 
-  await openThreadTool(app, 'Changes')
-  window = await popOut()
-  await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
-  const line = page.locator('.diff-line').last()
-  await hoverUntil(line, line.getByRole('button'), { position: { x: 150, y: 8 } })
-  await line.getByRole('button').click()
-  await page.getByRole('textbox', { name: /^Comment on line/ }).fill('Why?')
-  await button(page, 'Add to prompt').click()
-  await editor(window).getByText('cart.ts').waitFor()
-  await button(window, 'README.md').last().click()
-  await page
-    .locator('.cm-editor, .monaco-editor')
-    .or(page.getByRole('tab', { name: /README\.md/ }))
-    .first()
-    .waitFor()
-  await closing(window, 'Mark as done')
-  await expect
-    .poll(() => app.world.client.get(`/api/threads/${RYE.id}/history`))
-    .toMatchObject({ thread: { done: true, status: 'inactive' } })
-})
+    await openThreadTool(app, 'Changes')
+    window = await popOut()
+    await app.press(fileRow(app, 'Changes', 'src/cart.ts'))
+    const line = page.locator('.diff-line').last()
+    await hoverUntil(line, line.getByRole('button'), { position: { x: 150, y: 8 } })
+    await line.getByRole('button').click()
+    await page.getByRole('textbox', { name: /^Comment on line/ }).fill('Why?')
+    await button(page, 'Add to prompt').click()
+    await editor(window).getByText('cart.ts').waitFor()
+    await button(window, 'README.md').last().click()
+    await page
+      .locator('.cm-editor, .monaco-editor')
+      .or(page.getByRole('tab', { name: /README\.md/ }))
+      .first()
+      .waitFor()
+    await closing(window, 'Mark as done')
+    await expect
+      .poll(() => app.world.client.get(`/api/threads/${RYE.id}/history`))
+      .toMatchObject({ thread: { done: true, status: 'inactive' } })
+  },
+)
 
 journey(
-  'offers what was written in a window whose thread was deleted elsewhere',
+  'offers to keep a draft from a separate window whose thread was deleted elsewhere',
   { on: ['desktop'], seed },
   async (app) => {
     const { page, world } = app
@@ -88,7 +93,7 @@ journey(
   },
 )
 
-journey('asks on the side, in the panel and in a window', { on: ['desktop'], seed }, async (app) => {
+journey('a side chat works in the panel and in a separate window', { on: ['desktop'], seed }, async (app) => {
   const { page } = app
   const popOut = async () =>
     (await app.nextWindow(() => button(page, 'Open the side chat in a window').click())).page

@@ -14,7 +14,7 @@ import { scripted } from './world/world.ts'
 const TASK = { title: 'edit README.md' }
 
 journey(
-  'carries a new user from the first start to a merged change, and finds the answer again',
+  'a new user gets from the first start to a merged change, and finds the thread again',
   {
     on: ['desktop', 'browser', 'tablet', 'phone'],
     alwaysEverywhere: true,

@@ -14,7 +14,7 @@ async function recipe() {
   return { shelf, version: () => 'one', make }
 }
 
-it('is made once for all who ask, and anew when its sources change', async () => {
+it('creates the shared folder once for parallel callers, and again when its version changes', async () => {
   const first = await recipe()
   const folders = await Promise.all([1, 2, 3].map(() => sharedFolder(first)))
   expect(new Set(folders).size).toBe(1)
@@ -22,7 +22,7 @@ it('is made once for all who ask, and anew when its sources change', async () =>
   expect(await sharedFolder({ ...first, version: () => 'two' })).not.toBe(folders[0])
 })
 
-it('is not held up by a maker that died or failed', async () => {
+it('creates the shared folder even if an earlier attempt died or failed', async () => {
   const first = await recipe()
   await mkdir(join(first.shelf, 'lock'))
   await writeFile(join(first.shelf, 'lock', `${spawnSync(process.execPath, ['-v']).pid}.dead`), '')

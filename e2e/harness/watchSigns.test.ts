@@ -15,7 +15,7 @@ it.each([
   ['changes a text', 'this.textContent = "Ordered"', true],
   ['leads into a field', 'this.nextElementSibling.focus()', true],
   ['answers late', 'setTimeout(() => (this.textContent = "Ordered"), 300)', true],
-])('hears a button that %s: %s', async (_, onclick, isHeard) => {
+])('detects whether a click has an effect if the button %s: %s', async (_, onclick, isHeard) => {
   const page = await held.browser.newPage()
   await page.setContent(`<button onclick='${onclick}'>Order</button><input>`)
   const patienceMs = isHeard ? undefined : 500

@@ -20,17 +20,13 @@ it('fails on a console error, a page error and a crash screen, even if a reload 
   expect(message).not.toMatch(/Console error: provoked/)
 })
 
-journey(
-  'gives each test a world of its own, with threads in every state',
-  { live: true },
-  async ({ world }) => {
-    const threads = await Promise.all(Object.values(world.threads).map((thread) => world.readThread(thread)))
-    expect(new Set(threads.map(({ status }) => status))).toEqual(
-      new Set(['inactive', 'idle', 'finished', 'working', 'needs_approval', 'needs_reply', 'error']),
-    )
-    const { worktreePath } = await world.readThread(world.threads.inWorktree)
-    expect(worktreePath).toContain(world.home)
-    expect(world.projects.bakery.git('worktree', 'list')).toContain(worktreePath)
-    expect(world.projects.bakery.git('remote', 'get-url', 'origin')).toContain(world.folder)
-  },
-)
+journey('gives each test its own projects, and threads in every state', { live: true }, async ({ world }) => {
+  const threads = await Promise.all(Object.values(world.threads).map((thread) => world.readThread(thread)))
+  expect(new Set(threads.map(({ status }) => status))).toEqual(
+    new Set(['inactive', 'idle', 'finished', 'working', 'needs_approval', 'needs_reply', 'error']),
+  )
+  const { worktreePath } = await world.readThread(world.threads.inWorktree)
+  expect(worktreePath).toContain(world.home)
+  expect(world.projects.bakery.git('worktree', 'list')).toContain(worktreePath)
+  expect(world.projects.bakery.git('remote', 'get-url', 'origin')).toContain(world.folder)
+})
