@@ -47,7 +47,7 @@ export function CompactSettingsList({
         {section('general', isRemote ? t('Language and sidebar') : t('Language, new threads and power'))}
         {section('appearance', t('Theme and text size'))}
         {section('audio', t('Microphone and voice input'))}
-        {section('notifications', t('When threads finish or ask'))}
+        {section('notifications', t('When threads finish or need input'))}
         {section('terminal', t('Font and scrolling'))}
         {section('shortcuts', t('Keys for commands'))}
         {!isRemote && git}
@@ -84,7 +84,7 @@ export function CompactSettingsList({
       <SettingsMoreRow
         icon={<CalendarClock />}
         label={t('Schedules')}
-        hint={t('Work that starts by itself')}
+        hint={t('Work that starts automatically')}
         onPress={onOpenSchedules}
       />
       {section('ai', t('Titles, commit messages and conflicts'))}
@@ -98,7 +98,7 @@ export function CompactSettingsList({
       {section('import', undefined, t('Import sessions'))}
       {isRemote && git}
       {section('threads', t('Follow-ups and archiving'))}
-      {section('search', t('What searches leave out'))}
+      {section('search', t('What to exclude from searches'))}
       {hasDesktop && section('archived', t('Restore or delete threads'))}
     </SettingsMoreList>
   )

@@ -35,7 +35,7 @@ export function ReadOnlyPage({ section, machine, children }: Props) {
         icon={Eye}
         className="py-10"
         title={reason}
-        description={t('What is set here shows only on devices that may change it.')}
+        description={t('These settings are only visible on devices that can change them.')}
       />
     </SettingsPage>
   )

@@ -51,7 +51,7 @@ export function SearchSettingsEditor({ value, baseline, onValueChange, ...props 
       <div {...anchorProps(props.excludePatternsAnchorId)} className="space-y-2">
         <SettingsRow
           title={t('Exclude patterns')}
-          description={t('Files and folders that match are left out of searches.')}
+          description={t('Matching files and folders are excluded from searches.')}
         />
         <ExcludePatternList
           rows={buildExcludePatternRows(baseline, value)}

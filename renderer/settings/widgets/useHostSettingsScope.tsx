@@ -33,7 +33,7 @@ export function HostSettingsStatus({ scope }: { scope: Pick<HostSettingsScope, '
     <p role="status" className="text-sm text-muted">
       {scope.status === 'loading'
         ? t("Loading this machine's settings…")
-        : t("This machine's settings aren't available. They show once it is connected.")}
+        : t("This machine's settings aren't available. They'll appear once it's connected.")}
     </p>
   )
 }

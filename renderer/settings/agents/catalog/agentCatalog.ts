@@ -88,7 +88,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
   },
   {
     id: 'opencode',
-    description: msg('An open agent for the models of many providers.'),
+    description: msg('An open agent for models from many providers.'),
     docsUrl: 'https://opencode.ai/docs',
     installCommand: opencodeInstallCommand,
     acpRegistryAliases: [{ id: 'opencode' }],

@@ -59,7 +59,7 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
         description={
           isSynced || !hasOtherMachines
             ? description
-            : t('Drag agents into the order in which menus list them on {machine}.', { machine })
+            : t('Drag agents to change their order in menus on {machine}.', { machine })
         }
       >
         <div className="flex items-center gap-2">
@@ -81,7 +81,7 @@ export function ProviderOrderSettings({ host, agents, onOpenAgentSettings }: Pro
         <SettingsRow
           {...rowProps(AGENTS_GENERAL_ROWS.providerOrderLock)}
           description={
-            isSynced ? t('One order holds everywhere.') : t('Each machine has an order of its own.')
+            isSynced ? t('All machines use the same order.') : t('Each machine has its own order.')
           }
         >
           <SwitchLabel

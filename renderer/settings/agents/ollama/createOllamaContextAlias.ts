@@ -94,7 +94,7 @@ function startOllamaContextAlias(
 function describeFailure(reason: FailureReason, model: string): string {
   switch (reason) {
     case 'terminal-unavailable':
-      return t('Setting a context length needs a terminal on that machine, and none could be opened.')
+      return t('Setting a context length needs a terminal on that machine, but none could be opened.')
     case 'timeout':
       return t('Timed out waiting for the selected host.')
     case 'unreachable':
@@ -102,17 +102,17 @@ function describeFailure(reason: FailureReason, model: string): string {
     case 'source-missing':
       return t("Ollama doesn't have {model}. Download it first.", { model })
     case 'source-unsupported':
-      return t("{model} runs in the cloud or writes no text, so it can't be given a context length.", {
+      return t("{model} runs in the cloud or doesn't generate text, so its context length can't be set.", {
         model,
       })
     case 'alias-collision':
       return t(
-        'Another model in Ollama has the name that this copy of {model} needs. Remove it, or choose another length.',
+        'Another Ollama model already has the name that this copy of {model} needs. Remove it, or choose another length.',
         { model },
       )
     case 'create-failed':
     case 'unknown':
-      return t("Ollama couldn't give {model} that context length.", { model })
+      return t("Ollama couldn't set that context length for {model}.", { model })
     default:
       return reason satisfies never
   }

@@ -91,8 +91,8 @@ export function runOllamaScript(
 export function whyOllamaIsOutOfReach(host: AgentHostAdapter): string | undefined {
   const { isRemote, canOperateTerminal = !isRemote, canReadTerminal = !isRemote } = host
   if (!host.isOnline) return t('That machine is offline.')
-  if (!host.canWrite) return t("This device may not change that machine's settings.")
+  if (!host.canWrite) return t("This device isn't allowed to change that machine's settings.")
   if (!canOperateTerminal || !canReadTerminal)
-    return t('This needs a terminal on that machine, which this device may not use.')
+    return t("This needs a terminal on that machine, which this device isn't allowed to use.")
   return host.machineProject ? undefined : t('Add a project on that machine first.')
 }

@@ -95,7 +95,9 @@ function AgentEnvironmentRow({
     : !hasAnswered &&
       (whole.startFailure
         ? t("{label} didn't answer, so threads can't use it:", { label })
-        : t("{label} didn't answer, so threads can't use it. A terminal may show why.", { label }))
+        : t("{label} didn't answer, so threads can't use it. Running it in a terminal may show why.", {
+            label,
+          }))
   const reason = needsAdapter ? translateKnownMessage(whole.installFailure ?? '') : whole.startFailure
   return (
     <SettingsRow

@@ -30,7 +30,7 @@ export function AgentHookPluginSection({ env, ...agent }: Props & { env: AgentEn
   return (
     <SettingsGroup
       title={t('Hook plugin')}
-      description={t('Lets the agent tell Quorvane what it does while it runs in a terminal.')}
+      description={t("Lets the agent tell Quorvane what it's doing while it runs in a terminal.")}
     >
       {statuses.map((status) => (
         <AgentHookPluginRow key={agentEnvironmentKey(status.env)} {...agent} first={status} />
@@ -64,8 +64,8 @@ function AgentHookPluginRow({
       )
       toast.success(
         uninstalls
-          ? t('The hook plugin of {name} was removed ({environment}).', { name, environment })
-          : t('The hook plugin of {name} was installed ({environment}).', { name, environment }),
+          ? t('The hook plugin for {name} was removed ({environment}).', { name, environment })
+          : t('The hook plugin for {name} was installed ({environment}).', { name, environment }),
       )
     } catch (error) {
       showFailure(error)

@@ -116,7 +116,7 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
         actions={detectButton}
         description={
           profile?.enabled === false
-            ? t('This profile is switched off.')
+            ? t('This profile is turned off.')
             : t("This profile hasn't been detected yet.")
         }
       >
@@ -166,9 +166,9 @@ function KindPage({ host, agentKind: kind, onOpenProfile }: Props & { host: Mach
       description={
         isKnown &&
         (isDisabled
-          ? t("Switched off: new threads aren't offered this agent.")
+          ? t("Turned off: new threads can't use this agent.")
           : installed.some(({ capabilities }) => capabilities.models.length > 0) &&
-            t('Switched on: new threads can use this agent.'))
+            t('Turned on: new threads can use this agent.'))
       }
       actions={
         <>

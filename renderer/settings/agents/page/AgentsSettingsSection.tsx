@@ -6,7 +6,7 @@ export function AgentsSettingsSection() {
     <SettingsPage
       title={t('Agents')}
       description={t(
-        'Choose an agent in the list to sign in, update it or change its settings. The agent registry has more to install.',
+        'Choose an agent from the list to sign in, update it or change its settings. You can install more from the agent registry.',
       )}
     />
   )

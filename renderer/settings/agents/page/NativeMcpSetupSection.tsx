@@ -72,9 +72,9 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
       </summary>
       <div className="flex items-center justify-between gap-4">
         <p className="text-xs text-muted">
-          {t('Servers that are written there are also at hand when the agent runs outside Quorvane.')}
+          {t('Servers added there are also available when the agent runs outside Quorvane.')}
         </p>
-        <IconButton label={t('Read the configuration again')} isDisabled={isApplying} onPress={readAgain}>
+        <IconButton label={t('Reload the configuration')} isDisabled={isApplying} onPress={readAgain}>
           <RefreshCw />
         </IconButton>
       </div>
@@ -103,7 +103,7 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
             </Checkbox>
           ))}
           {setup.candidates.length === 0 ? (
-            <p className="text-xs text-muted">{t('There are no MCP servers to write.')}</p>
+            <p className="text-xs text-muted">{t('There are no MCP servers to add.')}</p>
           ) : (
             <Button
               size="sm"
@@ -131,7 +131,7 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
           ))}
           {setup.modifiedNames.length > 0 && (
             <WarningNote>
-              {t('Changed by hand: {names}', { names: setup.modifiedNames.join(', ') })}
+              {t('Changed manually: {names}', { names: setup.modifiedNames.join(', ') })}
             </WarningNote>
           )}
         </>
@@ -141,7 +141,7 @@ export function NativeMcpSetupSection({ agentKind, env }: { agentKind: string; e
 }
 
 function describeCandidate({ conflict, eligible, installed }: Setup['candidates'][number]): string {
-  if (conflict) return t('Changed by hand')
-  if (!eligible) return t("Can't be written there")
+  if (conflict) return t('Changed manually')
+  if (!eligible) return t("Can't be added there")
   return installed ? t('Installed') : t('Not installed')
 }

@@ -206,7 +206,7 @@ it("doesn't report a Devin profile as saved when the host dropped part of it", a
   )
   await page.getByLabelText('Organisation').fill('acme')
   await button('Save').click()
-  const reason = "The host didn't keep the settings of this profile."
+  const reason = "The host didn't save this profile's settings."
   await expect.poll(() => danger).toHaveBeenCalledWith(reason)
   expect(updateProfile).toHaveBeenCalledExactlyOnceWith('team', {
     displayName: 'Team',

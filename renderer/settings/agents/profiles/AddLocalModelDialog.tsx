@@ -61,10 +61,10 @@ export function AddLocalModelDialog({
   ]
   const loadingHelp = sameAsWorkspaceHost
     ? t(
-        "Load the model in the server on this computer yourself, then enter the name that it has there. Quorvane doesn't fetch or copy it.",
+        "Load the model yourself in the server on this computer, then enter its name on that server. Quorvane doesn't download or copy it.",
       )
     : t(
-        "The server runs on another machine. Load the model there yourself, then enter the name that it has there. Quorvane doesn't fetch or copy it.",
+        "The server runs on another machine. Load the model there yourself, then enter its name on that server. Quorvane doesn't download or copy it.",
       )
 
   return (
@@ -97,7 +97,7 @@ export function AddLocalModelDialog({
             name={t('About sources')}
             help={
               source === 'ollama'
-                ? t('Ollama downloads the model from its library, onto the machine that runs the agent.')
+                ? t('Ollama downloads the model from its library to the machine that runs the agent.')
                 : loadingHelp
             }
           >
@@ -125,7 +125,7 @@ export function AddLocalModelDialog({
         )}
         {source === 'file' && !sameAsWorkspaceHost && (
           <SegmentedTabs
-            ariaLabel={t('Where the file is')}
+            ariaLabel={t('File location')}
             shape="rounded"
             tabs={[
               { id: 'computer', label: t('On this computer') },
@@ -150,7 +150,7 @@ export function AddLocalModelDialog({
           <div className="space-y-1">
             <WithHelp
               name={t('About the model name')}
-              help={t('The name under which the server lists the model. The agent asks for it by this name.')}
+              help={t("The model's name on the server. The agent uses it to request the model.")}
             >
               <TextField
                 label={t('Model name')}
@@ -162,11 +162,11 @@ export function AddLocalModelDialog({
             <FormError
               text={
                 isTooLong
-                  ? t('A name has at most {count} characters.', { count: MODEL_NAME_LIMIT })
+                  ? t('A name can have up to {count} characters.', { count: MODEL_NAME_LIMIT })
                   : undefined
               }
             />
-            <Hint>{t('Only this name is used. Load the model in the server yourself.')}</Hint>
+            <Hint>{t('Only this name is used. Load the model on the server yourself.')}</Hint>
           </div>
         )}
       </div>

@@ -121,7 +121,7 @@ export function AddProfileForm(props: Props) {
   }
 
   const connections = [
-    ['default', t("The agent's own")],
+    ['default', t("The agent's default")],
     ['ollama', 'Ollama'],
     ['server', t('Other server')],
   ] as const

@@ -68,10 +68,10 @@ export function whyNoContextLength(
   needsTerminal: boolean,
 ): string | undefined {
   if (!host.isOnline) return t('That machine is offline.')
-  if (!host.canWrite) return t("This device may not change that machine's settings.")
-  if (!canCarryContextAlias(baseModel)) return t("A model with this name can't be given a context length.")
+  if (!host.canWrite) return t("This device isn't allowed to change that machine's settings.")
+  if (!canCarryContextAlias(baseModel)) return t("The context length of a model with this name can't be set.")
   return needsTerminal ? whyOllamaIsOutOfReach(host) : undefined
 }
 
 export const contextLengthHint = () =>
-  t('In tokens. Ollama gets a copy of the model with this length, which takes no room on disk.')
+  t('In tokens. Ollama creates a copy of the model with this length, which takes up no disk space.')

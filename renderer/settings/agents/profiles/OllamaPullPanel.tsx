@@ -83,13 +83,13 @@ export function OllamaPullPanel({
         </p>
       )}
       {run?.inventoryRefreshFailed && (
-        <FormError text={t("The agents' lists of models couldn't be refreshed.")} />
+        <FormError text={t("The agents' model lists couldn't be refreshed.")} />
       )}
       {run?.phase === 'cancelled' && <Hint role="status">{t('The download was stopped.')}</Hint>}
       <FormError
         text={
           run?.phase === 'failed'
-            ? `${t('The download failed.')}\n${run.error ?? t('See that Ollama runs on that machine.')}`
+            ? `${t('The download failed.')}\n${run.error ?? t('Make sure Ollama is running on that machine.')}`
             : run?.error
         }
       />

@@ -36,7 +36,7 @@ export function GeminiProfileSubtitle({ instance }: Props) {
 }
 
 export function CursorProfileSubtitle({ instance }: Props) {
-  return instance.environment?.CURSOR_API_KEY?.value ? t('With an API key of its own') : t('No API key')
+  return instance.environment?.CURSOR_API_KEY?.value ? t('With its own API key') : t('No API key')
 }
 
 export function OpencodeProfileSubtitle({ instance }: Props) {
@@ -52,12 +52,12 @@ export function DevinProfileSubtitle({ instance }: Props) {
   if (view.status === 'unsupported-format') return <Unusable text={t("Its format isn't supported")} />
   if (view.status === 'invalid') return <Unusable text={t("Its settings can't be read")} />
   const { auth, runtimeTarget, agentType } = view.config
-  let signIn = auth.kind === 'native-default' ? t('Main Devin sign-in') : t('A sign-in of its own')
+  let signIn = auth.kind === 'native-default' ? t('Main Devin sign-in') : t('Separate sign-in')
   if (auth.kind === 'owner-reference') {
     const owner = profiles[auth.ownerId]
     signIn = owner
       ? t('Shares the sign-in of {name}', { name: profileName(owner) })
-      : t('Shared the sign-in of {name}, which is gone', { name: auth.ownerId })
+      : t('Shared the sign-in of {name}, which was removed', { name: auth.ownerId })
   }
   return [signIn, runtimeTarget === 'cloud' && t('Cloud'), agentType].filter(Boolean).join(' · ')
 }

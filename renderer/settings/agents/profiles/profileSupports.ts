@@ -19,7 +19,7 @@ const claudeFolder = (id: string) => `~/.claude-${id}`
 export const geminiDefaultHomeDir = (id: string) => `~/.gemini-${id}`
 
 const removalBody = (name: string) =>
-  t("{name} and its stored keys are removed, and its threads can't be continued. Its files on disk stay.", {
+  t("{name} and its stored keys are removed, and its threads can't be continued. Its files stay on disk.", {
     name,
   })
 
@@ -37,7 +37,7 @@ export const CLAUDE_PROFILES: ProfileSupport = {
         driver: 'claude',
         config: { configDir: claudeFolder(profile.id), local },
       }),
-      modelHint: msg('A model that can call tools, on a server that answers at <code>/v1/messages</code>.'),
+      modelHint: msg('A model that can call tools, on a server that supports <code>/v1/messages</code>.'),
     },
   },
   field: { ariaLabel: msg('Configuration folder'), placeholderFor: claudeFolder },
@@ -55,7 +55,7 @@ export const CODEX_PROFILES: ProfileSupport = {
     local: {
       ollamaEndpoint: OLLAMA_ENDPOINT,
       createPayload: (profile, local) => ({ ...profile, driver: 'codex', config: { local } }),
-      modelHint: msg('A model that can call tools, on a server that answers at <code>/v1/responses</code>.'),
+      modelHint: msg('A model that can call tools, on a server that supports <code>/v1/responses</code>.'),
     },
   },
   field: { ariaLabel: msg('Home folder'), placeholderFor: (id) => `~/.codex-${id}` },
@@ -77,7 +77,7 @@ export const OPENCODE_PROFILES: ProfileSupport = {
         driver: 'opencode',
         config: { connection: 'local', ...route },
       }),
-      modelHint: msg('The name that the server lists, without <code>ollama/</code> before it.'),
+      modelHint: msg("The model's name on the server, without the prefix <code>ollama/</code>."),
     },
   },
   createPayload: ({ id, displayName }) => ({
@@ -92,7 +92,7 @@ export const OPENCODE_PROFILES: ProfileSupport = {
 
 export const GEMINI_PROFILES: ProfileSupport = {
   driver: 'gemini',
-  description: msg('Run Gemini with another account, from a home folder of its own.'),
+  description: msg('Run Gemini with another account and its own home folder.'),
   field: { ariaLabel: msg('Home folder'), placeholderFor: geminiDefaultHomeDir },
   createPayload: ({ field, ...profile }) => ({ ...profile, driver: 'gemini', config: { homeDir: field } }),
   RowSubtitle: GeminiProfileSubtitle,
@@ -114,7 +114,7 @@ export const DEVIN_PROFILES: ProfileSupport = {
 
 export const CURSOR_PROFILES: ProfileSupport = {
   driver: 'cursor',
-  description: msg('Run Cursor with another account, by its API key.'),
+  description: msg("Run Cursor with another account's API key."),
   field: { ariaLabel: msg('API key'), placeholder: msg('API key'), required: true, secret: true },
   createPayload: ({ id, displayName }) => ({ id, displayName, driver: 'cursor', config: {} }),
   onCreated: ({ settingsHost, instance, field }) => saveCursorProfileKey(settingsHost, instance, field),

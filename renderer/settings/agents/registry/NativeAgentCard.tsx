@@ -126,7 +126,7 @@ export function NativeAgentCard({
           />
           {!installed && installs.length === 0 && isHostKnown && (
             <span className="flex h-control items-center text-xs text-muted">
-              {status ? t('Install it as its docs say') : t("This host can't run it")}
+              {status ? t('Install it as described in its docs') : t("This host can't run it")}
             </span>
           )}
         </>

@@ -29,8 +29,8 @@ export function RegistryAgentCard({ host, actions, placed, onOpenAgentSettings }
   async function install() {
     const status = await installRegistryAgent(host, id)
     if (status?.authState !== 'missing') return
-    toast.warning(t('{name} is installed, and needs a sign-in.', { name }), {
-      actionProps: { children: t('Open its settings'), onPress: () => onOpenAgentSettings(status.kind) },
+    toast.warning(t('{name} is installed. Sign in to use it.', { name }), {
+      actionProps: { children: t('Open settings'), onPress: () => onOpenAgentSettings(status.kind) },
     })
   }
 

@@ -124,7 +124,7 @@ export function AgentCredentialsSection({
       {!providers && (
         <Hint>
           {t(
-            "This host doesn't list the agent's providers. See them, and sign out, in the agent's own terminal.",
+            "This host can't list the agent's providers. View them or sign out in the agent's own terminal.",
           )}
         </Hint>
       )}

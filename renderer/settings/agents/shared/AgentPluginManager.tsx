@@ -105,12 +105,10 @@ export function AgentPluginManager({ agentKind, env, docsUrl }: Props) {
               {t('Install')}
             </Button>
           </PanelForm>
-          <Hint>{t('A plugin runs with your rights. Install only what you trust.')}</Hint>
+          <Hint>{t('Plugins run with your permissions. Install only plugins you trust.')}</Hint>
         </>
       )}
-      {plugins.hasChanged && (
-        <Hint>{t('Threads that are running keep the plugins that they started with.')}</Hint>
-      )}
+      {plugins.hasChanged && <Hint>{t('Running threads keep the plugins they started with.')}</Hint>}
     </div>
   )
 }
@@ -120,7 +118,7 @@ function AgentPluginRow({ plugin, plugins }: { plugin: AgentPluginPackage; plugi
   const running = plugins.operation?.target === target ? plugins.operation.action : undefined
   const isUpdating = running === 'update' || plugin.updating === true
   const isBusy = plugins.isDisabled || plugins.isHostUpdating
-  const state = { failed: t('Did not load'), configured: t('Configured') }[status] ?? t('Installed')
+  const state = { failed: t('Failed to load'), configured: t('Configured') }[status] ?? t('Installed')
   const tags = [
     server && t('Server'),
     terminal && t('Terminal'),

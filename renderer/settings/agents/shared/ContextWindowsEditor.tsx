@@ -55,7 +55,7 @@ export function ContextWindowsEditor({ agentKind, wslDistros, rules, description
         }),
       )
     else if (windows.some(({ tokens }) => tokens === added.tokens))
-      toast.warning(t('{size} is in the list already.', { size: added.label }))
+      toast.warning(t('{size} is already in the list.', { size: added.label }))
     else {
       setTyped('')
       save(

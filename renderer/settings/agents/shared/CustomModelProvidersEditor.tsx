@@ -278,7 +278,7 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
       )}
       {isNewCustom && (
         <TextField
-          label={t('Id: small letters, digits and hyphens')}
+          label={t('Id: lowercase letters, digits and hyphens')}
           isRequired
           placeholder="my-provider"
           {...bound('id')}
@@ -302,13 +302,13 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
         />
       )}
       <TextField
-        label={t('Model ids, with commas between')}
+        label={t('Model ids, separated by commas')}
         isRequired={isCustom}
-        placeholder={isCustom ? undefined : t('All that the provider offers')}
+        placeholder={isCustom ? undefined : t('All models from the provider')}
         {...bound('models')}
       />
       <TextField label={t('API key')} type="password" autoComplete="new-password" {...bound('apiKey')} />
-      <Hint>{t('The key stays on the host. Left empty, a stored one is kept.')}</Hint>
+      <Hint>{t('The key stays on the host. Leave this empty to keep the stored key.')}</Hint>
       <div className="flex flex-wrap justify-end gap-2">
         <Button variant="ghost" isDisabled={isBusy} onPress={onCancel}>
           {t('Cancel')}

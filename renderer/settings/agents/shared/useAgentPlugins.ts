@@ -109,5 +109,5 @@ function describeFailure({ target }: PluginOperation, error: unknown): string {
     return t("This host doesn't manage the agent's plugins. Use the agent's own configuration.")
   return target === undefined
     ? t("The plugins couldn't be loaded.")
-    : t("That didn't work for {target}.", { target })
+    : t("{target} couldn't be changed.", { target })
 }

@@ -21,7 +21,7 @@ export function AgentInstallRow({ page, status }: { page: AgentPage; status: Age
       description={
         options.length > 0
           ? t("{name} isn't installed on {machine}.", values)
-          : t('Install {name} on {machine} as its docs say, then detect it again.', values)
+          : t('Install {name} on {machine} as described in its docs, then detect it again.', values)
       }
     >
       <div className="flex items-center gap-3">

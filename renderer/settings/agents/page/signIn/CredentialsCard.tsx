@@ -51,7 +51,7 @@ export function CredentialsCard({ page: { host, actions, signIn }, status, agent
       <div>
         <p className="text-sm font-medium">{method.name}</p>
         <p className="text-xs text-muted">
-          {t('Kept on {machine}, and given only to this agent.', { machine: host.machine.label })}
+          {t('Stored on {machine}, and passed only to this agent.', { machine: host.machine.label })}
         </p>
       </div>
       <div className="flex flex-wrap items-center gap-2">

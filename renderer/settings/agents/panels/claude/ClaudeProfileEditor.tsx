@@ -209,9 +209,7 @@ export function ClaudeProfileEditor({
       <PanelSection
         title={t('Models')}
         description={
-          models.length === 0
-            ? t('Only those that Claude offers itself.')
-            : t('Offered before those of Claude itself.')
+          models.length === 0 ? t("Only Claude's own models.") : t("Listed before Claude's own models.")
         }
         actions={
           <Button
@@ -237,7 +235,7 @@ export function ClaudeProfileEditor({
       </PanelSection>
       <SettingsRow
         title={t('Effort levels')}
-        description={t('Those that threads of this profile can choose from.')}
+        description={t('The levels available in threads with this profile.')}
       >
         <EffortTierPicker
           label={t('Effort levels')}
@@ -251,9 +249,9 @@ export function ClaudeProfileEditor({
 }
 
 const FAULTS = {
-  name: msg('Each variable needs a name of letters, digits and underscores.'),
+  name: msg('Each variable needs a name made of letters, digits and underscores.'),
   duplicate: msg('Two variables have the same name.'),
-  model: msg('Each model needs its id.'),
+  model: msg('Each model needs an id.'),
   twin: msg('Two models have the same id.'),
 }
 
@@ -362,7 +360,7 @@ function EnvironmentLine({ row, onChange, onRemove }: RowEdits<EnvironmentRow> &
           />
         )}
         <IconButton
-          label={sensitive ? t('Store {name} in the clear', { name }) : t('Keep {name} secret', { name })}
+          label={sensitive ? t('Store {name} as plain text', { name }) : t('Keep {name} secret', { name })}
           onPress={() => onChange({ sensitive: !sensitive })}
         >
           {sensitive ? <Lock /> : <LockOpen />}
@@ -400,7 +398,7 @@ function ModelLine({
         onChange={({ target }) => onChange({ label: target.value })}
       />
       <EffortTierPicker
-        label={t('Effort levels of {name}', { name })}
+        label={t('Effort levels for {name}', { name })}
         tiers={tiers}
         selected={row.efforts}
         onChange={(efforts) => onChange({ efforts })}

@@ -36,7 +36,9 @@ export function ClaudeSettingsPanel(props: AgentPanelProps) {
           agentKind={agentKind}
           wslDistros={wslDistros}
           rules={CLAUDE_CONTEXT_WINDOWS}
-          description={t('The sizes that a thread can choose from. Claude compacts before it gets there.')}
+          description={t(
+            'The sizes available in threads. Claude compacts the conversation before it reaches the limit.',
+          )}
         />
       )}
       {profileId ? (
@@ -58,7 +60,7 @@ function ChromeIntegrationToggle({ agentKind }: { agentKind: string }) {
   return (
     <SettingsRow
       title={t('Chrome integration')}
-      description={t('Lets Claude work in your browser, where you have set up its Chrome extension.')}
+      description={t("Lets Claude work in your browser if you've set up its Chrome extension.")}
     >
       <SwitchLabel
         aria-label={t('Chrome integration')}

@@ -52,7 +52,7 @@ export function AgentConfigDefaultsEditor({
   function describe(key: string, fallback: string): string {
     const [value, configValue] = [valueOf(key), configured[key]]
     if (value && configValue && value !== configValue)
-      return t("In place of {configValue} from the agent's own configuration.", { configValue })
+      return t("Replaces {configValue} from the agent's own configuration.", { configValue })
     if (value) return t('Set here.')
     return configValue ? t("{configValue}, from the agent's own configuration.", { configValue }) : fallback
   }
@@ -101,7 +101,9 @@ export function AgentConfigDefaultsEditor({
   return (
     <CollapsibleSection
       title={t('Sub-agents and planning')}
-      description={t("For new threads. What you leave alone comes from the agent's own configuration.")}
+      description={t(
+        "For new threads. Anything you don't set here comes from the agent's own configuration.",
+      )}
       actions={
         <ResetButton
           label={t('Reset sub-agents and planning')}
@@ -114,24 +116,24 @@ export function AgentConfigDefaultsEditor({
         <Warning>{t('Codex {version} may ignore these settings. Update it.', { version })}</Warning>
       )}
       <PanelSelectRow
-        title={t('Model of sub-agents')}
+        title={t('Sub-agent model')}
         {...choiceOf(
           CODEX_SUBAGENT_MODEL_KEY,
           models.map(({ id, label }) => ({ id, label })),
           parentModel
-            ? t('That of the main agent, {parentModel}.', { parentModel })
-            : t('That of the main agent.'),
+            ? t('Same as the main agent: {parentModel}.', { parentModel })
+            : t('Same as the main agent.'),
           dropUnknownEffort,
         )}
       />
       <PanelSelectRow
-        title={t('Effort of sub-agents')}
+        title={t('Sub-agent effort')}
         {...choiceOf(
           CODEX_SUBAGENT_EFFORT_KEY,
           effortOptions(modelEfforts[valueOf(CODEX_SUBAGENT_MODEL_KEY)] ?? efforts),
           parentEffort
-            ? t('That of the main agent, {parentEffort}.', { parentEffort })
-            : t('That of the main agent.'),
+            ? t('Same as the main agent: {parentEffort}.', { parentEffort })
+            : t('Same as the main agent.'),
         )}
       />
       <NumberRow

@@ -27,7 +27,7 @@ export function CodexSettingsPanel(props: AgentPanelProps) {
         agentKind={agentKind}
         wslDistros={wslDistros}
         rules={CODEX_CONTEXT_WINDOWS}
-        description={t('The sizes that a thread can choose from. The model must be able to take them.')}
+        description={t('The sizes available in threads. The model must support them.')}
       />
       <AgentConfigDefaultsEditor agentKind={agentKind} statuses={statuses} />
       <AgentProfileList support={CODEX_PROFILES} {...props} />

@@ -38,9 +38,7 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
   const lacksSdk = statuses.some(({ unusedSettings }) => unusedSettings?.includes('structuredRuntime'))
   const refresh = () => host.rediscoverAgents(wslDistros, { agentKinds: [agentKind] })
   const sdkPackage = lacksSdk ? (
-    <Hint>
-      {t("This host doesn't run the SDK. It runs Cursor's own program, and hands the API key to that.")}
-    </Hint>
+    <Hint>{t("This host runs Cursor's own program instead of the SDK, and passes the API key to it.")}</Hint>
   ) : (
     <CursorSdkPackageRow agentKind={agentKind} status={sdk.status} wslDistros={wslDistros} />
   )
@@ -60,7 +58,7 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
         </ProfileGate>
         <PanelSection
           title={t('Cursor SDK')}
-          description={lacksSdk ? undefined : t('Profiles run through the SDK, which all of them share.')}
+          description={lacksSdk ? undefined : t('Profiles run through the SDK, which they all share.')}
         >
           {!lacksSdk && <Hint>{[sdk.line, sdk.detail].filter(Boolean).join(' · ')}</Hint>}
           {sdkPackage}
@@ -103,12 +101,12 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
   )
 
   const takesKey = sdk.isInstalled || lacksSdk
-  const keyState = lacksSdk ? t('In place of a sign-in.') : sdk.signIn
+  const keyState = lacksSdk ? t('Can be used instead of a sign-in.') : sdk.signIn
   return (
     <div className="space-y-6">
       <PanelSection
         title={t('Runs in')}
-        description={t('How the host runs Cursor. Each is installed and signed in by itself.')}
+        description={t('How the host runs Cursor. Each option is installed and signed in separately.')}
       >
         <div role="radiogroup" aria-label={t('Runs in')} className="space-y-2">
           {card('acp', t('Cursor CLI (ACP)'), acp, installRows)}
@@ -124,7 +122,7 @@ export function CursorSettingsPanel(props: AgentPanelProps) {
                     ? takesKey
                       ? keyState
                       : t('Install the SDK first.')
-                    : t('Set it in the desktop window of that machine, or use a profile.')
+                    : t('Set it in the desktop window on that machine, or use a profile.')
                 }
                 isStored={host.canEditSecrets && Boolean(settings.sdkApiKey)}
                 isEnabled={host.canEditSecrets && takesKey}
@@ -190,7 +188,7 @@ function CursorProfileFields({ instance, keyDescription, refresh }: FieldsProps)
     setName((now) => (now === typedName ? undefined : now))
   }
   return (
-    <PanelSection title={t('Profile')} description={t('It signs in with an API key of its own.')}>
+    <PanelSection title={t('Profile')} description={t('It signs in with its own API key.')}>
       <SettingsRow
         title={t('Name')}
         description={

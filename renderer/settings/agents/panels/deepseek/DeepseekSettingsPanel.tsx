@@ -34,7 +34,7 @@ export function DeepseekSettingsPanel({ agentKind, statuses, wslDistros }: Agent
   const hasProviders = !unused.has(MODEL_PROVIDERS_KEY)
   const hasSettings = !DEEPSEEK_SETTING_KEYS.every((key) => unused.has(key))
   if (!hasProviders && !hasSettings)
-    return <Hint>{t("This host leaves DeepSeek's settings to the agent's own configuration.")}</Hint>
+    return <Hint>{t('On this host, DeepSeek uses the settings in its own configuration.')}</Hint>
   return (
     <div className="space-y-6">
       {hasProviders && (
@@ -42,7 +42,7 @@ export function DeepseekSettingsPanel({ agentKind, statuses, wslDistros }: Agent
           agentKind={agentKind}
           statuses={statuses}
           title={t('Model providers')}
-          description={t('Further services from which DeepSeek takes models.')}
+          description={t('More services that provide models for DeepSeek.')}
         >
           {(env) => <CustomModelProvidersEditor agentKind={agentKind} env={env} onChanged={rediscover} />}
         </ManageInEnvironmentRow>
@@ -128,36 +128,40 @@ function DeepseekAdvancedSettings({ agentKind }: Pick<AgentPanelProps, 'agentKin
     >
       <SettingsGroup title={t('Tools')}>
         {toggle('codeMode', t('Code mode'), t('Calls tools from code that it writes.'))}
-        {toggle('applyPatch', t('Apply patches'), t('Edits files by patches.'))}
-        {toggle('readBeforeEdit', t('Read before editing'), t('Must have read a file before it changes it.'))}
+        {toggle('applyPatch', t('Apply patches'), t('Edits files with patches.'))}
+        {toggle('readBeforeEdit', t('Read before editing'), t('Has to read a file before changing it.'))}
         {toggle('sessionSearch', t('Session search'), t('Searches its earlier sessions.'))}
         {toggle('ralphLoop', t('Ralph loop'), t('Keeps working on a task until it is done.'))}
         {toggle('officeTools', t('Office tools'), t('Reads and writes documents and spreadsheets.'))}
-        {toggle('subagentInterrupt', t('Interrupt sub-agents'), t('May stop a sub-agent while it works.'))}
+        {toggle(
+          'subagentInterrupt',
+          t('Interrupt sub-agents'),
+          t('Can stop a sub-agent that is still working.'),
+        )}
       </SettingsGroup>
       <SettingsGroup title={t('Web')}>
-        {select('webSearchProvider', t('Search provider'), t('Who answers its searches.'), {
+        {select('webSearchProvider', t('Search provider'), t('The service that answers web searches.'), {
           'deepseek-search-api': t('DeepSeek search API'),
           'deepseek-official': t('DeepSeek official'),
         })}
-        {select('webFetchProvider', t('Fetch provider'), t('Who fetches pages for it.'), {
+        {select('webFetchProvider', t('Fetch provider'), t('The service that fetches web pages.'), {
           [UNSET]: t('Directly'),
           'deepseek-fetch-api': t('DeepSeek fetch API'),
         })}
-        {select('webBilling', t('Billing'), t('What searches and fetches are charged to.'), {
+        {select('webBilling', t('Billing'), t('What searches and fetches are billed to.'), {
           account: t('Account'),
           'api-key': t('API key'),
         })}
-        {number('webSearchCount', '10', t('Results'), t('For each search.'))}
+        {number('webSearchCount', '10', t('Results'), t('Per search.'))}
       </SettingsGroup>
       <SettingsGroup title={t('Limits')}>
-        {number('maxSubagentDepth', '1', t('Depth of sub-agents'), t('With 0 it starts none.'))}
-        {number('maxActiveSubagents', '8', t('Maximum sub-agents at once'), t('In one thread.'))}
-        {number('maxParallelToolCalls', '10', t('Maximum tool calls at once'), t('In one step.'))}
-        {number('shellTimeoutSeconds', '60', t('Time limit of commands'), t('In seconds.'))}
+        {number('maxSubagentDepth', '1', t('Sub-agent depth'), t('Set to 0 to use no sub-agents.'))}
+        {number('maxActiveSubagents', '8', t('Maximum sub-agents at once'), t('Per thread.'))}
+        {number('maxParallelToolCalls', '10', t('Maximum tool calls at once'), t('Per step.'))}
+        {number('shellTimeoutSeconds', '60', t('Time limit for commands'), t('In seconds.'))}
       </SettingsGroup>
       <SettingsGroup title={t('Privacy')}>
-        {toggle('uploadSessionLog', t('Upload session logs'), t('Sends the logs of sessions to DeepSeek.'))}
+        {toggle('uploadSessionLog', t('Upload session logs'), t('Sends session logs to DeepSeek.'))}
       </SettingsGroup>
     </CollapsibleSection>
   )

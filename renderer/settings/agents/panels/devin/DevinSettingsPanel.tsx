@@ -102,15 +102,15 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
             label={t('Sign-in')}
             options={{
               'native-default': t('Main Devin sign-in'),
-              'isolated-owner': t('A sign-in of its own'),
-              'owner-reference': t('That of another profile'),
+              'isolated-owner': t('Separate sign-in'),
+              'owner-reference': t("Another profile's sign-in"),
             }}
             value={form.authKind}
             onChange={(authKind) => change({ authKind })}
           />
           {isShared && (
             <Choice
-              label={t('Profile whose sign-in it shares')}
+              label={t('Profile whose sign-in to use')}
               options={Object.fromEntries(owners.map((each) => [each.id, profileName(each)]))}
               value={form.ownerId}
               onChange={(ownerId) => change({ ownerId })}
@@ -142,8 +142,8 @@ function DevinProfileEditor({ instance, statuses }: EditorProps) {
         {isShared && (
           <Hint>
             {owner
-              ? t('Sign in and out on the page of {name}.', { name: profileName(owner) })
-              : t('Choose a profile that has a sign-in of its own.')}
+              ? t('Sign in and out on the page for {name}.', { name: profileName(owner) })
+              : t('Choose a profile that has its own sign-in.')}
           </Hint>
         )}
         {form.authKind === 'isolated-owner' && <OwnSignIn statuses={statuses} />}
@@ -172,7 +172,7 @@ async function saveAndVerify(
       await Promise.allSettled([
         host.updateProfile(before.id, { displayName: before.displayName, config: before.config }),
       ])
-    throw new Error(t("The host didn't keep the settings of this profile."))
+    throw new Error(t("The host didn't save this profile's settings."))
   }
   await refreshProfileKind(host, agentProfileKind(before))
   toast.success(t('Saved {name}.', { name: displayName }))
@@ -219,16 +219,16 @@ function DevinCloudDefaultsSection({
   const change = (next: Partial<DevinCloudForm>) => onChange({ ...form, ...next })
   const keep = t("The organisation's default")
   const faults: Record<DevinCloudFault, string> = {
-    'repository-entry': t('Write each repository as owner/name, with at most 512 characters.'),
-    'repository-duplicate': t('A repository is named twice.'),
-    'repository-overflow': t('Name at most 100 repositories.'),
+    'repository-entry': t('Enter each repository as owner/name, with up to 512 characters.'),
+    'repository-duplicate': t('A repository is listed twice.'),
+    'repository-overflow': t('Enter up to 100 repositories.'),
     'persona-empty': t('Enter the persona.'),
-    'persona-overflow': t('A persona has at most 512 characters.'),
+    'persona-overflow': t('A persona can have up to 512 characters.'),
   }
   return (
     <PanelSection
       title={t('Cloud defaults')}
-      description={t('What new sessions in the cloud begin with. Those that run stay as they are.')}
+      description={t("For new cloud sessions. Running sessions don't change.")}
     >
       <Choice
         label={t('Repositories')}
@@ -238,7 +238,7 @@ function DevinCloudDefaultsSection({
       />
       {form.repositoryMode === 'list' && (
         <TextField
-          label={t('Repositories, with commas between')}
+          label={t('Repositories, separated by commas')}
           className={MONO_FIELD_CLASS}
           placeholder="owner/name, owner/other"
           value={form.repositoriesText}
@@ -247,7 +247,7 @@ function DevinCloudDefaultsSection({
       )}
       <Choice
         label={t('Persona')}
-        options={{ keep, agent: t("The agent's own"), custom: t('Another') }}
+        options={{ keep, agent: t("The agent's default"), custom: t('Custom') }}
         value={form.personaMode}
         onChange={(personaMode) => change({ personaMode })}
       />

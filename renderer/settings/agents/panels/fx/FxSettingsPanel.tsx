@@ -13,7 +13,7 @@ export function FxSettingsPanel(props: AgentPanelProps) {
     <AgentCredentialsSection
       {...props}
       fallbackLabel="fx"
-      description={t('The accounts from which fx takes its models.')}
+      description={t('The accounts that provide models for fx.')}
       signInOptions={FX_SIGN_IN_OPTIONS}
     />
   )

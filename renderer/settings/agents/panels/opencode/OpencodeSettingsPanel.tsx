@@ -37,14 +37,14 @@ export function OpencodeSettingsPanel(props: AgentPanelProps) {
       <AgentCredentialsSection
         {...props}
         fallbackLabel="OpenCode"
-        description={t('The accounts from which OpenCode takes its models.')}
+        description={t('The accounts that provide models for OpenCode.')}
       />
       <OpencodeLocalModelsSection {...props} />
       <ManageInEnvironmentRow
         agentKind={agentKind}
         statuses={statuses}
         title={t('Plugins')}
-        description={t('Packages that OpenCode loads into itself.')}
+        description={t('Packages that extend OpenCode.')}
       >
         {(env) => <AgentPluginManager agentKind={agentKind} env={env} docsUrl={PLUGINS_URL} />}
       </ManageInEnvironmentRow>
@@ -58,7 +58,7 @@ function OpencodeLocalModelsSection({ agentKind, statuses }: AgentPanelProps) {
   const [refreshing, run] = usePendingAction()
   const models = listOllamaModels(statuses)
   const none = statuses.some(({ installed }) => installed)
-    ? t('OpenCode reports no models of Ollama.')
+    ? t('OpenCode lists no Ollama models.')
     : t('Install OpenCode first.')
   return (
     <PanelSection
@@ -97,7 +97,9 @@ function OpencodeLocalModelsSection({ agentKind, statuses }: AgentPanelProps) {
           )}
         </Hint>
         <Hint>
-          {t('A profile needs no such configuration, and can download its model and set its context length.')}
+          {t(
+            "A profile doesn't need this configuration, and can download its model and set its context length.",
+          )}
         </Hint>
         <Hint>{t('Choose a model that can call tools.')}</Hint>
       </div>
