@@ -16,7 +16,7 @@ if (hasGh) {
     await press(page.getByRole('button', { name: /^Tests/ }))
     const detail = page.getByRole('region', { name: 'Workflow run' })
     const outOfOrder = () => ({ status: 502, message: 'Bad gateway' })
-    await page.getByText("Can't be run by hand").waitFor()
+    await page.getByText("Can't be run manually").waitFor()
     await page.getByRole('button', { name: 'Test every push' }).waitFor()
     forge.failWhen(outOfOrder)
     await press(page.getByRole('button', { name: 'Test every push' }))
@@ -26,7 +26,7 @@ if (hasGh) {
     await press(detail.getByRole('button', { name: /browser/ }))
     await detail.getByText('Run browser').waitFor()
 
-    await press(detail.getByRole('button', { name: 'Ways to run again' }))
+    await press(detail.getByRole('button', { name: 'More ways to run again' }))
     await press(page.getByRole('menuitem', { name: 'Run failed jobs again' }))
     await detail.getByText('In progress').first().waitFor()
     expect(run.jobs.map(({ status }) => status)).toEqual(['completed', 'in_progress'])
@@ -86,7 +86,7 @@ if (hasGh) {
       await form.getByText('This branch does not have the workflow').waitFor()
       await press(form.getByRole('button', { name: /^Branch/ }))
       await press(page.getByRole('dialog', { name: 'Branch' }).getByText('loyalty'))
-      await form.getByText('On this branch the workflow does not run by hand.').waitFor()
+      await form.getByText("This workflow can't be run manually on this branch.").waitFor()
       await press(form.getByRole('button', { name: /^Branch/ }))
       await press(page.getByRole('dialog', { name: 'Branch' }).getByText('main', { exact: true }))
 

@@ -36,7 +36,7 @@ journey(
     await screen.click({ position: { x: 30, y: 30 } })
     await page.keyboard.press('a')
     await press(page.getByRole('button', { name: 'Recent apps' }))
-    const text = page.getByRole('textbox', { name: 'Text for the device' })
+    const text = page.getByRole('textbox', { name: 'Text to type on the device' })
     await text.fill('a; reboot')
     await text.press('Enter')
     await expect
@@ -52,7 +52,7 @@ journey(
 
     const opened = page.waitForEvent('popup')
     await press(page.getByRole('button', { name: 'More actions' }).last())
-    await press(page.getByRole('menuitem', { name: 'Open in a window' }))
+    await press(page.getByRole('menuitem', { name: 'Open in its own window' }))
     const window = await opened
     await window.locator('[data-status=live]').waitFor()
     // The device's menus must also open in its own window.
@@ -84,12 +84,12 @@ journey(
     writeFileSync(fault, 'foreign')
     await openDevices(app)
     await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
-    await press(page.getByRole('menuitem', { name: 'Use it' }))
-    await page.getByRole('alert').getByText("The live picture isn't available").waitFor()
-    await press(page.getByRole('alert').getByRole('button', { name: 'Show still pictures' }))
-    await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()
+    await press(page.getByRole('menuitem', { name: 'View and control' }))
+    await page.getByRole('alert').getByText("The live view isn't available").waitFor()
+    await press(page.getByRole('alert').getByRole('button', { name: 'Switch to still images' }))
+    await page.getByRole('button', { name: 'Device screen' }).locator('img').waitFor()
     rmSync(fault)
-    await press(page.getByRole('button', { name: 'Show it live again' }))
+    await press(page.getByRole('button', { name: 'Switch back to the live view' }))
     await page.locator('[data-status=live]').waitFor()
   },
 )

@@ -144,7 +144,7 @@ describe.skipIf(!hasGh)('pull requests', () => {
       await page.getByText('pickUpTimes').first().waitFor()
       await app.restartHost(async () => {
         await showTab(app, 'Summary')
-        await page.getByText('You see the pull request as it was last read.').waitFor()
+        await page.getByText('You see the pull request as it was last loaded.').waitFor()
         await page.getByText('Works on my phone.').waitFor()
       })
       const comment = page.getByRole('textbox', { name: 'New comment' })

@@ -184,7 +184,7 @@ describe.skipIf(!hasGh)('reviews', () => {
     const more = page.getByRole('button', { name: 'More actions' }).last()
     await press(more)
     await press(page.getByText('Check out in a new worktree'))
-    await page.getByText('pick-up-times is checked out in a worktree of its own.').waitFor()
+    await page.getByText('pick-up-times is checked out in its own worktree.').waitFor()
     await press(more)
     await press(page.getByText('Start a thread in the worktree'))
     await page.locator('header').getByText('New thread').waitFor()
@@ -223,7 +223,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       // The floating button for questions covers a part of the page. The page must scroll far enough to show
       // that part.
       await (await openCommentForm(app, 'src/pickUp.ts', 10)).fill('Until when on Saturdays?')
-      await page.getByRole('region', { name: 'Changes of all files' }).press('End')
+      await page.getByRole('region', { name: 'Changes in all files' }).press('End')
       const add = page.getByRole('button', { name: 'Add to review' })
       const topOf = async (button: Locator) => (await button.boundingBox())!.y
       await expect.poll(async () => (await topOf(ask)) - (await topOf(add))).toBeGreaterThan(28)

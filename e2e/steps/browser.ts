@@ -39,7 +39,7 @@ export async function savePassword(
   await press(page.getByRole('button', { name: 'Add password' }))
   const editor = page.getByRole('dialog')
   await editor.getByLabel('Website').fill(site)
-  await editor.getByLabel('User name').fill(user)
+  await editor.getByLabel('Username').fill(user)
   await editor.getByRole('textbox', { name: 'Password', exact: true }).fill(password)
   await press(editor.getByRole('button', { name: 'Save' }))
   await editor.waitFor({ state: 'detached' })

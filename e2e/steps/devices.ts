@@ -10,6 +10,6 @@ export async function openDevices({ page, press, openThread, world }: App): Prom
 /** Starts to use a device, and waits for its live picture. */
 export async function takeDevice({ page, press }: App, name: string): Promise<void> {
   await press(page.getByRole('button', { name: `Actions for ${name}` }))
-  await press(page.getByRole('menuitem', { name: 'Use it' }))
+  await press(page.getByRole('menuitem', { name: 'View and control' }))
   await page.locator('[data-status=live]').waitFor()
 }

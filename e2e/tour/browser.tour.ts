@@ -21,7 +21,7 @@ export const stops: TourStops = {
     async reach(app) {
       await openShop(app)
       await app.press(app.page.getByRole('button', { name: 'Browser menu' }))
-      await app.press(app.page.getByRole('menuitem', { name: 'Show as on a device' }))
+      await app.press(app.page.getByRole('menuitem', { name: 'Show the device toolbar' }))
       await app.page.getByRole('toolbar', { name: 'Device' }).waitFor()
     },
   },
@@ -96,9 +96,9 @@ export const stops: TourStops = {
       const { page, press } = app
       await openDevices(app)
       await press(page.getByRole('button', { name: 'Actions for Pixel 8' }))
-      await press(page.getByRole('menuitem', { name: 'Use it' }))
-      await press(page.getByRole('button', { name: 'Show still pictures' }))
-      await page.getByRole('button', { name: 'Screen of the device' }).locator('img').waitFor()
+      await press(page.getByRole('menuitem', { name: 'View and control' }))
+      await press(page.getByRole('button', { name: 'Switch to still images' }))
+      await page.getByRole('button', { name: 'Device screen' }).locator('img').waitFor()
       await press(page.getByRole('button', { name: 'Read the screen as text' }))
       await page.getByText('Button "Order" (clickable)').waitFor()
     },

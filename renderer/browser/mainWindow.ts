@@ -67,7 +67,7 @@ export async function inMainWindow<Task extends Name>(
       channel.addEventListener('message', ({ data }: MessageEvent<Message>) => {
         if (data.id === id && 'answer' in data) resolve(data.answer as Answer<Task>)
       })
-      setTimeout(() => reject(new Error(t('The main window does not answer. Try again.'))), PATIENCE_MS)
+      setTimeout(() => reject(new Error(t("The main window isn't responding. Try again."))), PATIENCE_MS)
       // oxlint-disable-next-line unicorn/require-post-message-target-origin -- a channel has no origin
       channel.postMessage({ id, task, values })
     })

@@ -11,6 +11,6 @@ export async function withThreadDeviceClient<Result>(
   operation: (client: RemoteHostClient, hostThreadId: string) => Promise<Result>,
 ): Promise<Result> {
   const host = hostAdapterForThreadId(threadId)
-  if (!host) throw new Error(t("The machine of this thread can't be reached."))
+  if (!host) throw new Error(t("This thread's machine can't be reached."))
   return host.withClient((client) => operation(client, host.hostId))
 }

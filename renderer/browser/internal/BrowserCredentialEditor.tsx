@@ -75,7 +75,7 @@ export function BrowserCredentialEditor({ initial, onClose, onSaved }: Props) {
         />
         <TextField
           id="browser-credential-username"
-          label={t('User name')}
+          label={t('Username')}
           autoComplete="username"
           value={username}
           onChange={change('username')}

@@ -96,7 +96,7 @@ export function BrowserPasswordsPage() {
             icon={KeyRound}
             className="flex-1"
             title={t("Passwords can't be saved here")}
-            description={t('This computer has no key store that Quorvane could keep them with.')}
+            description={t('Quorvane found no key store on this computer to protect them.')}
           />
         )}
       </div>
@@ -295,7 +295,9 @@ function AdvancedSection() {
       <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
         <KeyRound aria-hidden className="size-5 text-muted" />
         <h3 className="font-medium">{t('Import from another browser')}</h3>
-        <p className="text-muted">{t('Brings passwords and cookies of a browser on this computer.')}</p>
+        <p className="text-muted">
+          {t('Copies passwords and cookies from another browser on this computer.')}
+        </p>
         <Button
           size="sm"
           variant="secondary"
@@ -307,9 +309,9 @@ function AdvancedSection() {
       {hasKeyStore && (
         <section className="flex flex-col items-start gap-2 rounded-lg border border-border p-4">
           <ShieldCheck aria-hidden className="size-5 text-muted" />
-          <h3 className="font-medium">{t('Where passwords are kept')}</h3>
+          <h3 className="font-medium">{t('Where passwords are stored')}</h3>
           <p className="text-muted">
-            {t("Encrypted on this computer, with a key that your system's key store keeps.")}
+            {t("Encrypted on this computer, with a key from your system's key store.")}
           </p>
         </section>
       )}

@@ -61,7 +61,7 @@ function ScriptDialog({
       }
     >
       <p className="break-words whitespace-pre-wrap">
-        {isLeaving ? t('What you have entered there may be lost.') : question.message}
+        {isLeaving ? t('What you entered may be lost.') : question.message}
       </p>
       {isPrompt && (
         <TextField label={t('Answer')} value={text} onChange={setText} autoFocus onEnter={accept} />
@@ -79,7 +79,7 @@ function SignInDialog({ message, onAnswer }: { message: string; onAnswer: (answe
     <Modal
       isOpen
       onOpenChange={(isOpen) => !isOpen && refuse()}
-      title={t('This page wants a sign-in')}
+      title={t('This page asks you to sign in')}
       footer={
         <>
           <Button variant="ghost" onPress={refuse}>
@@ -91,7 +91,7 @@ function SignInDialog({ message, onAnswer }: { message: string; onAnswer: (answe
     >
       <div className="flex flex-col gap-3">
         <p className="break-words whitespace-pre-wrap text-muted">{message}</p>
-        <TextField label={t('User name')} value={user} onChange={setUser} autoFocus onEnter={accept} />
+        <TextField label={t('Username')} value={user} onChange={setUser} autoFocus onEnter={accept} />
         <TextField
           label={t('Password')}
           type="password"

@@ -34,16 +34,16 @@ export async function deliverPick(
     // Focus the composer, because the user's next input should describe the task, not go to the page.
     if (isDraftPaneId(threadId)) focusComposerInSight(paneComposerKey(threadId))
     else useAppStore.getState().requestComposerFocus(threadId)
-    return { tone: 'success', text: t('The element is in the composer.') }
+    return { tone: 'success', text: t('The element was added to the composer.') }
   }
   try {
     await callHost('stageThreadInput', { threadId, ...pickTerminalInput(capture) })
-    return { tone: 'success', text: t('The element is in the terminal.') }
+    return { tone: 'success', text: t('The element was added to the terminal.') }
   } catch {
     toComposer()
     return {
       tone: 'warning',
-      text: t('The terminal did not take the element. It is in the composer instead.'),
+      text: t("The terminal didn't accept the element. It was added to the composer instead."),
     }
   }
 }

@@ -60,14 +60,14 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
   try {
     const targets = await inMainWindow('pickTargets')
     const [target, ...others] = targets
-    if (!target) return void toast.danger(t('Open a thread or a draft first, to pick the element for.'))
+    if (!target) return void toast.danger(t('Open a thread or a draft first.'))
     onTargets(targets)
     const threadId = BROWSER_PICKER_THREAD_PREFIX + crypto.randomUUID()
     const outcome = await callHost('browserStartPicker', { threadId, tabId })
     if (!outcome.ok) return void toast.danger(outcome.error ?? t('The element could not be picked.'))
     if (outcome.cancelled) return
     const capture = captureOf(outcome, tabId)
-    if (!capture) return void toast.danger(t('The picked element came without its picture or address.'))
+    if (!capture) return void toast.danger(t('The screenshot or address of the picked element is missing.'))
     if (others.length > 0 || target.route === 'ask') setPendingPickerAttachment(capture)
     else await deliver(capture, target.threadId, target.route)
   } catch (error) {

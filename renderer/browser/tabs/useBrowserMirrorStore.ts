@@ -149,7 +149,7 @@ export function handleMirrorFrame(connectionKey: string, frame: HostSocketFrame)
       return true
     case 'browser-question':
       if (frame.question?.kind === 'files')
-        toast.warning(t('Files for this page can only be chosen in a window on its own machine.'))
+        toast.warning(t('You can only choose files for this page in a window on the machine that runs it.'))
       else setQuestion(frame.question)
       return true
     case 'browser-copied':

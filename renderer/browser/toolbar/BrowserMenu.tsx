@@ -107,7 +107,12 @@ function nativeEntries(
         <span className="text-xs text-muted tabular-nums">{Math.round((tab?.zoomFactor ?? 1) * 100)} %</span>
       ),
     },
-    { id: 'deviceToolbar', label: t('Show as on a device'), icon: <Smartphone aria-hidden />, isDisabled },
+    {
+      id: 'deviceToolbar',
+      label: t('Show the device toolbar'),
+      icon: <Smartphone aria-hidden />,
+      isDisabled,
+    },
     { type: 'separator' },
     {
       id: 'toggleBookmark',
@@ -128,7 +133,7 @@ function nativeEntries(
     { id: 'importData', label: t('Import browser data'), icon: <Import aria-hidden /> },
     { type: 'separator' },
     copyAddress(tab),
-    { id: 'screenshot', label: t('Copy a picture of the page'), icon: <Camera aria-hidden />, isDisabled },
+    { id: 'screenshot', label: t('Copy a screenshot of the page'), icon: <Camera aria-hidden />, isDisabled },
     { id: 'print', label: t('Print'), icon: <Printer aria-hidden />, isDisabled },
     { id: 'hardReload', label: t('Reload without cache'), icon: <RotateCw aria-hidden />, isDisabled },
     {

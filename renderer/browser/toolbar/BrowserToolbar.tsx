@@ -137,12 +137,12 @@ function PickerButton({ picker, isDisabled }: { picker: ElementPicker; isDisable
         position={position}
         items={picker.threadTargets.flatMap(({ threadId, title, canRouteToTerminal }) => [
           ...(canRouteToTerminal
-            ? [{ id: `terminal:${threadId}`, label: title, description: t('Into its terminal') }]
+            ? [{ id: `terminal:${threadId}`, label: title, description: t('Add to its terminal') }]
             : []),
           {
             id: `composer:${threadId}`,
             label: title,
-            ...(canRouteToTerminal && { description: t('Into its composer') }),
+            ...(canRouteToTerminal && { description: t('Add to its composer') }),
           },
         ])}
         onAction={(id) => {

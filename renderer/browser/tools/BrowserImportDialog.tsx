@@ -20,7 +20,7 @@ const close = () => useBrowserImportDialogStore.getState().setOpen(false)
 
 function BrowserImportDialog() {
   const { value: sources, error } = useLoaded('sources', () => callHost('browserListImportSources'), {
-    onFailure: () => toast.danger(t("The browsers of this computer couldn't be read.")),
+    onFailure: () => toast.danger(t("The browsers on this computer couldn't be listed.")),
   })
   /**
    * The user's selection. Undefined until the user changes it; until then, everything from the first browser
@@ -65,9 +65,7 @@ function BrowserImportDialog() {
           {t('Copies passwords and cookies from another browser on this computer.')}
         </p>
         {!sources && error === undefined && <CenteredLoader />}
-        {(sources?.length === 0 || error !== undefined) && (
-          <p>{t('No browser was found that data can be imported from.')}</p>
-        )}
+        {(sources?.length === 0 || error !== undefined) && <p>{t('No browser to import from was found.')}</p>}
         {source && (
           <>
             <Select
@@ -100,7 +98,7 @@ function BrowserImportDialog() {
                   checked={choice.acknowledged}
                   onChange={(event) => setChoice({ ...choice, acknowledged: event.currentTarget.checked })}
                 />
-                {t('Some of this is protected by that browser and will be left out. Import the rest.')}
+                {t('Some of this data is protected by the browser and will be left out. Import the rest.')}
               </label>
             )}
           </>
@@ -156,7 +154,7 @@ async function runImport(request: ImportRequest): Promise<boolean> {
   }
   if (hasImported) {
     if (errors.length > 0)
-      toast.warning(t("Some of it couldn't be read. Close that browser, then import again."))
+      toast.warning(t("Some data couldn't be read. Close the browser, then import again."))
   } else if (protectedItemsSkipped === 0) {
     // Nothing was imported. If entries were skipped without an error, this browser already has them.
     if (hasSkipped && errors.length === 0) toast.info(t('There is nothing new to import.'))

@@ -118,14 +118,14 @@ function WideActions({ run, isLoading, onRefresh, onRerun, onCancel, onDelete, .
         </Button>
         {hasMenu && (
           <ResponsiveActionMenu
-            label={t('Ways to run again')}
+            label={t('More ways to run again')}
             sections={[{ id: 'rerun', items: [rerunFailedItem(run, onRerun)] }]}
             trigger={
               <Button
                 isIconOnly
                 variant="secondary"
                 isDisabled={!canRerun}
-                aria-label={t('Ways to run again')}
+                aria-label={t('More ways to run again')}
                 className="rounded-s-none"
               >
                 <ChevronDown />

@@ -90,7 +90,7 @@ function CiPage({
   // branch, keep the form open, because another branch may support them.
   const isRefused = isUnstartable && data.definitionRef === undefined
   const refProblem = isUnstartable
-    ? t('On this branch the workflow does not run by hand. Choose another branch.')
+    ? t("This workflow can't be run manually on this branch. Choose another branch.")
     : loadingDefinition
       ? undefined
       : data.definitionError
@@ -98,7 +98,7 @@ function CiPage({
   // On a phone, the reason why the workflow can't be started is only visible on the next page, so show it as
   // a toast.
   const tellRefusal = () => {
-    if (isCompact) toast.info(selectedWorkflow?.name, { description: t("Can't be run by hand") })
+    if (isCompact) toast.info(selectedWorkflow?.name, { description: t("Can't be run manually") })
   }
   const tellLateRefusal = useEffectEvent(tellRefusal)
   const isTakenBack = isRefused && dispatchId === data.selectedWorkflowId
@@ -269,7 +269,7 @@ function CiPage({
         <ConfirmDialog
           isOpen
           title={t('Delete this run?')}
-          body={t('Run #{number} is deleted on GitHub, with its logs.', { number: data.doomedRun.number })}
+          body={t('This deletes run #{number} and its logs on GitHub.', { number: data.doomedRun.number })}
           confirmLabel={t('Delete')}
           isPending={data.pendingRunId !== undefined}
           onConfirm={() => void data.confirmDeleteRun()}

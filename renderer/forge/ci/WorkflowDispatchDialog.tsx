@@ -81,7 +81,7 @@ export function WorkflowDispatchDialog(props: Props) {
   const change = (part: Partial<Form>) => setKept({ ...form, ...part })
   const isReady = definition !== undefined && !props.isDefinitionLoading
   const title = t('Run {workflowName}', { workflowName: workflow.name })
-  const explanation = t('Choose a branch, and what the workflow asks for.')
+  const explanation = t("Choose a branch and fill in the workflow's inputs.")
 
   async function run(): Promise<void> {
     if (!definition) return
@@ -135,7 +135,7 @@ export function WorkflowDispatchDialog(props: Props) {
                 }
               />
             ))}
-            <FormError text={form.missing.length > 0 ? t('Fill in what is required.') : undefined} />
+            <FormError text={form.missing.length > 0 ? t('Fill in all required fields.') : undefined} />
           </>
         ) : failure ? (
           <>
@@ -144,7 +144,7 @@ export function WorkflowDispatchDialog(props: Props) {
           </>
         ) : (
           <p role="status" className="flex items-center gap-2 py-4 text-sm text-muted">
-            <PixelLoader /> {t('Loading what the workflow asks for…')}
+            <PixelLoader /> {t("Loading the workflow's inputs…")}
           </p>
         )}
       </div>

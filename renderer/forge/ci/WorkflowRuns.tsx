@@ -79,7 +79,7 @@ function RunsOfWorkflow(props: Props & { workflow: ActionsWorkflow }) {
               </Button>
             )))}
         {!dispatch && definition && (
-          <p className="shrink-0 text-xs text-muted">{readOnlyReason ?? t("Can't be run by hand")}</p>
+          <p className="shrink-0 text-xs text-muted">{readOnlyReason ?? t("Can't be run manually")}</p>
         )}
       </header>
       <section aria-label={t('Runs')} className="flex min-h-0 flex-1 flex-col gap-2">

@@ -75,7 +75,7 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
           <DeviceScreenView
             input={control ? stream.input : NO_INPUT}
             interactive={control}
-            ariaLabel={control ? t('Screen of the device, to be used') : t('Screen of the device')}
+            ariaLabel={control ? t('Interactive device screen') : t('Device screen')}
             borderRadius={framed ? 14 : 8}
           />
         </div>
@@ -97,7 +97,7 @@ export function DeviceLiveScreen(props: DeviceLiveScreenProps) {
 function statusText(status: DeviceStreamStatus): string {
   switch (status) {
     case 'error':
-      return t("The live picture isn't available at the moment.")
+      return t("The live view isn't available at the moment.")
     case 'reconnecting':
       return t('Connecting to the device again…')
     case 'connecting':

@@ -73,7 +73,7 @@ export function DeviceTiltStage({ depth, children }: { depth: boolean; children:
           onPointerCancel={release}
         >
           <span className="rounded-full bg-content px-2 py-0.5 text-xs text-muted">
-            {t('Drag to turn it')}
+            {t('Drag to rotate')}
           </span>
         </div>
       )}

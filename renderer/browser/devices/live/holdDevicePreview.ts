@@ -87,8 +87,8 @@ export function holdDevicePreview(options: Options): () => Promise<void> {
     const { status, code } = error instanceof RemoteRequestError ? error : { status: 0, code: '' }
     options.onFailure(
       status === 501
-        ? msg("This machine can't show a device live.")
-        : msg("The live picture isn't available at the moment."),
+        ? msg("This machine doesn't support the live view.")
+        : msg("The live view isn't available at the moment."),
     )
     if (SESSION_GONE.includes(status)) {
       options.onLost(new RemoteRequestError(t('The connection to the device has ended.'), status, code))

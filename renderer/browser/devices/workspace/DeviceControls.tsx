@@ -35,7 +35,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
   const isAndroid = device.platform === 'android'
   const canFold = visible && access === 'control' && !isBusy
   const hasNoPicture = live.isActive && state.streamStatus === 'error'
-  const failure = live.error ?? (hasNoPicture && t("The live picture isn't available at the moment."))
+  const failure = live.error ?? (hasNoPicture && t("The live view isn't available at the moment."))
   const pressButton = live.isActive && live.state && state.streamStatus === 'streaming' && state.pressButton
 
   const key = (name: 'home' | 'back' | 'enter' | 'backspace', label: string, icon: ReactNode) => (
@@ -57,7 +57,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
             isDisabled={isBusy}
             onPress={() => model.store.setState({ usesSnapshots: true })}
           >
-            {t('Show still pictures')}
+            {t('Switch to still images')}
           </Button>
         </div>
       )}
@@ -94,7 +94,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
           )}
         </Tools>
         <Tools label={t('Picture')}>
-          <Tool label={t('Save a picture')} isDisabled={isBusy} onPress={() => void model.screenshot()}>
+          <Tool label={t('Save a screenshot')} isDisabled={isBusy} onPress={() => void model.screenshot()}>
             <Camera aria-hidden />
           </Tool>
           <Tool
@@ -106,19 +106,19 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
             <ScanText aria-hidden />
           </Tool>
           {hasLivePreview && !usesSnapshots && (
-            <Tool label={t('Connect again')} isDisabled={isBusy} onPress={live.retry}>
+            <Tool label={t('Reconnect')} isDisabled={isBusy} onPress={live.retry}>
               <RefreshCw aria-hidden />
             </Tool>
           )}
           <Tool
-            label={isFramed ? t('Hide the frame') : t('Show a frame')}
+            label={isFramed ? t('Hide the frame') : t('Show the frame')}
             isActive={isFramed}
             onPress={() => model.store.setState({ isFramed: !isFramed })}
           >
             <Smartphone aria-hidden />
           </Tool>
           <Tool
-            label={t('Turn it in space')}
+            label={t('Rotate in 3D')}
             isActive={isTilted}
             onPress={() => model.store.setState({ isTilted: !isTilted })}
           >
@@ -158,8 +158,8 @@ function TextEntry({ model, canInput, isBusy }: Pick<Props, 'model' | 'canInput'
       }}
     >
       <input
-        aria-label={t('Text for the device')}
-        placeholder={t('Text for the device')}
+        aria-label={t('Text to type on the device')}
+        placeholder={t('Text to type on the device')}
         value={text}
         disabled={!canInput}
         className="h-7 min-w-0 flex-1 rounded-md border border-border bg-transparent px-2 outline-focus focus-visible:outline-2 disabled:opacity-45"
@@ -182,10 +182,10 @@ function Inspection({ text, onClose }: { text: string; onClose: () => void }) {
   return (
     <section className="flex max-h-60 flex-col rounded-lg border border-border">
       <header className="flex items-center gap-1 ps-3 pe-1">
-        <h3 className="flex-1 text-xs font-medium">{t('On the screen')}</h3>
+        <h3 className="flex-1 text-xs font-medium">{t('Text on the screen')}</h3>
         <CopyValueButton
           value={text}
-          label={t('On the screen')}
+          label={t('Text on the screen')}
           copyLabel={t('Copy')}
           failureMessage={t('The text could not be copied.')}
         />

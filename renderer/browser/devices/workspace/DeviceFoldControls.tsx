@@ -44,7 +44,7 @@ export function DeviceFoldControls({ model, canFold, onFold }: Props) {
         </IconButton>
       ))}
       <Slider
-        aria-label={t('Angle of the hinge')}
+        aria-label={t('Hinge angle')}
         formatOptions={{ style: 'unit', unit: 'degree' }}
         minValue={0}
         maxValue={180}

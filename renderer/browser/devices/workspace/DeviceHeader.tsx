@@ -45,7 +45,7 @@ export function DeviceTitle({ model, live }: Props) {
   const { session, streamStatus } = useStore(model.store)
   if (!session) return t('Devices')
   const { name } = session.device
-  const access = session.access === 'control' ? t('In use') : t('Only looking')
+  const access = session.access === 'control' ? t('In use') : t('View only')
   const Mark = session.access === 'control' ? Hand : Eye
   const badge = badgeOf(live, streamStatus)
   return (
@@ -71,13 +71,13 @@ export function DeviceWorkspaceActions({
 }: Props & { /** Not while it stands in a window of its own. */ onPopOut: (() => void) | undefined }) {
   const { session, isBusy, hasLivePreview, lacksDecoder, usesSnapshots } = useStore(model.store)
   const whyStill = lacksDecoder
-    ? t('Live pictures need a secure address (https) or a newer browser.')
-    : t('This machine sends still pictures only.')
+    ? t('The live view needs a secure address (https) or a newer browser.')
+    : t('This machine only sends still images.')
   if (!session) {
     return (
       <IconButton
         size="sm"
-        label={t('Look for devices again')}
+        label={t('Search for devices again')}
         isDisabled={isBusy}
         onPress={() => void model.refresh()}
       >
@@ -90,7 +90,7 @@ export function DeviceWorkspaceActions({
       {hasLivePreview ? (
         <IconButton
           size="sm"
-          label={usesSnapshots ? t('Show it live again') : t('Show still pictures')}
+          label={usesSnapshots ? t('Switch back to the live view') : t('Switch to still images')}
           isActive={!usesSnapshots}
           isDisabled={isBusy}
           onPress={() => model.store.setState({ usesSnapshots: !usesSnapshots })}
@@ -126,10 +126,10 @@ function SessionMenu({ model, live, onPopOut }: Parameters<typeof DeviceWorkspac
   })
   const busy = { isDisabled: isBusy }
   const items: ContextMenuItem[] = [
-    ...(hasLivePreview && !usesSnapshots ? [item('reconnect', t('Connect again'), RefreshCw)] : []),
-    item('screenshot', t('Save a picture'), Camera, busy),
+    ...(hasLivePreview && !usesSnapshots ? [item('reconnect', t('Reconnect'), RefreshCw)] : []),
+    item('screenshot', t('Save a screenshot'), Camera, busy),
     item('inspect', t('Read the screen as text'), ScanText, { isDisabled: isBusy || !device.accessibility }),
-    ...(onPopOut ? [item('window', t('Open in a window'), AppWindow)] : []),
+    ...(onPopOut ? [item('window', t('Open in its own window'), AppWindow)] : []),
     ...(device.controls ? [item('tools', t('Device tools'), SlidersHorizontal, busy)] : []),
     ...(canControl && offersControl(device, 'powerOff')
       ? [item('powerOff', t('Switch off'), Power, { ...busy, variant: 'danger' })]

@@ -36,7 +36,7 @@ export function DeviceList({ devices, platforms, isBusy, readOnlyReason, model }
           <EmptyState
             icon={Smartphone}
             title={t('No device is connected.')}
-            description={t('Connect one by cable, or start an emulator.')}
+            description={t('Connect one with a cable, or start an emulator.')}
           />
         )
       ) : (
@@ -45,8 +45,8 @@ export function DeviceList({ devices, platforms, isBusy, readOnlyReason, model }
             <li className={ROW}>
               <RowButton
                 icon={Plus}
-                name={t('Create a folding simulator')}
-                details={['iOS', t('Folds')]}
+                name={t('Create a foldable simulator')}
+                details={['iOS', t('Foldable')]}
                 isBusy={isBusy}
                 onPress={() => void model.createFoldable()}
               />
@@ -66,7 +66,7 @@ function PlatformNote({ status, diagnostic, foldableRuntimeAvailable }: DevicePl
     <div className="flex flex-col gap-1 rounded-lg border border-border p-3">
       <p>
         {status === 'ready' && foldableRuntimeAvailable === false
-          ? t('Xcode has no simulator that folds.')
+          ? t('Xcode has no foldable simulator.')
           : platformText(status)}
       </p>
       {diagnostic && (
@@ -115,7 +115,7 @@ function DeviceRow({ device, isBusy, model }: RowProps) {
         details={[
           platform === 'ios' ? 'iOS' : 'Android',
           stateText(state),
-          ...(foldable ? [t('Folds')] : []),
+          ...(foldable ? [t('Foldable')] : []),
         ]}
         isBusy={isBusy}
         onPress={actions.view!}
@@ -131,8 +131,8 @@ function DeviceRow({ device, isBusy, model }: RowProps) {
       <ContextMenu
         position={menu}
         items={[
-          { id: 'view', label: t('Look at it'), icon: <Eye aria-hidden /> },
-          { id: 'control', label: t('Use it'), icon: <Hand aria-hidden /> },
+          { id: 'view', label: t('View only'), icon: <Eye aria-hidden /> },
+          { id: 'control', label: t('View and control'), icon: <Hand aria-hidden /> },
           ...(state === 'stopped' ? [{ id: 'start', label: t('Start'), icon: <Play aria-hidden /> }] : []),
         ]}
         onAction={(id) => actions[id]?.()}

@@ -45,7 +45,7 @@ export function DeviceStillScreen({ frame, isFramed, canInput, onPress, onInput 
   return (
     <button
       type="button"
-      aria-label={t('Screen of the device')}
+      aria-label={t('Device screen')}
       data-device-screen=""
       disabled={!canInput}
       className="flex size-full min-h-0 touch-none items-center justify-center outline-focus focus-visible:outline-2 enabled:cursor-crosshair"

@@ -125,7 +125,7 @@ function DeviceToolsForm({ device, state, disabled, onAction }: Omit<Props, 'onC
         )}
       </div>
       {offers('location') && <LocationForm disabled={disabled} onAction={onAction} />}
-      <p className="text-xs text-muted">{t('These change the device itself, for all of its apps.')}</p>
+      <p className="text-xs text-muted">{t('These settings change the whole device, for all apps.')}</p>
     </section>
   )
 }
@@ -211,7 +211,7 @@ function AppForm({
             {t('Allow')}
           </Button>
           <Button variant="secondary" isDisabled={disabled || !launch} onPress={() => decide('revoke')}>
-            {t('Withdraw')}
+            {t('Revoke')}
           </Button>
         </div>
       )}

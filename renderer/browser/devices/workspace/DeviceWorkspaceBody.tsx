@@ -78,7 +78,7 @@ export function DeviceWorkspaceBody({ threadId, model, live, visible, isWatched 
       <ConfirmDialog
         isOpen={asksPowerOff && visible}
         title={t('Switch this device off?')}
-        body={t('Apps that run on it are closed.')}
+        body={t('Apps running on it will be closed.')}
         confirmLabel={t('Switch off')}
         isPending={isBusy}
         onConfirm={() => void model.control({ type: 'powerOff' }, live.isActive)}

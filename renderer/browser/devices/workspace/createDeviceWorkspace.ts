@@ -131,7 +131,7 @@ export function createDeviceWorkspace(threadId: string) {
     const found = await withThreadDeviceClient(threadId, async (client) => {
       const environment = await client.environment()
       if (!declaresCapability(environment, 'deviceWorkspace')) {
-        throw new Error(t("This machine doesn't offer devices."))
+        throw new Error(t("This machine doesn't support devices."))
       }
       return {
         inventory: await client.deviceInventory(),

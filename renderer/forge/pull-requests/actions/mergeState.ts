@@ -57,8 +57,8 @@ const REASONS: Record<string, Message> = {
   BEHIND: msg("The branch isn't up to date with its base branch."),
   DIRTY: msg('The branch conflicts with its base branch.'),
   UNSTABLE: msg("Some checks haven't passed."),
-  [IN_MERGE_QUEUE]: msg('The forge merges it when its turn comes.'),
-  HAS_HOOKS: msg('The repository runs checks of its own before it accepts a merge.'),
+  [IN_MERGE_QUEUE]: msg('The pull request will be merged when it reaches the front of the queue.'),
+  HAS_HOOKS: msg('The repository runs its own checks before it accepts a merge.'),
 }
 /**
  * States that don't block a merge. `HAS_HOOKS` means that the forge runs its own hooks when somebody merges,
@@ -105,7 +105,7 @@ export function summarizeMergeState(
       effective !== 'DIRTY' &&
       !isQueued &&
       (capabilities?.adminMerge !== false || (effective === 'UNSTABLE' && !isAwaitingReview)),
-    bypassLabel: effective === 'UNSTABLE' ? t('Merge anyway') : t("Merge past the branch's rules"),
+    bypassLabel: effective === 'UNSTABLE' ? t('Merge anyway') : t("Merge and bypass the branch's rules"),
     needsAdmin: isBlocked && effective !== 'UNSTABLE',
     isBehind: mergeStateStatus === 'BEHIND',
   }

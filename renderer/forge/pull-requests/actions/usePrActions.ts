@@ -162,7 +162,7 @@ export function usePrActions(options: Options) {
     if (!mayBypass || !ADMIN_MERGE_RETRY_PATTERN.test(text)) return showFailure(error, { identify })
     showFailure(error, {
       identify,
-      description: t("An administrator can merge past the branch's rules."),
+      description: t("An administrator can merge and bypass the branch's rules."),
       actionProps: {
         children: t('Merge as administrator'),
         onPress: () => {
@@ -200,7 +200,7 @@ export function usePrActions(options: Options) {
       const { details } = await api.details(on)
       if (!isSamePr(pr)) return false
       if (expectedBody !== undefined && details.body !== expectedBody) {
-        toast.danger(t('The description was changed elsewhere since you began. Copy your text, then reload.'))
+        toast.danger(t('The description has changed since you started editing. Copy your text, then reload.'))
         return false
       }
       const texts = { title: newTitle ?? details.title, body: body ?? details.body }

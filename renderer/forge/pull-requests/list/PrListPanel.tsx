@@ -95,7 +95,7 @@ export function PrListPanel({ controller, selectedKey, onOpen, machine }: Props)
         )}
         {!isOnline && (
           <p role="status" className="px-2 text-xs text-warning">
-            {t('The host that reads pull requests is offline. You see what was read before.')}
+            {t('The host that loads pull requests is offline. This list may be out of date.')}
           </p>
         )}
       </div>
@@ -197,7 +197,7 @@ function PrListFailureCard({ projects, message }: { projects: readonly string[];
   return (
     <div role="alert" className="mb-2 rounded-md bg-danger-soft px-3 py-2 text-xs wrap-anywhere">
       <p className="font-medium">
-        {t("The pull requests of {projects} can't be read", {
+        {t("The pull requests of {projects} can't be loaded", {
           projects: new Intl.ListFormat(i18n.locale).format(projects),
         })}
       </p>

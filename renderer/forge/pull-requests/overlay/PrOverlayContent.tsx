@@ -27,12 +27,7 @@ export function DesktopPrOverlayContent() {
       <PrReadOnlyNotice suppressLoading className="px-6 pt-3 text-xs text-muted" />
       <PrTitleHeader />
       <div className="overflow-x-auto px-6 pb-3">
-        <SegmentedTabs
-          tabs={tabs}
-          active={active}
-          onChange={setTab}
-          ariaLabel={t('Parts of the pull request')}
-        />
+        <SegmentedTabs tabs={tabs} active={active} onChange={setTab} ariaLabel={t('Pull request sections')} />
       </div>
       <div role="tabpanel" className="min-h-0 flex-1">
         <PrOverlayTabPanel active={active} guideAvailable={guideAvailable} />
@@ -70,7 +65,7 @@ export function MobilePrOverlayContent() {
           tabs={tabs}
           active={active}
           onChange={change}
-          ariaLabel={t('Parts of the pull request')}
+          ariaLabel={t('Pull request sections')}
         />
       </MobilePageBottomBar>
       <MobilePrActions active={active} />

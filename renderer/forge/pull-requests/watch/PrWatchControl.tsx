@@ -81,7 +81,9 @@ function Control(props: Props) {
 function triggerLabel(level: PrAutomationLevel, needsAttention: boolean): string {
   if (level === 'off') return t('Automation is off')
   if (needsAttention) return t('Automation needs you')
-  return level === 'fix' ? t('An agent fixes this pull request') : t('This pull request is fixed and merged')
+  return level === 'fix'
+    ? t('An agent fixes this pull request')
+    : t('This pull request is fixed and merged automatically')
 }
 
 type Automation = ReturnType<typeof usePrWatch>
@@ -109,10 +111,11 @@ function Content({
         {!autoFixAvailable
           ? t("This pull request can't be automated.")
           : autoMergeAvailable
-            ? t('{agent} mends failed checks and answers reviewers. Merging waits until nothing is open.', {
-                agent,
-              })
-            : t("{agent} mends failed checks and answers reviewers. It can't merge here.", { agent })}
+            ? t(
+                '{agent} fixes failed checks and replies to reviewers. Merging waits until everything is resolved.',
+                { agent },
+              )
+            : t("{agent} fixes failed checks and replies to reviewers. It can't merge here.", { agent })}
       </p>
       <Status
         watch={watch}
@@ -166,7 +169,7 @@ function Status({
         {warning}
       </p>
     )
-  if (activeThreadId) return <p className="text-xs">{t('An agent is at work on it now.')}</p>
+  if (activeThreadId) return <p className="text-xs">{t('An agent is working on it now.')}</p>
   return lastError ? <p className="text-xs text-danger">{translateErrorMessage(lastError)}</p> : null
 }
 

@@ -18,7 +18,8 @@ export function prAutomationLevelOf(watch: PrWatch | null | undefined): PrAutoma
 }
 
 export function prWatchBlockedReasonText(reason: string): string {
-  if (reason === 'duplicate-project-watches') return t('Another project watches this pull request already.')
+  if (reason === 'duplicate-project-watches')
+    return t('Another project is already watching this pull request.')
   if (reason === 'agent-unavailable') return t("The agent for this isn't available on the machine.")
   return t("This pull request can't be automated now.")
 }

@@ -63,7 +63,9 @@ export function PrAskPanel({ prNumber, session, variant = 'panel' }: Props) {
               <EmptyState
                 icon={MessageCircleQuestion}
                 title={t('Ask about this pull request')}
-                description={t('An agent reads the changes and answers. It changes nothing.')}
+                description={t(
+                  "An agent reads the changes and answers your questions. It doesn't change anything.",
+                )}
               />
             )}
           </div>
@@ -138,9 +140,9 @@ function PrAskComposer({ session, isPage }: { session: PrAskSession; isPage: boo
 }
 
 function statusOf({ available, error }: PrAskSession, readOnly: boolean): string | undefined {
-  if (!available) return t('No agent can be asked now.')
-  if (readOnly) return t('The pull request can be asked about once it is up to date.')
-  if (error?.uncertain) return t('The agent may have started. Look among your threads before you try again.')
+  if (!available) return t('No agent is available at the moment.')
+  if (readOnly) return t('You can ask about the pull request once it is up to date.')
+  if (error?.uncertain) return t('The agent may have started. Check your threads before you try again.')
   return error && t("The agent didn't start.")
 }
 

@@ -64,7 +64,7 @@ export function PrChangedFileList({
     <div
       ref={setOwnRoot}
       role="region"
-      aria-label={t('Changes of all files')}
+      aria-label={t('Changes in all files')}
       tabIndex={0}
       className="h-full scroll-pb-[max(0.5rem,calc(5rem-var(--keyboard-height,0px)))] overflow-x-hidden overflow-y-auto pb-20 -outline-offset-2"
     >

@@ -106,7 +106,7 @@ export function PrChangesTab() {
     commitScope: commit,
     onCommitScope: (oid: string | undefined) => place.setCommitScope(oid ?? null),
     commentsOffReason:
-      hasDrafts && commit ? t('Lines take comments only while all changes are shown.') : undefined,
+      hasDrafts && commit ? t('You can comment on lines only while all changes are shown.') : undefined,
   }
   const tree = (
     <ChangedFilesTree

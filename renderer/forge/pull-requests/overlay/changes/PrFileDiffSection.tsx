@@ -111,7 +111,7 @@ export const PrFileDiffSection = memo(function PrFileDiffSection(props: Props) {
           count: entry.file.additions + entry.file.deletions,
         })}
         <Button size="sm" variant="secondary" onPress={() => props.onLoad(path)}>
-          {t('Show it')}
+          {t('Show diff')}
         </Button>
       </Note>
     )
@@ -246,8 +246,8 @@ const Note = ({ children }: { children: ReactNode }) => (
 )
 
 function whyNoDiff({ kind, patch }: ChangedFileEntry, isWhitespaceOnly = false): string {
-  if (isWhitespaceOnly) return t('Only white space changed.')
-  if (kind === 'renamed' && patch !== undefined) return t('Renamed, with the same contents.')
+  if (isWhitespaceOnly) return t('Only whitespace changed.')
+  if (kind === 'renamed' && patch !== undefined) return t('Renamed without changes.')
   if (kind === 'added' || kind === 'deleted') return t('This file is empty.')
   if (patch && /^old mode /m.test(patch)) return t('Only the permissions of this file changed.')
   return t('There is no text to compare.')

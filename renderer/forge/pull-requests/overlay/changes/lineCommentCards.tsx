@@ -122,7 +122,7 @@ export function DraftCommentCard({
   const edit = () => begin(draftKey, { id, path, side, line, headSha, fingerprint: fingerprintNow() }, body)
   return (
     <Card
-      label={t('Comment of your review')}
+      label={t('Comment in your review')}
       heading={
         <>
           <Pencil aria-hidden className="size-3.5 text-warning" />
@@ -177,7 +177,7 @@ export function NewCommentForm({
   return (
     <LineCommentForm
       label={t('Comment on line {line}', { line })}
-      placeholder={t('It is sent with your review.')}
+      placeholder={t('It will be sent with your review.')}
       typed={useOpenCommentStore.getState().texts[id]}
       onType={(text) => type(id, text)}
       submitLabel={t('Add to review')}

@@ -75,7 +75,7 @@ export function PrChangesToolbar({ isTreeOpen, onToggleTree, review, ...props }:
         <WrapText />
       </ViewToggle>
       <ViewToggle
-        label={t('Hide changes of white space')}
+        label={t('Hide whitespace changes')}
         isActive={hideWhitespace}
         onPress={() => props.onOptions({ hideWhitespace: !hideWhitespace })}
       >
@@ -133,7 +133,7 @@ export function PrChangesPhoneToolbar(props: Props) {
     },
     {
       id: 'whitespace',
-      label: t('Hide changes of white space'),
+      label: t('Hide whitespace changes'),
       icon: <Pilcrow />,
       checked: hideWhitespace,
       keepOpen: true,
@@ -170,7 +170,7 @@ function CommitScopeMenu({ commits, commitScope, onCommitScope }: Props) {
   if (!commits || commits.length === 0) return null
   const chosen = commits.find(({ oid }) => oid === commitScope)
   const allChanges = t('All changes')
-  const label = t('Changes of one commit')
+  const label = t('Changes in one commit')
   const items: ActionMenuItem[] = [
     { id: 'all', label: allChanges, checked: !chosen, onSelect: () => onCommitScope(undefined) },
     ...commits.map((commit) => ({

@@ -8,14 +8,14 @@ import { type Message, msg } from '../../../../frame/text/t.ts'
 import { isCheckedOut, isFromUnknownRemote, type PrHead } from '../../actions/isCheckedOut.ts'
 
 export const CHECKOUT_REASONS = {
-  'cross-repository': msg('The branch lies in another repository.'),
-  'read-only': msg('The pull request can only be read at the moment.'),
+  'cross-repository': msg('The branch is in another repository.'),
+  'read-only': msg('The pull request is read-only at the moment.'),
   unreachable: msg("The project's machine can't be reached."),
   'no-head-branch': msg("The branch isn't known."),
   'worktree-exists': msg('A worktree already has this branch.'),
   'checked-out-in-worktree': msg('The branch is checked out in a worktree.'),
   'status-unknown': msg("The state of the project's folder isn't known yet."),
-  'already-current': msg('The project is on this branch already.'),
+  'already-current': msg('The project is already on this branch.'),
   dirty: msg('The project has uncommitted changes.'),
 } satisfies Record<string, Message>
 

@@ -102,11 +102,11 @@ export function usePrCheckout() {
     if (!other) return list
     toast.danger(
       other === 'remote'
-        ? t('{branch} on {remote} has other commits than this pull request. Reload it, then try again.', {
+        ? t('{branch} on {remote} has different commits from this pull request. Reload it, then try again.', {
             branch,
             remote,
           })
-        : t('Your branch {branch} has other commits than this pull request. Pull or rename it first.', {
+        : t('Your branch {branch} has different commits from this pull request. Pull or rename it first.', {
             branch,
           }),
     )
@@ -140,7 +140,7 @@ export function usePrCheckout() {
         setUpNewWorktree(project, path, { trackGitState: false })
         await refreshProjectGitStatus(project, 'manual')
         showWorktree(path)
-        toast.success(t('{branch} is checked out in a worktree of its own.', { branch }))
+        toast.success(t('{branch} is checked out in its own worktree.', { branch }))
       }),
 
     checkoutInRepository: () =>
@@ -151,7 +151,7 @@ export function usePrCheckout() {
           const now = await callHost('getGitStatus', { projectLocation: location })
           git().setStatus(projectId, now)
           if (hasUncommittedChanges(now)) {
-            toast.danger(t('The project has uncommitted changes. Commit them or throw them away first.'))
+            toast.danger(t('The project has uncommitted changes. Commit or discard them first.'))
             return
           }
           const request = { projectLocation: location, branch, createNew: false, remote }

@@ -85,7 +85,7 @@ export function PrReviewGuidePanel(props: Props) {
       </div>
       {stop && (
         <nav
-          aria-label={t('Stops of the guide')}
+          aria-label={t('Steps of the guide')}
           className={`flex items-center justify-center gap-3 border-t border-border p-2 ${props.reserveAskButtonSpace && !isFlow ? 'pe-20' : ''}`}
         >
           <Button variant="ghost" isDisabled={shown === 0} onPress={() => setIndex(shown - 1)}>
@@ -118,7 +118,7 @@ type ControlsProps = {
 
 function WriterControls({ writing, isLocked, isPending, canGenerate, hasGuide, onGenerate }: ControlsProps) {
   const { agent, candidates } = writing
-  const label = t('What the guide should pay attention to')
+  const label = t('What the guide should focus on')
   return (
     <div className="flex flex-col gap-2">
       <div className="flex flex-wrap items-end gap-2">
@@ -139,7 +139,7 @@ function WriterControls({ writing, isLocked, isPending, canGenerate, hasGuide, o
           />
         )}
         <Button isPending={isPending} isDisabled={!canGenerate} onPress={onGenerate}>
-          <Route /> {hasGuide ? t('Write it again') : t('Write a guide')}
+          <Route /> {hasGuide ? t('Write a new guide') : t('Write a guide')}
         </Button>
       </div>
       <TextArea

@@ -11,10 +11,10 @@ export function PrReadOnlyNotice({ suppressLoading = false, className }: Props) 
     <p role="status" className={className}>
       {readOnlyReason ??
         (cached
-          ? t('The host is away. You see the pull request as it was last read.')
+          ? t('The host is offline. You see the pull request as it was last loaded.')
           : loading
             ? t('Loading the pull request…')
-            : t('This pull request can only be read at the moment.'))}
+            : t('This pull request is read-only at the moment.'))}
     </p>
   )
 }

@@ -57,7 +57,7 @@ export function PrPendingDraftsSummary({
         </>
       )}
       {tooMany && (
-        <FormError text={t('A review can hold 100 comments. Delete some, or send them separately.')} />
+        <FormError text={t('A review can have up to 100 comments. Delete some, or send them separately.')} />
       )}
       {outdated.length > 0 && (
         <div className="flex items-center gap-1 text-muted">

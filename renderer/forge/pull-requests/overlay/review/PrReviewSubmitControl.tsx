@@ -246,8 +246,8 @@ export function PrReviewSubmitControl(props: Props) {
             data-writes-on
             rows={4}
             className="resize-y"
-            aria-label={t('What you think of it')}
-            placeholder={t('What you think of it')}
+            aria-label={t('What do you think of the changes?')}
+            placeholder={t('What do you think of the changes?')}
             disabled={isSending}
             value={body}
             onChange={({ target }) => setBody(draftKey, target.value)}
@@ -296,7 +296,7 @@ const askToLeaveOut = (): Promise<boolean> =>
   askToConfirm({
     title: t('Send without your older comments?'),
     body: t(
-      "New commits came after your comments on lines, so those comments wouldn't be sent. Copy them first if you want to write them again.",
+      "There are new commits since you commented on lines, so those comments won't be sent. Copy them first if you want to write them again.",
     ),
     confirmLabel: t('Send review'),
     confirmVariant: 'primary',

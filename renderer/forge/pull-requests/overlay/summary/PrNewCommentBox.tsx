@@ -91,7 +91,7 @@ export function PrNewCommentBox() {
       if (!isLost && hasBegun) setSent(undefined)
       if (isLost && isCurrent()) {
         toast.warning(
-          t('The answer got lost. The conversation is read again to see whether your comment arrived.'),
+          t('The connection was lost. The conversation will reload to show whether your comment was posted.'),
         )
         reload()
       } else showFailure(error)

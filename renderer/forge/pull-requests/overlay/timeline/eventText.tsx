@@ -73,12 +73,15 @@ export function eventSentence({
     case 'review-requested':
       return (
         reviewer?.login &&
-        rich('{actor} asked {reviewer} for a review', { actor, reviewer: <b>{reviewer.login}</b> })
+        rich('{actor} requested a review from {reviewer}', { actor, reviewer: <b>{reviewer.login}</b> })
       )
     case 'review-request-removed':
       return (
         reviewer?.login &&
-        rich('{actor} no longer asks {reviewer} for a review', { actor, reviewer: <b>{reviewer.login}</b> })
+        rich('{actor} removed the review request for {reviewer}', {
+          actor,
+          reviewer: <b>{reviewer.login}</b>,
+        })
       )
     case 'force-pushed':
       return hasRefs
