@@ -188,8 +188,8 @@ async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<b
     if (lastError && isCurrent()) setRemoteServerStatus(key, 'error', translateErrorMessage(lastError))
     return !lastError && isCurrent()
   } catch {
-    // Continue although the parent host is unreachable or rejects this client, because the environment (the
-    // machine behind that host) may still respond.
+    // Continue although the parent host is unreachable or rejects this client, because the environment
+    // may still respond.
     return isCurrent()
   }
 }

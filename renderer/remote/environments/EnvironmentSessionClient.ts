@@ -36,7 +36,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
 
   constructor(endpoint: string, accessToken: string | undefined, parent: ParentAuthority) {
     // A transport policy restricts the page to a single host that is reached directly, so refuse all requests
-    // to environments (machines behind another host).
+    // to environments.
     const send = runtimePorts.transportPolicy
       ? () => Promise.reject(hostUnreachableError())
       : remoteHttpBridgeFetch

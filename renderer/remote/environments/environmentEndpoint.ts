@@ -15,17 +15,14 @@ export function environmentParentEndpoint(parent: EnvironmentParentRef): string 
     : findRemoteServer(remoteServers.getState(), parent.connectionId)?.endpoint
 }
 
-/**
- * Returns the endpoint of an environment (a machine behind another host): a path below the endpoint of that
- * host.
- */
+/** Returns the endpoint of an environment, which is a path below the endpoint of its parent host. */
 export function environmentEndpointFor(parentEndpoint: string, environmentId: string): string {
   return parentEndpoint.replace(/\/+$/, '') + environmentPath(environmentId)
 }
 
 /**
- * Returns the current endpoint of an environment (a machine behind another host). Undefined if that host is
- * unknown or hasn't described itself yet.
+ * Returns the current endpoint of an environment. Undefined if its parent host is unknown or hasn't described
+ * itself yet.
  */
 export function environmentEndpointOf({ transport }: RemoteServer): string | undefined {
   const parent = environmentTransportParent(transport)

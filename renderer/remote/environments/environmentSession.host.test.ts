@@ -32,7 +32,7 @@ const sessions = {
 } as unknown as Sessions
 
 let child: TestHost
-/** The port under which the parent host reaches the environment (the machine behind it). */
+/** The port under which the parent host reaches the environment. */
 let port: number | undefined
 const tickets = createParentTickets(sessions)
 const passThrough = forwardToEnvironments({

@@ -1,7 +1,7 @@
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 import type { RemoteTransport } from '../servers/types.ts'
 
-/** Returns the host through which an environment (a machine behind that host) is reached. */
+/** Returns the host through which an environment is reached. */
 export function environmentTransportParent(
   transport: RemoteTransport | undefined,
 ): EnvironmentParentRef | undefined {

@@ -62,10 +62,7 @@ export async function pairEnvironmentDevice(
   }
 }
 
-/**
- * Returns this client's record of an environment (a machine behind another host), or undefined if this client
- * isn't paired with the environment.
- */
+/** Returns this client's record of an environment, or undefined if this client isn't paired with it. */
 export function findEnvironmentServer(
   parent: EnvironmentParentRef,
   environmentId: string,

@@ -23,8 +23,8 @@ type Session = {
 const sessions = new PerHost<Session>(({ client }) => client.dispose())
 
 /**
- * Returns the session of an environment (a machine behind another host). Undefined if that host is unknown or
- * hasn't described itself yet.
+ * Returns the session of an environment. Undefined if its parent host is unknown or hasn't described itself
+ * yet.
  */
 export function environmentSessionFor(server: RemoteServer): Session | undefined {
   const parent = environmentTransportParent(server.transport)

@@ -49,8 +49,7 @@ const readLeft = (text: string | null | undefined) => LeftSchema.safeParse(parse
 
 /**
  * Stores a newly chosen model, so that it survives a reload. Expects the thread as it was before the choice.
- * If the thread has a crew (a team of agents), stores nothing, because the crew changes together with the
- * model.
+ * If the thread has a crew, stores nothing, because the crew changes together with the model.
  */
 export function storeChosenModel({ id, agentKind, config: before }: Thread, config: ThreadConfig): void {
   if (before.crew || config.crew) return forget(id)

@@ -85,10 +85,7 @@ export async function stageLaunchAttachments<Message extends { segments?: Prompt
   return { ...message, segments: await stageSubmissionAttachments(thread, segments, hostThreadId) }
 }
 
-/**
- * Records the model and the crew (a team of agents) as recently used, so that they are offered first next
- * time.
- */
+/** Records the model and the crew as recently used, so that they are offered first next time. */
 function rememberChoices(thread: Thread, projectLocation: ProjectLocation): void {
   const { agentKind, config, presentationMode, remoteServerId } = thread
   const crewId = crewBindingFromConfig(config)?.crewId
