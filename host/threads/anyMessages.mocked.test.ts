@@ -329,12 +329,12 @@ async function walk(
   return undefined
 }
 
-it('loses no message in whatever order things happen', async () => {
+it('loses no message, whatever the order of events', async () => {
   const host = createHost()
   await expectNoFault((seed) => walk(seed, host))
 })
 
-it('ends the host even if an agent never ends', async () => {
+it('lets the host shut down even if an agent never exits', async () => {
   const { host, threads } = createHost()
   const never = new Promise<never>(() => {})
   world.start = async () => ({

@@ -293,9 +293,9 @@ async function walk(seed: number): Promise<string | undefined> {
   return undefined
 }
 
-it('keeps its rules in whatever order things happen', () => expectNoFault(walk))
+it('keeps a session consistent, whatever the order of events', () => expectNoFault(walk))
 
-it('sends no results of helpers into the turn of a message that has just arrived', async () => {
+it("doesn't prompt the agent with its helpers' results while it handles a new message", async () => {
   const prompt = vi.fn(() => new Promise<never>(() => {}))
   const crew = { config: { crossagentMcp: true } }
   const { session, say, send } = testSession({ prompt }, { keepsGoals: true }, crew)

@@ -28,22 +28,25 @@ function failInserts(table: string, when = 'true'): () => void {
   return () => run('DROP TRIGGER failing')
 }
 
-it.each(['queue', 'steer'])('keeps a message of the %s until the history has it', async (road) => {
-  const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
-  await thread.until('needs_approval')
-  const input = { threadId: thread.threadId, prompt: 'precious', config }
-  await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
-  const mend = failInserts('items', "NEW.type = 'user_message'")
-  await thread.answer('allow')
-  await thread.until('error').finally(mend)
-  expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
-})
+it.each(['queue', 'steer'])(
+  "keeps a waiting message (%s) if it can't be written to the history",
+  async (road) => {
+    const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+    const input = { threadId: thread.threadId, prompt: 'precious', config }
+    await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
+    const mend = failInserts('items', "NEW.type = 'user_message'")
+    await thread.answer('allow')
+    await thread.until('error').finally(mend)
+    expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
+  },
+)
 
 it.each([
   ['starts the agent', 'command'],
   ['wakes it', 'start'],
   ['finds it idle', 'send'],
-])('has a message done once that could not be stored at first, and %s', async (_how, road) => {
+])('after a failed write, runs the repeated message only once when it %s', async (_how, road) => {
   const projectLocation = { kind: 'posix', path: '/' }
   const thread = await driveThread(host().client, script({ say: 'Ready' }))
   await thread.until('finished')
@@ -69,7 +72,7 @@ it.each([
   expect((await said()).filter((line) => line === 'agent: Done')).toHaveLength(1)
 })
 
-it('lets a turn end while the disk is full, and tells so once there is room', async () => {
+it('reports a full disk, and finishes the turn without losing output once there is space', async () => {
   const words = 2000
   const text = 'x'.repeat(100)
   const socket = await host().client.connect()
@@ -96,7 +99,7 @@ it('lets a turn end while the disk is full, and tells so once there is room', as
   expect((await thread.lines()).at(-1)).toHaveLength('agent: On it'.length + words * text.length)
 })
 
-it('loses no word of another thread with a message that could not be stored', async () => {
+it("keeps all output of a working thread when a message to another thread can't be stored", async () => {
   const idle = await driveThread(host().client, script({ say: 'Ready' }))
   await idle.until('finished')
   const words = 20_000
@@ -122,7 +125,7 @@ it('loses no word of another thread with a message that could not be stored', as
   expect(await idle.lines()).not.toContain('user: Lost')
 })
 
-it('goes back to a checkpoint in its turn, and again when the receipt was not written', async () => {
+it("repeats a revert whose receipt wasn't stored, after earlier changes to the same checkout", async () => {
   const folder = testRepository({ 'a.md': 'before' })
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',

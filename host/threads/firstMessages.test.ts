@@ -55,7 +55,7 @@ async function create(projectId: string, prompt: string, newWorktree?: object, m
 
 const newBranch = { createBranch: true, transferUncommitted: false }
 
-it('makes the place of a new thread and starts its agent there, whoever looks on', async () => {
+it("creates a new thread's worktree, runs the setup script, and starts the agent there", async () => {
   const { folder, projectId } = await openProject({ setupScript: 'echo milled && cp flour.txt milled.txt' })
   folder.write({ 'water.txt': 'warm' })
   const socket = await host().client.connect()
@@ -87,7 +87,7 @@ it('makes the place of a new thread and starts its agent there, whoever looks on
   await socket.close()
 })
 
-it('starts the agent without the rest of a set-up that the user ends', async () => {
+it('starts the agent when the user stops the setup script', async () => {
   const { projectId } = await openProject({ setupScript: 'echo milling; sleep 1000' })
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)
   const { client } = host()
@@ -107,14 +107,14 @@ it('starts the agent without the rest of a set-up that the user ends', async () 
   expect(await tasks()).toEqual([])
 })
 
-it('lets a first message do only what is allowed once its place is ready', async () => {
+it('applies permissions to the first message that changed while the worktree was set up', async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 2' })
   const thread = await create(projectId, script({ ask: 'May I?' }), newBranch)
   await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
   await expect.poll(async () => (await thread.row()).status).toBe('needs_approval')
 })
 
-it('keeps a first message that has no place yet as not sent, and goes on where it stopped', async () => {
+it("marks the first message as unsent if the worktree can't be created, and can send it later", async () => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)
@@ -136,25 +136,28 @@ it.each([
       store.close()
     },
   ],
-])('sends from %s what no agent got in the thread, and tells nothing there of why', async (_name, age) => {
-  const { folder, projectId } = await openProject()
-  folder.git('branch', 'bake')
-  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
-  await expect.poll(thread.isUnsent).toBe(true)
-  const { client } = host()
-  const fork = randomUUID()
-  const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
-  await client.post(`/api/threads/${fork}/command`, command)
-  const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${fork}/history`)
-  expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
-    [true, undefined],
-  ])
-  await host().restart(() => age(host().dataDir))
-  await thread.sendAgain(fork)
-  await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
-})
+])(
+  "can send the unsent message of a thread from %s, which doesn't show the original error",
+  async (_name, age) => {
+    const { folder, projectId } = await openProject()
+    folder.git('branch', 'bake')
+    const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+    await expect.poll(thread.isUnsent).toBe(true)
+    const { client } = host()
+    const fork = randomUUID()
+    const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
+    await client.post(`/api/threads/${fork}/command`, command)
+    const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${fork}/history`)
+    expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
+      [true, undefined],
+    ])
+    await host().restart(() => age(host().dataDir))
+    await thread.sendAgain(fork)
+    await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
+  },
+)
 
-it("tells what was written for an agent's own interface when the host ends before that is there", async () => {
+it('shows the first message to a terminal agent in the error if the host stops during setup', async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 1000' })
   const thread = await create(projectId, 'Bake rye', newBranch, { presentationMode: 'terminal' })
   await expect.poll(async () => (await thread.row()).worktreePath).toBeDefined()
@@ -163,7 +166,7 @@ it("tells what was written for an agent's own interface when the host ends befor
   expect(await thread.row()).toMatchObject(told)
 })
 
-it('leaves alone what somebody does in the worktree of an attempt that was cut short', async () => {
+it('keeps files that someone added to the worktree of an interrupted setup', async () => {
   const { folder, projectId } = await openProject()
   const worktree = testFolder()
   folder.git('worktree', 'add', '--quiet', '-b', 'bake', worktree.path)
@@ -182,13 +185,13 @@ it('leaves alone what somebody does in the worktree of an attempt that was cut s
   expect(worktree.read('yeast.txt')).toBe('fresh')
 })
 
-it('keeps a message for an agent that is missing as not sent', async () => {
+it("marks the first message as unsent if the agent isn't installed", async () => {
   const { projectId } = await openProject()
   const thread = await create(projectId, 'Hello', undefined, { agentKind: 'acp-generic:none' })
   await expect.poll(thread.isUnsent).toBe(true)
 })
 
-it('deletes the worktree with a thread that is deleted while it is made', async () => {
+it('deletes a new worktree and its branch if the thread is deleted during setup', async () => {
   const { folder, projectId } = await openProject()
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)
   await thread.post('command', { kind: 'delete' })
@@ -196,7 +199,7 @@ it('deletes the worktree with a thread that is deleted while it is made', async 
   await expect.poll(() => folder.git('branch', '--list', 'bake')).toBe('')
 })
 
-it('makes a worktree again whose folder was deleted, unless its branch has gone too', async () => {
+it('recreates a deleted worktree for the next message, unless its branch was deleted too', async () => {
   const { folder, projectId } = await openProject({ setupScript: 'cp flour.txt milled.txt' })
   const thread = await create(
     projectId,
@@ -234,7 +237,7 @@ it('makes a worktree again whose folder was deleted, unless its branch has gone 
     .toMatch(/"rolls" were deleted\. Fork the thread/)
 })
 
-it('brings a thread back from the archive to which a message was on its way', async () => {
+it('unarchives a thread when a message arrives, but not when only its agent is started', async () => {
   const { projectId } = await openProject()
   const thread = await create(projectId, script({ say: 'Done' }))
   await expect.poll(async () => (await thread.row()).status).toBe('finished')

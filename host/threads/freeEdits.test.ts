@@ -9,7 +9,7 @@ const options = [
   { optionId: 'once', name: 'Once', kind: 'allow_once' },
 ] as const
 
-it('lets an agent edit the files that it was sent to edit, and asks for all else', async () => {
+it('lets an agent edit only the listed files without asking', async () => {
   const cwd = mkdtempSync(join(tmpdir(), 'quorvane-edits-'))
   onTestFinished(() => rmSync(cwd, { recursive: true }))
   for (const name of ['a.ts', 'other.ts']) writeFileSync(join(cwd, name), '')

@@ -6,7 +6,7 @@ import { createCatalog } from '../store/catalog.ts'
 import { openStore } from '../store/openStore.ts'
 import { moveToProjectPart } from './moveToProjectPart.ts'
 
-it("places a thread of an earlier version in its project's part of the worktree", async () => {
+it("moves a thread of an earlier version to its project's subfolder of the worktree", async () => {
   const { path } = testRepository({ 'shop/cart.ts': '1', 'README.md': 'All' })
   const shop = join(path, 'shop')
   const made = await addWorktree(shop, {

@@ -17,7 +17,7 @@ async function openThread(part = '') {
   return { folder, thread, row: async () => (await thread.history()).thread }
 }
 
-it('lets a message that comes from another device while a thread moves work in the new place', async () => {
+it('runs a message in the new worktree if it arrives while the thread is moving there', async () => {
   const { folder, thread, row } = await openThread()
   const submodule = testRepository({ 'salt.txt': 'sea' })
   const allow = ['-c', 'protocol.file.allow=always']
@@ -40,7 +40,7 @@ it('lets a message that comes from another device while a thread moves work in t
   expect(folder.read('sea salt/salt.txt')).toBe('rock')
 })
 
-it('leaves a thread where it was when there can be no worktree', async () => {
+it("leaves a thread in its folder if the worktree can't be created", async () => {
   const { folder, thread, row } = await openThread()
   folder.git('branch', 'rolls')
   const move = { threadId: thread.threadId, branch: 'rolls', transferUncommitted: false }
@@ -50,7 +50,7 @@ it('leaves a thread where it was when there can be no worktree', async () => {
   await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Still here')
 })
 
-it('takes no changes along while another agent is at work on them', async () => {
+it('refuses to move uncommitted changes while another agent works in the same folder', async () => {
   const { folder, thread, row } = await openThread()
   const { client } = host()
   const other = await driveThread(client, script({ ask: 'May I?' }), {
@@ -77,7 +77,7 @@ it('takes no changes along while another agent is at work on them', async () => 
   expect(folder.read('dough.txt')).toBeUndefined()
 })
 
-it('starts no agent, and says so, when its user stops it while it moves', async () => {
+it('leaves the agent inactive if the user stops it during the move', async () => {
   const { thread, row } = await openThread()
   const move = { threadId: thread.threadId, branch: 'bagels', transferUncommitted: false }
   const moved = call('moveThreadToWorktree', move)
@@ -87,7 +87,7 @@ it('starts no agent, and says so, when its user stops it while it moves', async 
   expect((await row()).status).toBe('inactive')
 })
 
-it('says why the agent of a moved thread does not come back', async () => {
+it("shows why the agent can't restart after the move", async () => {
   const { folder, thread, row } = await openThread()
   const { client } = host()
   const { projectId } = await row()
@@ -120,7 +120,7 @@ it('says why the agent of a moved thread does not come back', async () => {
 it.each([
   ['at its begin', false],
   ['once the changes were there, while others lie beside the project', true],
-])('finishes a move that the end of the host cut off %s', async (_name, transferUncommitted) => {
+])('finishes a move to a worktree that a host restart interrupted %s', async (_name, transferUncommitted) => {
   const { folder, thread, row } = await openThread('shop')
   const root = join(testFolder().path, 'rolls')
   if (transferUncommitted) {

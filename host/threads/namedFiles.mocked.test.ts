@@ -6,7 +6,7 @@ import { findNamedFiles } from './namedFiles.ts'
 const stat = vi.hoisted(() => vi.fn<() => Promise<never>>(() => new Promise(() => undefined)))
 vi.mock('node:fs/promises', async (original) => ({ ...(await original<typeof files>()), stat }))
 
-it('gives up on the files of a disk that is out of reach, and asks it once for all that a text names', async () => {
+it('stops waiting for an unreachable disk, and checks it only once for several files', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const prompt = 'Compare @/net/cakes/a.csv with @/net/cakes/b.csv'

@@ -15,7 +15,7 @@ function snapshot(...items: string[]) {
   return { conversationSnapshot: { text, ends } }
 }
 
-it('tells the agent of a side chat only what is new since the last question, and a new session everything', async () => {
+it('sends a side chat only what is new in its parent thread, and everything to a new session', async () => {
   const thread = await driveThread(host.client, script({ echo: true }), {
     userMessageItemId: 'm1',
     clientContext: snapshot('Bake rye', 'Done'),

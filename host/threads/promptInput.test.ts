@@ -13,7 +13,7 @@ async function blocksOf(segments: PromptSegment[], cwd: string) {
   return toPromptBlocks(input, cwd, await findNamedFiles(input, cwd, { image: true }))
 }
 
-it('gives text to the letter, and links the files that it names', async () => {
+it('keeps text unchanged, and links the files that it mentions', async () => {
   const cwd = testFolder().path
   mkdirSync(join(cwd, 'docs'))
   writeFileSync(join(cwd, 'docs/a.md'), '')
@@ -28,7 +28,7 @@ it('gives text to the letter, and links the files that it names', async () => {
   expect(await blocksOf(written, cwd)).toEqual([{ type: 'text', text: `${long}${content}@github` }, link])
 })
 
-it('quotes the line that a comment is about, which may have moved since', async () => {
+it('quotes the line that a review comment is about', async () => {
   const place = { path: 'a.ts', lineNumber: 3, side: 'new', staged: false } as const
   const comment = { kind: 'diff_comment', ...place, lineText: 'const most = 3000', body: 'Why?' } as const
   expect(await blocksOf([comment], '/')).toEqual([
@@ -36,7 +36,7 @@ it('quotes the line that a comment is about, which may have moved since', async 
   ])
 })
 
-it('keeps a command before its attachments, and gives a model the pictures that it can read, with their places', async () => {
+it('puts a command before its attachments, and embeds supported images along with their paths', async () => {
   const cwd = testFolder().path
   const attach = (path: string) => {
     writeFileSync(join(cwd, path), 'x')
@@ -53,7 +53,7 @@ it('keeps a command before its attachments, and gives a model the pictures that 
   expect(await given('Look')).toEqual([places, ...attached, 'Look'])
 })
 
-it('gives each agent a command as it reads one, with the files that it names among its words', async () => {
+it('puts a command where the agent expects it, and keeps the mentioned files in its text', async () => {
   const segments = [
     { kind: 'text' as const, content: '/review ' },
     { kind: 'file' as const, path: 'a.ts' },

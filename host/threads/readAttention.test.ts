@@ -10,7 +10,7 @@ it.each([
   ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
   ['a link that comes in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
   ['the bell behind one', ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'], 'needs_reply'],
-])('hears %s', (_name, chunks, outcome) => {
+])('detects whether a program needs the user from %s', (_name, chunks, outcome) => {
   const read = createAttentionReader()
   let carry = ''
   const heard = chunks.map((chunk) => {

@@ -29,7 +29,7 @@ it.each<[string, RuntimeEvent[]]>([
       { type: 'item.updated', ...call, payload: { subAgentBackground: true } },
     ],
   ],
-])('ends %s that ran in the background when the host was killed', (_name, left) => {
+])('marks %s as ended that ran in the background when the host was killed', (_name, left) => {
   const store = openStore(':memory:')
   const catalog = createCatalog(store)
   catalog.saveThread({ id: threadId, status: 'finished' } as never)
@@ -44,7 +44,7 @@ it.each<[string, RuntimeEvent[]]>([
   expect(histories.items.unfinished(threadId)).toEqual([])
 })
 
-it('counts no work while the killed host waited for the user', () => {
+it('leaves the time spent waiting for the user out of a turn during which the host was killed', () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 9 * HOUR_MS })
   const store = openStore(':memory:')
   const catalog = createCatalog(store)
@@ -60,7 +60,7 @@ it('counts no work while the killed host waited for the user', () => {
   expect(Date.parse(endedAt) - Date.parse(startedAt) - waitedMs).toBe(HOUR_MS)
 })
 
-it('counts a turn once that the host cut off, however often it starts anew before the next', () => {
+it('records an interrupted turn only once, however often the host restarts', () => {
   const store = openStore(':memory:')
   const catalog = createCatalog(store)
   catalog.saveThread({

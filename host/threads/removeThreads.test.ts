@@ -46,7 +46,7 @@ async function threadInWorktree(row: object = {}, cleanupScript = 'cp a ../../..
   return { folder, worktree, thread, remove: () => thread.post('command', command) }
 }
 
-it('puts worktrees where the project says, else where the settings say', async () => {
+it("creates worktrees where the project's settings say, or else where the host's settings say", async () => {
   const [shared, own] = [testFolder().path, testFolder().path]
   await host().client.post('/api/settings', { worktreeStorageMode: 'global', worktreeBasePath: shared })
   const plain = await projectWith({ name: 'Plain' })
@@ -58,7 +58,7 @@ it('puts worktrees where the project says, else where the settings say', async (
   expect(await special.addWorktree('x')).toBe(join(own, basename(special.folder.path), 'x'))
 })
 
-it('binds a new worktree to the thread that waits for it, though its client never hears of it', async () => {
+it('assigns a new worktree to the thread of its project that waits for this branch', async () => {
   const [own, other] = [await projectWith({}), await projectWith({})]
   const row = { kind: 'create', title: 'Own worktree', worktreeBranch: 'own' }
   const waiting = await driveThread(host().client, '', { ...row, projectId: own.projectId })
@@ -87,7 +87,7 @@ it.each([
     (folder: TestFolder) => folder.git('update-ref', 'refs/remotes/origin/work', 'work'),
     '',
   ],
-])('cleans a worktree up, removes it, and leaves %s', async (_name, prepare, branchLeft) => {
+])('runs the cleanup script, deletes the worktree, and leaves %s', async (_name, prepare, branchLeft) => {
   const { folder, worktree, thread, remove } = await threadInWorktree()
   worktree.write({ a: 'worked more' })
   worktree.git('commit', '--quiet', '--all', '--message=more work')
@@ -99,7 +99,7 @@ it.each([
   await expect(thread.history()).rejects.toMatchObject({ status: 404 })
 })
 
-it('leaves a branch for what was committed in a worktree without one', async () => {
+it('creates a branch for commits on a detached HEAD when their worktree is deleted', async () => {
   const { folder, worktree, remove } = await threadInWorktree()
   worktree.git('checkout', '--quiet', '--detach')
   worktree.write({ a: 'worked without a branch' })
@@ -110,7 +110,7 @@ it('leaves a branch for what was committed in a worktree without one', async () 
   expect(folder.git('show', `${branch}:a`)).toBe('worked without a branch')
 })
 
-describe('a worktree of a part of its repository', () => {
+describe('a worktree that several projects can share', () => {
   async function sharedWorktree() {
     const { client } = host()
     const repository = testRepository({ 'a/file': '1', 'b/file': '1' })
@@ -135,7 +135,7 @@ describe('a worktree of a part of its repository', () => {
   it.each([
     ['a thread of another project works in it', 'thread'],
     ['it was opened as a project', 'project'],
-  ])('stays while %s', async (_name, kind) => {
+  ])("can't be deleted while %s", async (_name, kind) => {
     const { location, other, thread, group, addProject, addNeighbour } = await sharedWorktree()
     await (kind === 'thread' ? addNeighbour() : addProject(other))
     const refusal = { status: 409, code: 'worktree_shared' }
@@ -150,7 +150,7 @@ describe('a worktree of a part of its repository', () => {
     await thread.history()
   })
 
-  it('goes with the threads of all projects', async () => {
+  it('is deleted together with the threads of all its projects', async () => {
     const { other, thread, addNeighbour } = await sharedWorktree()
     const threadIds = [thread.threadId, (await addNeighbour()).threadId]
     await thread.post('command', {
@@ -163,7 +163,7 @@ describe('a worktree of a part of its repository', () => {
   })
 })
 
-it('fails and keeps the threads when their worktree cannot be removed', async () => {
+it("reports an error and keeps the thread if its worktree can't be deleted", async () => {
   const { worktree, thread, remove } = await threadInWorktree()
   worktree.write({ '.git': 'damaged' })
   await expect(remove()).rejects.toMatchObject({ code: 'copy_failed' })
@@ -183,7 +183,7 @@ async function uploadFile(): Promise<string> {
   return ((await answer.json()) as { path: string }).path
 }
 
-it('takes no message into a worktree that is being deleted', async () => {
+it('rejects a message to a thread whose worktree is being deleted', async () => {
   const waits = 'touch ../../../begun; until test -e ../../../refused; do sleep 0.1; done'
   const { folder, thread, remove } = await threadInWorktree({}, waits)
   const removed = remove()
@@ -194,7 +194,7 @@ it('takes no message into a worktree that is being deleted', async () => {
   await removed
 })
 
-it('cuts a scheduled run off with its worktree, which is no fault of the task', async () => {
+it('ends a scheduled run as "thread-exited", not as failed, when its worktree is deleted', async () => {
   const { folder, thread, remove } = await threadInWorktree(
     {},
     'until test -e ../../../ended; do sleep 0.1; done',
@@ -226,7 +226,7 @@ it('cuts a scheduled run off with its worktree, which is no fault of the task', 
   await removed
 })
 
-it('deletes the files of messages with the last thread that has them', async () => {
+it('deletes attached files together with the last thread that uses them', async () => {
   const { client } = host()
   const path = await uploadFile()
   const folder = dirname(dirname(path))
@@ -245,7 +245,7 @@ it('deletes the files of messages with the last thread that has them', async () 
   await expect.poll(() => existsSync(folder)).toBe(false)
 })
 
-it('lets a conversation go on by a fork when its worktree is gone', async () => {
+it("forks a thread into the project's folder if its worktree was deleted", async () => {
   const { projectId, addWorktree } = await projectWith({})
   const worktreePath = await addWorktree('short')
   const thread = await driveThread(host().client, 'Hello', { projectId, worktreePath })
@@ -259,7 +259,7 @@ it('lets a conversation go on by a fork when its worktree is gone', async () => 
   expect(await fork()).toBeUndefined()
 })
 
-it('deletes the files of messages that the agent never got', async () => {
+it('deletes the files of queued messages together with their thread', async () => {
   const { client } = host()
   const path = await uploadFile()
   const { threadId, until, post } = await driveThread(client, 'slow 600')
@@ -270,7 +270,7 @@ it('deletes the files of messages that the agent never got', async () => {
   await expect.poll(() => existsSync(path)).toBe(false)
 })
 
-it('ends the side chat of a thread that is archived, which nobody could reach any more', async () => {
+it('stops the side chat of a thread that is archived', async () => {
   const { client } = host()
   const parent = await driveThread(client, 'Hello')
   await parent.until('finished')
@@ -280,7 +280,7 @@ it('ends the side chat of a thread that is archived, which nobody could reach an
   await chat.until('inactive')
 })
 
-it('leaves a thread done whose agent was asking', async () => {
+it('keeps a thread marked as done whose agent was waiting for an approval', async () => {
   const thread = await driveThread(host().client, script({ ask: 'May I?' }))
   await thread.until('needs_approval')
   await thread.post('command', { kind: 'set-done', done: true })
@@ -293,19 +293,22 @@ it.each([
   ['mark as done', { kind: 'set-done', done: true }],
   ['archive with others', { kind: 'remove-threads', action: 'archive' }],
   ['delete', { kind: 'delete' }],
-])('does not stop an agent of which a device that slept knew nothing: %s', async (_name, command) => {
-  const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
-  await until('working')
-  const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
-  await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
-  await expect(putAway({ unlessOthersWork: ['other'] })).rejects.toMatchObject({ code: 'agent_at_work' })
-  expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
-  await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
-  await putAway({})
-  const status = () =>
-    history().then(
-      ({ thread }) => thread.status,
-      () => 'inactive',
-    )
-  await expect.poll(status).toBe('inactive')
-})
+])(
+  "refuses an action by a client that doesn't know that the agent is working: %s",
+  async (_name, command) => {
+    const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
+    await until('working')
+    const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
+    await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+    await expect(putAway({ unlessOthersWork: ['other'] })).rejects.toMatchObject({ code: 'agent_at_work' })
+    expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
+    await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+    await putAway({})
+    const status = () =>
+      history().then(
+        ({ thread }) => thread.status,
+        () => 'inactive',
+      )
+    await expect.poll(status).toBe('inactive')
+  },
+)

@@ -55,7 +55,7 @@ async function startWithProgram() {
   return { bin, host }
 }
 
-it("shows what an agent's own interface is doing, leaves the answers to its questions to the user, and goes on with its session", async () => {
+it('shows the state of a terminal agent, leaves its questions to the user, and resumes its session', async () => {
   const { bin, host } = await startWithProgram()
   try {
     const start = { agentKind: 'claude', presentationMode: 'terminal' }
@@ -179,7 +179,7 @@ process.stdout.write('\\x1b[?2004h')
 draw()
 `
 
-it('leaves it to the user to trust a folder, and hands over what they wrote afterwards', async () => {
+it('lets the user decide whether to trust a folder, and pastes their messages only afterwards', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'chat', { models: { one: 'One' } })
   writeFileSync(join(bin, 'gemini'), ASKING_PROGRAM, { mode: 0o755 })
@@ -206,7 +206,7 @@ it('leaves it to the user to trust a folder, and hands over what they wrote afte
   }
 })
 
-it('goes on with the session that OpenCode was in last', async () => {
+it('resumes the last session that was open in OpenCode', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   installStandInAgent({ bin }, 'opencode-chat', { models: { one: 'One' } })
   const tell = (id: string, state: string) =>
@@ -244,7 +244,7 @@ read -r line
   }
 })
 
-it('goes on with the session of a first turn of Codex in which the host has ended', async () => {
+it('resumes a Codex session whose first turn was interrupted by a host restart', async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-terminal-'))
   vi.stubEnv('CODEX_HOME', bin)
   installStandInAgent({ bin }, 'codex-acp', { models: { one: 'One' } })
@@ -280,7 +280,7 @@ read -r line
   }
 })
 
-it('learns where to read what was said in the threads that a message mentions', async () => {
+it('gives a terminal agent a file with the threads that a message mentions', async () => {
   const { bin, host } = await startWithProgram()
   try {
     const other = await driveThread(host.client, 'Use rye', { agentKind: 'claude' })
@@ -306,36 +306,39 @@ it('learns where to read what was said in the threads that a message mentions', 
 it.each([
   ['waits until a folder is trusted', PROGRAM, 'needs_approval'],
   ['was written to a program that still starts', '#!/bin/sh\nsleep 60\n', 'idle'],
-] as const)('gives back what %s when the host is killed', async (_name, program, status) => {
-  const { bin, host } = await startWithProgram()
-  writeFileSync(join(bin, 'claude'), program)
-  const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
-  try {
-    const thread = await driveThread(host.client, 'Bake', {
-      agentKind: 'claude',
-      presentationMode: 'terminal',
-    })
-    await expect.poll(async () => (await thread.history()).thread.status).toBe(status)
-    await thread.send('And sell it')
-    cpSync(host.dataDir, left, { recursive: true })
-    await host.stop()
-    const next = await startTestHost({ dataDir: left, agentPath: bin })
+] as const)(
+  'after the host was killed, shows the user the unsent text that %s',
+  async (_name, program, status) => {
+    const { bin, host } = await startWithProgram()
+    writeFileSync(join(bin, 'claude'), program)
+    const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
     try {
-      const { errorMessage } = (
-        await next.client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)
-      ).thread
-      expect(errorMessage).toContain('You had written:\n\nBake\n\nAnd sell it')
+      const thread = await driveThread(host.client, 'Bake', {
+        agentKind: 'claude',
+        presentationMode: 'terminal',
+      })
+      await expect.poll(async () => (await thread.history()).thread.status).toBe(status)
+      await thread.send('And sell it')
+      cpSync(host.dataDir, left, { recursive: true })
+      await host.stop()
+      const next = await startTestHost({ dataDir: left, agentPath: bin })
+      try {
+        const { errorMessage } = (
+          await next.client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)
+        ).thread
+        expect(errorMessage).toContain('You had written:\n\nBake\n\nAnd sell it')
+      } finally {
+        await next.stop()
+      }
     } finally {
-      await next.stop()
+      await host.stop()
+      clearFolder(bin)
+      clearFolder(left)
     }
-  } finally {
-    await host.stop()
-    clearFolder(bin)
-    clearFolder(left)
-  }
-})
+  },
+)
 
-it('gets what was written while its worktree was made', async () => {
+it('sends a terminal agent the messages that were written while its worktree was created', async () => {
   const { bin, host } = await startWithProgram()
   try {
     const { client } = host

@@ -39,7 +39,7 @@ const prints = (delta: string): RuntimeEvent => ({
   delta,
 })
 
-it('tells nobody what the disk has no room for, and all of it once there is some; the rest can be read', () => {
+it('holds events back while the disk is full, sends them later, and still serves the history', () => {
   const { host, store, events, histories, feed } = createFeed()
   const { pages } = store
     .prepare('SELECT page_count AS pages FROM pragma_page_count')
@@ -59,7 +59,7 @@ it('tells nobody what the disk has no room for, and all of it once there is some
   expect(histories.items.get(threadId, 'c')?.item.streams.command_output).toMatch(/^x{50000}end$/)
 })
 
-it('keeps the beginning and the end of a command that prints without end', () => {
+it('shortens very long command output, but keeps its beginning', () => {
   const { histories, feed } = createFeed()
   feed.record(threadId, [start, prints('first\n')])
   feed.flush()
@@ -73,7 +73,7 @@ it('keeps the beginning and the end of a command that prints without end', () =>
   expect(output).toMatch(/left out/)
 })
 
-it('sends words at once while they come at the pace of a model, and gathers a flood', () => {
+it('sends text at once at the speed of a model, and batches faster output', () => {
   const { events, feed } = createFeed()
   for (let word = 1; word <= 100; word += 1) {
     feed.record(threadId, [prints('word ')])
@@ -95,7 +95,7 @@ it.each([
   ],
   ['fits no frame', { payload: { text: 'x'.repeat(9_000_000) } }],
   ['the store refuses', { itemType: null }],
-])('puts an error in the place of an event that %s, and goes on', (_name, fault) => {
+])('replaces an event that %s with an error, and continues with the next one', (_name, fault) => {
   const { histories, feed } = createFeed()
   feed.record(threadId, [{ ...start, itemId: 'bad', ...fault } as RuntimeEvent, start])
   feed.record('other', [{ ...start, threadId: 'other' }])
@@ -105,7 +105,7 @@ it.each([
   expect(types('other')).toEqual(['command_execution'])
 })
 
-it('spreads much over frames that clients take', () => {
+it('splits large events into frames that clients accept', () => {
   const { events, feed } = createFeed()
   const payload = { text: 'x'.repeat(3_000_000) }
   feed.record(
@@ -119,15 +119,18 @@ it('spreads much over frames that clients take', () => {
 it.each([
   ['is made ready', 'working', '2026-05-01T08:00:00.000Z'],
   ['only wakes', 'none', '2026-04-01T08:00:00.000Z'],
-] as const)('counts from now while an agent %s: %s', (_what, attention, updatedAt) => {
-  const { host, feed } = createFeed()
-  vi.setSystemTime('2026-05-01T08:00:00.000Z')
-  host.catalog.saveThread({
-    id: threadId,
-    status: 'idle',
-    updatedAt: '2026-04-01T08:00:00.000Z',
-    config: {},
-  } as never)
-  feed.update(threadId, { status: 'launching', attention })
-  expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
-})
+] as const)(
+  "updates a thread's time only if its worktree is being prepared, when the agent %s: %s",
+  (_what, attention, updatedAt) => {
+    const { host, feed } = createFeed()
+    vi.setSystemTime('2026-05-01T08:00:00.000Z')
+    host.catalog.saveThread({
+      id: threadId,
+      status: 'idle',
+      updatedAt: '2026-04-01T08:00:00.000Z',
+      config: {},
+    } as never)
+    feed.update(threadId, { status: 'launching', attention })
+    expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
+  },
+)

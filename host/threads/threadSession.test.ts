@@ -64,7 +64,7 @@ function setUp(more: object = {}, { crossagentMcp = false, ...options }: SetUp =
   }
 }
 
-it('keeps a message until the agent is set up, and does not call its work done then', async () => {
+it('sends a message once the agent is configured, without showing the thread as idle before', async () => {
   const { session, prompt, statuses, send, finishSetup } = setUp()
   const opened = session.open()
   await new Promise(setImmediate)
@@ -77,7 +77,7 @@ it('keeps a message until the agent is set up, and does not call its work done t
   await vi.waitFor(() => expect(prompt).toHaveBeenCalledOnce())
 })
 
-it('tells an agent also what was forbidden while it was set up', async () => {
+it('applies permissions that changed while the agent was being configured', async () => {
   const { session, configs, finishSetup } = setUp()
   const opened = session.open()
   await vi.waitFor(() => expect(configs).toHaveLength(1))
@@ -88,7 +88,7 @@ it('tells an agent also what was forbidden while it was set up', async () => {
   expect(configs).toMatchObject([{}, { approvalPolicy: 'ask' }])
 })
 
-it('never sends a message that was stopped while the agent was set up for it', async () => {
+it("doesn't send a message that the user stopped while the agent was being configured", async () => {
   const { session, prompt, send, finishSetup } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -105,7 +105,7 @@ it('never sends a message that was stopped while the agent was set up for it', a
   expect(JSON.stringify(prompt.mock.calls)).toContain('What was said before')
 })
 
-it('tells an agent anew what was said before once the user has signed in', async () => {
+it('sends the earlier conversation again after a sign-in error', async () => {
   const { session, prompt, send, finishSetup } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -121,7 +121,7 @@ it('tells an agent anew what was said before once the user has signed in', async
   expect(isTold).toEqual([true, true, false])
 })
 
-it('leaves out the night that the computer slept through in the middle of a turn', async () => {
+it("doesn't count the time for which the computer slept during a turn", async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { session, prompt, waits, send, finishSetup } = setUp()
@@ -140,7 +140,7 @@ it('leaves out the night that the computer slept through in the middle of a turn
   expect(waits).toEqual([night])
 })
 
-it('gives an agent its whole time to stop, also soon after an earlier stop', async () => {
+it('gives an agent ten seconds to stop, also soon after an earlier stop', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { session, prompt, close, send, finishSetup } = setUp()
@@ -163,7 +163,7 @@ it('gives an agent its whole time to stop, also soon after an earlier stop', asy
   expect(close).toHaveBeenCalledOnce()
 })
 
-it('waits for the user when its agent asks between two turns', async () => {
+it('shows that the agent waits for the user when it asks between two turns', async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { session, statuses, ask, finishSetup } = setUp()
@@ -182,7 +182,7 @@ it('waits for the user when its agent asks between two turns', async () => {
   expect(statuses.at(-1)).toBe('idle')
 })
 
-it('has not finished when the work fails that its agent began by itself', async () => {
+it('reports an error when work fails that the agent began by itself', async () => {
   const { session, statuses, record, report, failByItself, finishSetup } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -194,7 +194,7 @@ it('has not finished when the work fails that its agent began by itself', async 
   expect(JSON.stringify(record.mock.calls)).toContain('"message":"Over the limit"')
 })
 
-it('keeps the question of a sub-agent open that outlives the turn, until its agent is gone', async () => {
+it("keeps a sub-agent's question open after the turn, until the agent exits", async () => {
   const { session, prompt, statuses, send, finishSetup, report, askToRun, exit } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -222,7 +222,7 @@ it('keeps the question of a sub-agent open that outlives the turn, until its age
   expect(statuses.at(-1)).toBe('error')
 })
 
-it('keeps a question open that its agent did without, calls the turn done, and goes on with the answer', async () => {
+it('keeps an asynchronous question open after the turn, and works again once it is answered', async () => {
   const { path } = testFolder()
   const { session, prompt, statuses, send, finishSetup, ask } = setUp({ keepsGoals: true, home: { path } })
   const opened = session.open()
@@ -251,7 +251,7 @@ it('keeps a question open that its agent did without, calls the turn done, and g
   expect([statuses.at(-1), session.isAtWork]).toEqual(['working', true])
 })
 
-it('asks no more once the agent has its answer from elsewhere, and takes that for no refusal', async () => {
+it('closes a question that was answered elsewhere, without marking the call as cancelled', async () => {
   const { session, record, statuses, finishSetup, report, askToRun } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -268,7 +268,7 @@ it('asks no more once the agent has its answer from elsewhere, and takes that fo
   expect(marks).toEqual([expect.not.objectContaining({ wasCancelled: true })])
 })
 
-it('gives an agent a command with a file as it reads one, also while its helpers work', async () => {
+it('puts a command last for an agent that expects it there, also while its helpers work', async () => {
   const crew = { crossagentMcp: true }
   const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
@@ -290,7 +290,7 @@ it('gives an agent a command with a file as it reads one, also while its helpers
   expect(prompt.mock.lastCall![0].at(-1)).toMatchObject({ type: 'text', text: '/review @a.ts' })
 })
 
-it('tells an agent that waits for its helpers what it refused a moment before', async () => {
+it('sends a refused steering message again while the agent waits for its helpers', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   let endTurn = () => {}
@@ -320,7 +320,7 @@ it('tells an agent that waits for its helpers what it refused a moment before', 
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
 })
 
-it('tells an agent that waits for its helpers also what was written before its turn began', async () => {
+it('sends a steering message that is older than the turn while the agent waits for its helpers', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
@@ -335,7 +335,7 @@ it('tells an agent that waits for its helpers also what was written before its t
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
 })
 
-it('says so when the agent dies right after its start, before it got the first message', async () => {
+it('reports an error if the agent exits before it received the first message', async () => {
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const explain = async () => new Error('Gone')
   const onHandedOver = vi.fn()
@@ -347,7 +347,7 @@ it('says so when the agent dies right after its start, before it got the first m
   expect(onHandedOver).not.toHaveBeenCalled()
 })
 
-it('says that an agent works with the earlier permissions until its turn ends', async () => {
+it('warns that an agent keeps its earlier permissions until its turn ends', async () => {
   const { session, prompt, record, send, finishSetup } = setUp({ permitsByTurn: true })
   const opened = session.open()
   await finishSetup()
@@ -386,7 +386,7 @@ it('keeps an agent in plan mode when its permissions change while it plans', asy
   await vi.waitFor(() => expect(configure).toHaveBeenLastCalledWith(wanted))
 })
 
-it('says that an agent goes on towards its goal with the earlier permissions, until it rests', async () => {
+it('warns that an agent keeps its earlier permissions while it works towards its goal', async () => {
   const { path } = testFolder()
   layGoal(path)
   const codex = { permitsByTurn: true, keepsGoals: true, home: { path } }
@@ -422,7 +422,7 @@ it('says that an agent goes on towards its goal with the earlier permissions, un
   expect(shown()).toBe(0)
 })
 
-it('ends an agent whose command would go on after a stop in the middle of its goal, once that is paused', async () => {
+it('pauses the goal before it ends an agent that would leave a command running after a stop', async () => {
   const { path } = testFolder()
   layGoal(path)
   const codex = { leavesCommandsRunning: true, keepsGoals: true, home: { path } }
@@ -441,7 +441,7 @@ it('ends an agent whose command would go on after a stop in the middle of its go
   await vi.waitFor(() => expect(close).toHaveBeenCalled())
 })
 
-it('shows the goal that a message sets while the agent has yet to say a word', async () => {
+it('shows the goal that a message sets before the agent has answered', async () => {
   const { path } = testFolder()
   const { session, prompt, recordNow, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
   prompt.mockImplementation(async () => {
@@ -461,7 +461,7 @@ it('shows the goal that a message sets while the agent has yet to say a word', a
 })
 
 it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
-  'shows an agent at work that goes on towards its goal by itself, until %s stops both',
+  'shows an agent as working that continues with its goal by itself, until %s stops both',
   async (stop) => {
     const { path } = testFolder()
     layGoal(path)
@@ -487,10 +487,10 @@ it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
   },
 )
 
-describe('work that nobody has asked for', () => {
+describe('work that the agent began by itself', () => {
   const minutes = 60_000
 
-  it('stays stopped though its last words are still on their way', async () => {
+  it('stays stopped when late output arrives', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const { session, rows, say } = testSession({})
@@ -504,7 +504,7 @@ describe('work that nobody has asked for', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it('comes to an end also when it began while its agent was being set up', async () => {
+  it('ends even if it began while the agent was being configured', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     let finishSetup = () => {}
@@ -520,7 +520,7 @@ describe('work that nobody has asked for', () => {
     expect(rows.findLast(({ status }) => status)).toMatchObject({ status: 'idle' })
   })
 
-  it('counts as stopped also when its agent tells the cost before its helpers have ended', async () => {
+  it('counts as stopped even if the agent reports its cost before its helpers have ended', async () => {
     onTestFinished(() => void vi.restoreAllMocks())
     const { session, rows, events, say, tellCost } = testSession({}, {}, { config: { crossagentMcp: true } })
     let helpersGone = () => {}
@@ -536,7 +536,7 @@ describe('work that nobody has asked for', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it('is asked about no more once it was stopped, and ends with its agent if that goes on all the same', async () => {
+  it("can't ask the user after a stop, and is ended together with the agent if it continues", async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const close = vi.fn<AgentSession['close']>(async () => {})
@@ -559,7 +559,7 @@ describe('work that nobody has asked for', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it('gets no message once its agent is gone, though nobody knows yet why', async () => {
+  it('receives no message after the agent has exited, even before the reason is known', async () => {
     const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
     let explained = () => {}
     const explain = () => new Promise((resolve) => (explained = () => resolve(new Error('Gone'))))
@@ -574,7 +574,7 @@ describe('work that nobody has asked for', () => {
     expect(prompt).not.toHaveBeenCalled()
   })
 
-  it('stays apart from the answer to a message that comes in the middle of it', async () => {
+  it('is kept apart from the answer to a message that arrives meanwhile', async () => {
     const prompt = vi.fn<AgentSession['prompt']>(async () => {
       say('Half of it.')
       return 'end_turn'
@@ -588,7 +588,7 @@ describe('work that nobody has asked for', () => {
     expect(new Set(said).size).toBe(2)
   })
 
-  it('has its time counted when somebody writes in the middle of it', async () => {
+  it('has its time counted when a message arrives meanwhile', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const { session, spent, say, send } = testSession({})

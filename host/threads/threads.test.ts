@@ -57,7 +57,7 @@ const claudeMove = (toolName: string, toolResponse: object) => ({
 })
 const startThread = (prompt: string) => driveThread(host.client, prompt, { projectId })
 
-it('brings an agent at rest the MCP servers that were added, and takes away those that were removed', async () => {
+it('gives an idle agent MCP servers that were added, and takes away removed ones', async () => {
   const thread = await startThread(script({ say: 'Ready' }))
   await thread.until('finished')
   const change = (command: object) =>
@@ -74,7 +74,7 @@ it('brings an agent at rest the MCP servers that were added, and takes away thos
   await expect.poll(said).toContain('I was given no MCP server "dough".')
 })
 
-it('lets an agent go on that works by itself, though the MCP servers have changed', async () => {
+it("doesn't restart an agent that works by itself when the MCP servers change", async () => {
   const thread = await startThread(script({ afterwards: 'On my own', goesOn: true }))
   const said = async () => (await thread.lines()).at(-1)
   await expect.poll(said).toBe('agent: On my own')
@@ -87,7 +87,7 @@ it('lets an agent go on that works by itself, though the MCP servers have change
   await change({ kind: 'remove', serverId: '2' })
 })
 
-it('says once that an agent which has left something running keeps its MCP servers', async () => {
+it('says only once that an agent with a background command keeps its earlier MCP servers', async () => {
   const thread = await driveThread(host.client, 'background sleep 600', {
     projectId,
     config: { ...config, approvalPolicy: 'bypass' },
@@ -108,7 +108,7 @@ it('says once that an agent which has left something running keeps its MCP serve
   await thread.post('close')
 })
 
-it('goes on where its project is after that was moved, or in the worktree that it was given', async () => {
+it("runs the next message in the project's new folder after a move, or in a newly set worktree", async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const path = `${before}-moved`
   const command = { kind: 'add-existing', path: before }
@@ -131,7 +131,7 @@ it('goes on where its project is after that was moved, or in the worktree that i
   await rm(path, { recursive: true })
 })
 
-it("follows Claude to its project's part of the worktree that it makes for itself", async () => {
+it("moves a thread to the project's subfolder of a worktree that Claude creates", async () => {
   const [mill, worktree] = [folder, await mkdtemp(join(tmpdir(), 'quorvane-worktree-'))]
   for (const place of [join(mill, 'shop'), join(worktree, 'shop')]) await mkdir(place)
   await writeFile(join(worktree, '.git'), '')
@@ -145,7 +145,7 @@ it("follows Claude to its project's part of the worktree that it makes for itsel
   await rm(worktree, { recursive: true })
 })
 
-it('knows its project again when Claude comes back, also one that was opened through a link', async () => {
+it('returns a thread to its project when Claude leaves its worktree, even through a symlink', async () => {
   const place = await realpath(await mkdtemp(join(tmpdir(), 'quorvane-project-')))
   await symlink(place, `${place}-link`)
   const command = { kind: 'add-existing', path: `${place}-link` }
@@ -159,7 +159,7 @@ it('knows its project again when Claude comes back, also one that was opened thr
 })
 
 describe('a turn', () => {
-  it('edits a file once the user has seen the change and agreed', async () => {
+  it('edits a file only after the user has approved the change', async () => {
     const thread = await startThread('edit notes.md')
     await thread.until('needs_approval')
     await expect(readFile(join(folder, 'notes.md'))).rejects.toThrow()
@@ -183,7 +183,7 @@ describe('a turn', () => {
     expect(turn?.waitedMs).toBeGreaterThanOrEqual(waitedMs)
   })
 
-  it('leaves things alone when the user refuses', async () => {
+  it("doesn't run a command that the user rejected", async () => {
     const thread = await startThread('run touch refused')
     await thread.until('needs_approval')
     await thread.answer('reject')
@@ -210,7 +210,7 @@ describe('a turn', () => {
     ],
     ['dies', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
     ['refuses', { stop: 'refusal' }, 'error: The agent refused to go on.', 'error'],
-  ])('tells what happened when the agent %s, and goes on afterwards', async (_name, step, line, status) => {
+  ])('shows the reason when the agent %s, and can continue afterwards', async (_name, step, line, status) => {
     const thread = await startThread(script({ say: 'Half a' }, step))
     await thread.until(status)
     expect((await thread.lines()).slice(1)).toEqual(['agent: Half a', line])
@@ -220,7 +220,7 @@ describe('a turn', () => {
     expect((await thread.lines()).at(-1)).toContain('README.md')
   })
 
-  it('tells from which message on another model or agent answers', async () => {
+  it('marks the message from which another model or agent answers', async () => {
     const thread = await startThread(script({ say: 'Hello' }))
     await thread.until('finished')
     const prompt = script({ say: 'Hello again' })
@@ -247,7 +247,7 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
-  it('takes the name that its agent gives, but not how one agent hands over to another', async () => {
+  it('names the thread as the agent suggests, unless that is our handoff text', async () => {
     const intro = handoffContextIntro({ sourceProvider: 'claude', contentKind: 'transcript' })
     const names = ['Bake bread\nas told', intro].map((title) => ({
       sessionUpdate: 'session_info_update' as const,
@@ -258,7 +258,7 @@ describe('a turn', () => {
     expect((await thread.history()).thread.title).toBe('Bake bread')
   })
 
-  it('keeps its name when its agent calls it after a later message', async () => {
+  it("keeps the thread's title if the agent only suggests the text of a later message", async () => {
     const named = (title: string) =>
       script({ updates: [{ sessionUpdate: 'session_info_update', title }] }, { say: 'Done' })
     const thread = await startThread(named('Bake bread'))
@@ -272,7 +272,7 @@ describe('a turn', () => {
     expect(await titleAfter(named('Bake rolls'))).toBe('Bake rolls')
   })
 
-  it('spares a client the conversation that it has, until there is more of it', async () => {
+  it("doesn't send the history again to a client that has it, until it changes", async () => {
     const thread = await startThread(script({ say: 'Once' }))
     await thread.until('finished')
     type Answer = Partial<ThreadSnapshot> & { historyCache: { revision: string; unchanged?: true } }
@@ -306,7 +306,7 @@ describe('a turn', () => {
     expect((await read(known)).runtimeItems).toHaveLength(4)
   })
 
-  it('goes to another agent in the middle of a turn, and shows as at work meanwhile', async () => {
+  it('can be handed to another agent, and shows as working all the time', async () => {
     const thread = await startThread(script({ say: 'Half a' }, { silence: true }))
     await expect.poll(thread.lines).toContain('agent: Half a')
     const known = socket.frames.length
@@ -338,7 +338,7 @@ describe('a turn', () => {
     await thread.until('finished')
   })
 
-  it('tells what an agent was started with, and what it remembers of its session', async () => {
+  it("reports the agent's start configuration, and lets it summarize its session", async () => {
     const { threadId, until } = await startThread(script({ say: 'Hello' }))
     await until('finished')
     const launchConfig = { ...config, crossagentMcp: expect.any(Boolean), browserMcp: false }
@@ -362,21 +362,24 @@ describe('a turn', () => {
     ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
     ['once it has finished, which nobody has seen yet', '', { say: 'Sent a helper' }, 'finished'],
     ['once it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
-  ] as const)('keeps news for the user when the agent dies %s', async (_when, afterwards, step, news) => {
-    const thread = await startThread(script({ afterwards, crash: 3 }, step))
-    const hasExited = () =>
-      socket.frames.some((frame) => {
-        const told = JSON.stringify(frame)
-        return told.includes(thread.threadId) && told.includes('session.exited')
-      })
-    await expect.poll(hasExited).toBe(true)
-    const [status, reason = ''] = news.split(': ')
-    const { thread: row } = await thread.history()
-    expect(row.status).toBe(status)
-    expect(row.errorMessage ?? '').toContain(reason)
-  })
+  ] as const)(
+    'keeps its result or error visible when the agent exits %s',
+    async (_when, afterwards, step, news) => {
+      const thread = await startThread(script({ afterwards, crash: 3 }, step))
+      const hasExited = () =>
+        socket.frames.some((frame) => {
+          const told = JSON.stringify(frame)
+          return told.includes(thread.threadId) && told.includes('session.exited')
+        })
+      await expect.poll(hasExited).toBe(true)
+      const [status, reason = ''] = news.split(': ')
+      const { thread: row } = await thread.history()
+      expect(row.status).toBe(status)
+      expect(row.errorMessage ?? '').toContain(reason)
+    },
+  )
 
-  it('shows what the agent does by itself as work of its own', async () => {
+  it('shows what the agent does by itself as a separate turn', async () => {
     const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))
     await expect.poll(async () => (await thread.history()).completedTurns.length).toBe(2)
     expect((await thread.lines()).slice(1)).toEqual(['agent: Sent a helper', 'agent: It found nothing'])
@@ -385,7 +388,7 @@ describe('a turn', () => {
     expect(row.status).toBe('finished')
   })
 
-  it('stops when the user says so, open questions included', async () => {
+  it('ends together with its open questions when the user stops it', async () => {
     const thread = await startThread(script({ say: 'Working' }, { ask: 'May I?' }, { say: 'Never said' }))
     await thread.until('needs_approval')
     await thread.post('interrupt')
@@ -400,7 +403,7 @@ describe('a turn', () => {
     await expect(thread.answer('allow')).rejects.toThrow()
   })
 
-  it('is told as failed when the agent refuses, and not at all once the user has stopped it', async () => {
+  it('notifies the user if the agent refuses, but not if the user has stopped it', async () => {
     const stopped = await startThread(script({ ask: 'May I?' }))
     await stopped.until('needs_approval')
     await stopped.post('interrupt')
@@ -417,7 +420,7 @@ describe('a turn', () => {
 })
 
 describe('input while the agent works', () => {
-  it('sends queued messages one by one, in the order the user gave them', async () => {
+  it('sends queued messages one by one, in the order that the user chose', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }))
     await thread.until('needs_approval')
     const { threadId } = thread
@@ -442,7 +445,7 @@ describe('input while the agent works', () => {
     expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toBeNull()
   })
 
-  it('keeps the queue back when the user stops the agent', async () => {
+  it('pauses the queue when the user stops the agent', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }))
     await thread.until('needs_approval')
     const { threadId } = thread
@@ -454,7 +457,7 @@ describe('input while the agent works', () => {
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: later')
   })
 
-  it('goes on when somebody stops it who meant the turn before, as from a phone in a tunnel', async () => {
+  it('rejects a late request to stop an earlier turn', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }))
     const { threadId } = thread
     await thread.until('needs_approval')
@@ -474,7 +477,7 @@ describe('input while the agent works', () => {
     await thread.post('interrupt', next)
   })
 
-  it('keeps the queue back when the agent fails', async () => {
+  it('pauses the queue when the agent fails', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }, { fail: 'No.' }))
     await thread.until('needs_approval')
     const { threadId } = thread
@@ -484,7 +487,7 @@ describe('input while the agent works', () => {
     expect(await host.client.call('getThreadFollowUpQueue', { threadId })).toMatchObject({ paused: true })
   })
 
-  it('hands a steering message over as soon as the agent can take it', async () => {
+  it('sends a steering message as soon as the agent accepts it', async () => {
     const thread = await startThread(script({ ask: 'Wait?' }))
     await thread.until('needs_approval')
     await thread.post('steer/set', { prompt: script({ say: 'steered' }), config })
@@ -492,7 +495,7 @@ describe('input while the agent works', () => {
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: steered')
   })
 
-  it('steers an agent that listens while it works, within the same turn', async () => {
+  it('steers an agent within the running turn if the agent supports that', async () => {
     const thread = await startThread('slow 600')
     await expect.poll(async () => (await thread.lines()).join()).toContain('This takes')
     await thread.post('steer/set', { prompt: 'Less salt', config })
@@ -504,7 +507,7 @@ describe('input while the agent works', () => {
 })
 
 describe('a session', () => {
-  it('refuses input once it has ended, with the code by which clients take it up again', async () => {
+  it('rejects input after it has ended, with the error code that makes clients resume it', async () => {
     const thread = await startThread('files')
     await thread.until('finished')
     const { sessionRef } = (await thread.history()).thread
@@ -523,7 +526,7 @@ describe('a session', () => {
     expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
   })
 
-  it('opens once the last one is saved, when a message follows on the heels of a close', async () => {
+  it('opens only after the last one is saved, if a message comes right after a close', async () => {
     const thread = await startThread(script({ saves: 2000 }, { say: 'Half a' }, { silence: true }))
     await expect.poll(thread.lines).toContain('agent: Half a')
     const closed = thread.post('close')
@@ -545,7 +548,7 @@ describe('a session', () => {
     await thread.until('finished')
   })
 
-  it('takes conversation and files back to before a message', async () => {
+  it('reverts the conversation and the files to the state before a message', async () => {
     const thread = await startThread('files')
     await thread.until('finished')
     const { threadId } = thread
@@ -576,7 +579,7 @@ describe('a session', () => {
     expect(await thread.lines()).toHaveLength(3)
   })
 
-  it('takes files back also for a message whose client was gone before it could note them', async () => {
+  it('reverts files even if the client created no checkpoint for the message', async () => {
     const thread = await startThread(script({ say: 'Ready' }))
     await thread.until('finished')
     const input = { prompt: 'edit README.md', config: { model: 'quick', approvalPolicy: 'bypass' } }
@@ -588,7 +591,7 @@ describe('a session', () => {
     expect(await readFile(join(folder, 'README.md'), 'utf8')).toBe('# A small project\n')
   })
 
-  it('leaves nothing to a client that only asks for changes when all of it is taken back', async () => {
+  it('sends an empty snapshot to a client that asks for changes after everything was reverted', async () => {
     const thread = await startThread(script({ say: 'Gone' }))
     await thread.until('finished')
     const { runtimeItems, runtimeResumeCursor, snapshotSeq } = await thread.history()
@@ -599,7 +602,7 @@ describe('a session', () => {
     )
   })
 
-  it('refuses what another window sends meanwhile: it would go with the rest, and its agent work on', async () => {
+  it('rejects a message that another window sends during a revert', async () => {
     // The agent ends slowly, so that the revert is still waiting for it when the message comes.
     const thread = await startThread(script({ saves: 1000 }, { say: 'Kept' }))
     await thread.until('finished')
@@ -617,7 +620,7 @@ describe('a session', () => {
     await expect.poll(() => thread.lines()).toContain('agent: Late')
   })
 
-  it('forgets a failure with the turn that is taken back', async () => {
+  it('clears an error when its turn is reverted', async () => {
     const thread = await startThread(script({ say: 'Kept' }))
     await thread.until('finished')
     await thread.post('send', { prompt: script({ crash: 1 }), config, userMessageItemId: 'failing' })
@@ -628,7 +631,7 @@ describe('a session', () => {
     expect(row.errorMessage).toBeUndefined()
   })
 
-  it('goes on in a copy that knows what was said', async () => {
+  it('continues in a fork that knows the conversation up to the chosen message', async () => {
     const thread = await startThread(script({ say: 'Kept' }))
     await thread.until('finished')
     const kept = (await thread.history()).runtimeItems.at(-1)!.id
@@ -695,7 +698,7 @@ describe('a session', () => {
     expect((await thread.history()).completedTurns).toHaveLength(1)
   })
 
-  it('shows as interrupted, too, what the agent did by itself when the host was stopped', async () => {
+  it('shows as interrupted when the host was stopped while the agent worked by itself', async () => {
     const thread = await startThread(script({ afterwards: 'Still baking', goesOn: true }))
     await expect.poll(thread.lines).toContain('agent: Still baking')
     await socket.close()
@@ -704,7 +707,7 @@ describe('a session', () => {
     expect(row).toMatchObject({ status: 'inactive', interruptedTurn: { reason: 'host_stopped' } })
   })
 
-  it('tells after a restart that it waited for the user, and cancels nothing in their name', async () => {
+  it('shows after a restart that it waited for the user, without marking the question as cancelled', async () => {
     const thread = await startThread('run touch waited')
     await thread.until('needs_approval')
     await socket.close()
@@ -719,7 +722,7 @@ describe('a session', () => {
     ['question', 'Which database should the service use?'],
     ['choice', 'Where should this go first?'],
     ['form', 'Describe the release'],
-  ])('leaves a %s readable that nobody has answered when the host is stopped', async (prompt, question) => {
+  ])('keeps an unanswered %s readable after the host was stopped', async (prompt, question) => {
     const thread = await startThread(prompt)
     await thread.until('needs_reply')
     await socket.close()
@@ -731,7 +734,7 @@ describe('a session', () => {
     })
   })
 
-  it('ends with its thread', async () => {
+  it('ends when its thread is deleted', async () => {
     const thread = await startThread(script({ silence: true }))
     await thread.until('working')
     await thread.post('command', { kind: 'delete' })

@@ -30,7 +30,7 @@ const HOUR_MS = 3_600_000
 // one.
 beforeEach(async () => void (host().client = await host().pair(DEFAULT_PAIRING_SCOPES)))
 
-it('ends an idle agent without a trace, and takes its session up with the next message', async () => {
+it('ends an idle agent without changing its thread, and resumes the session with the next message', async () => {
   const idle = await driveThread(host().client, script({ say: 'Done' }))
   const asking = await driveThread(host().client, script({ ask: 'Wait?' }))
   await idle.until('finished')
@@ -47,7 +47,7 @@ it('ends an idle agent without a trace, and takes its session up with the next m
   await asking.until('finished')
 })
 
-it('starts an idle agent again by the message itself, whose client may be gone by then', async () => {
+it('restarts an ended agent for a message, which runs only once even if it is sent twice', async () => {
   const idle = await driveThread(host().client, script({ say: 'Done' }))
   await idle.until('finished')
   vi.advanceTimersByTime(2 * HOUR_MS)
@@ -85,7 +85,7 @@ cat
   return { own, stop, busy: join(bin, 'busy') }
 }
 
-it("ends an agent's own interface when nobody looks at it any more and it runs nothing, however long it was silent before", async () => {
+it('ends an idle terminal agent once no window shows it and its commands have ended', async () => {
   const { own, stop, busy } = await startOwnHost()
   try {
     writeFileSync(busy, '')
@@ -149,7 +149,7 @@ it('archives threads that have been done for as long as the settings say', async
   expect(await archivedAfter(1, 2)).toEqual([done.threadId])
 })
 
-it('puts the threads of old runs away of which nobody archives the results', async () => {
+it('marks the threads of old scheduled runs as done, unless the run failed', async () => {
   const run = async (prompt: string) => {
     const task = {
       name: 'Check',
@@ -181,7 +181,7 @@ it('puts the threads of old runs away of which nobody archives the results', asy
   expect([isDone(fine), isDone(faulty)]).toEqual([true, false])
 })
 
-it('deletes uploaded files that no message has named for a month', async () => {
+it('deletes uploaded files that no message has used for a month', async () => {
   const { own, stop } = await startOwnHost()
   try {
     const upload = (composer: string) => {

@@ -34,19 +34,19 @@ it.each([
   leadBriefing(crew as never),
   leadBriefing(undefined),
   ...beside,
-])('keeps what an agent was told out of the name: %s', (told) => {
+])("removes our instructions to the agent from a thread's title: %s", (told) => {
   const flat = told.replace(/\s+/g, ' ')
   expect(titleOfAgent(`${flat} Bake bread`)).toBeUndefined()
   expect(titleOfAgent(`Bake bread ${flat}`)).toBe('Bake bread')
   expect(titleOfAgent(`Bake bread ${flat.slice(0, 15)}…`)).toBe('Bake bread')
 })
 
-it('calls no conversation about a pull request by what the agent was told', () => {
+it("doesn't use our instructions for questions about a pull request as a title", () => {
   const told = `${PR_QUESTION_OPENING}7. Answer my question at the end, briefly and with the places in the co…`
   expect(titleOfAgent(told)).toBeUndefined()
 })
 
-it('leaves other names alone', () => {
+it('keeps other titles', () => {
   expect(beside).toHaveLength(5)
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })
@@ -55,7 +55,7 @@ it.each([
   ['[@Report%20(old).txt](file:///data/attachments/1/Report%20(old).txt)', undefined],
   ['[@a.txt](file:///data/a.txt) [@b.txt](file:///data/attachments/a-long-pa…', undefined],
   ['Compare [@a.txt](file:///data/a.txt) with its draft', 'Compare @a.txt with its draft'],
-])('calls no conversation by its attached files alone: %s', (given, title) => {
+])('removes file paths from a title, and drops one that only names attachments: %s', (given, title) => {
   expect(titleOfAgent(given)).toBe(title)
 })
 
@@ -75,6 +75,6 @@ it.each([
   ['Review comment on a.ts:+3 (unstaged): W…', [comment], true],
   ['Look', look, false],
   ['Bake bread', [photo], false],
-])('knows the name that is but a message: %s', (title, content, expected) => {
+])('detects whether a title only repeats a message: %s', (title, content, expected) => {
   expect(isNamedAfter({ payload: { content } } as never, title)).toBe(expected)
 })

@@ -45,7 +45,7 @@ it.each([
     { question_0: 'None', question_1: ['Nuts'] },
     { question_0_custom: 'None', question_1: ['Nuts'] },
   ],
-])('asks the questions of a form together, and keeps the answers %j', async (answers, content) => {
+])('shows the questions of a form together, and returns the answers %j', async (answers, content) => {
   const events: RuntimeEvent[] = []
   const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, (told) => events.push(...told))
   const answered = requests.elicitation(asked)
@@ -65,7 +65,7 @@ it.each([
   expect(events.find(({ type }) => type === 'item.started')).toMatchObject({ itemType: 'question_answer' })
 })
 
-it('tells the question that Claude asks alone, and not its short name only', () => {
+it('shows the full text of a single question from Claude, not only its header', () => {
   const field = { type: 'string', title: 'Bread', oneOf: ['Rye', 'Spelt'].map(choice) }
   const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, () => {})
   void requests.elicitation({
@@ -92,7 +92,7 @@ it.each([
   ],
   ['a permission', { kind: 'other', name: 'forms_create' }, [allowOnce, allowAlways], 'needs_approval'],
   ['a permission', { kind: 'edit' }, [allowOnce], 'needs_approval'],
-])('asks for %s when a call with questions is %j', (_name, call, options, status) => {
+])('shows a tool call that contains questions to the user as %s: %j', (_name, call, options, status) => {
   const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, () => {})
   const toolCall = { toolCallId: 'call', ...call, rawInput: { questions: [{ question: 'Rye or spelt?' }] } }
   void requests.permission({ sessionId: 's', toolCall, options } as RequestPermissionRequest)

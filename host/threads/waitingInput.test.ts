@@ -18,7 +18,7 @@ async function busyThread(...afterwards: Parameters<typeof script>) {
   return thread
 }
 
-it('sends a message that came during a turn after it, before the queue and under its own id', async () => {
+it('sends a message that arrived during a turn right after it, before queued messages', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'queued' }), config })
@@ -37,7 +37,7 @@ it.each([
   ['steer/set', true],
   ['steer/set', false],
 ])(
-  'gives the answer that a message by %s is, unless it comes too late (in time: %s)',
+  'uses a message by %s as the answer to an open question, unless it is late (in time: %s)',
   async (road, isInTime) => {
     const thread = await busyThread()
     const requestId = isInTime ? await thread.openRequestId() : 'gone'
@@ -54,25 +54,28 @@ it.each([
 it.each([
   ['has just been stopped', 'interrupt'],
   ['has yet to start', 'close'],
-])('sends a message behind a queue that was resumed right before, when the agent %s', async (_name, road) => {
-  const thread = await busyThread()
-  const { threadId } = thread
-  for (const text of ['one', 'two'])
-    await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
-  await thread.post(road)
-  await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
-  await host().client.call('resumeThreadFollowUps', { threadId })
-  await thread.post('send', { prompt: script({ say: 'three' }), config })
-  await expect
-    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
-    .toEqual(['agent: one', 'agent: two', 'agent: three'])
-})
+])(
+  'sends a message after the messages of a queue that was just resumed, when the agent %s',
+  async (_name, road) => {
+    const thread = await busyThread()
+    const { threadId } = thread
+    for (const text of ['one', 'two'])
+      await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+    await thread.post(road)
+    await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
+    await host().client.call('resumeThreadFollowUps', { threadId })
+    await thread.post('send', { prompt: script({ say: 'three' }), config })
+    await expect
+      .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+      .toEqual(['agent: one', 'agent: two', 'agent: three'])
+  },
+)
 
 it.each([
   ['send', 'fails', { fail: 'No.' }],
   ['send', 'dies', { crash: 1 }],
   ['steer/set', 'fails', { fail: 'No.' }],
-])('keeps what came by %s in sight when the agent %s', async (road, _name, step) => {
+])('moves a waiting message by %s to the paused queue when the agent %s', async (road, _name, step) => {
   const thread = await busyThread(step)
   await thread.post(road, { prompt: later, config })
   await thread.answer('allow')
@@ -81,7 +84,7 @@ it.each([
   expect(await thread.lines()).not.toContain(`user: ${later}`)
 })
 
-it('brings every steering message to an agent that takes none during its turn, in order', async () => {
+it('sends steering messages in order after the turn to an agent that accepts none during it', async () => {
   const thread = await busyThread()
   for (const text of ['one', 'two', 'three'])
     await thread.post('steer/set', { prompt: script({ say: text }), config })
@@ -95,7 +98,7 @@ it('brings every steering message to an agent that takes none during its turn, i
     .toEqual(['agent: one', 'agent: two', 'agent: three'])
 })
 
-it('brings a queued message that is to steer, too, right after the one that steers already', async () => {
+it('sends a queued message that is changed to steering right after the current steering message', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   const call = host().client.call
@@ -112,7 +115,7 @@ it('brings a queued message that is to steer, too, right after the one that stee
   expect((await thread.history()).followUpQueue).toMatchObject({ paused: true, items: [{ id: held!.id }] })
 })
 
-it('tells of the model that answers a queued message when another has answered meanwhile', async () => {
+it('marks the model switch if a queued message uses another model than the last answer', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   await host().client.call('queueThreadFollowUp', { threadId, prompt: later, config })
@@ -129,7 +132,7 @@ it('tells of the model that answers a queued message when another has answered m
   ])
 })
 
-it('holds a sent message back when the user stops the agent', async () => {
+it('moves a sent message to the paused queue when the user stops the agent', async () => {
   const thread = await busyThread()
   await thread.send(later)
   await thread.post('interrupt')
@@ -137,7 +140,7 @@ it('holds a sent message back when the user stops the agent', async () => {
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
 })
 
-it('keeps in order what was written to an agent that went with its host', async () => {
+it('keeps messages in order that were sent before and after a host restart', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   const messageOf = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
@@ -153,7 +156,7 @@ it('keeps in order what was written to an agent that went with its host', async 
   expect(followUpQueue?.items.map((item) => item.userMessageItemId)).toEqual(['one', 'two', 'three'])
 })
 
-it('answers what waits with the settings of the agent that has taken the thread over', async () => {
+it('runs queued messages with the settings of the agent that has taken over the thread', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   const prompt = script({ ask: 'May I?' })
@@ -176,12 +179,12 @@ it('answers what waits with the settings of the agent that has taken the thread 
   expect((await thread.history()).thread.config).toMatchObject(taken)
 })
 
-describe('what the user forbids', () => {
+describe('a permission that the user has withdrawn', () => {
   const trusted = { ...config, approvalPolicy: 'bypass' }
   const asks = script({ ask: 'May I?' })
   const forbid = { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } }
 
-  it('holds for a queue that was written before', async () => {
+  it('no longer applies to messages that were queued before', async () => {
     const thread = await driveThread(host().client, script({ wait: 60_000 }), { config: trusted })
     const { threadId } = thread
     await expect.poll(async () => (await thread.history()).thread.status).toBe('working')
@@ -193,7 +196,7 @@ describe('what the user forbids', () => {
     expect((await thread.history()).thread.config).toMatchObject({ model: 'quick', approvalPolicy: 'ask' })
   })
 
-  it('holds for the running turn', async () => {
+  it('no longer applies to the running turn', async () => {
     const prompt = script({ say: 'Wait' }, { wait: 2000 }, { ask: 'May I?' })
     const thread = await driveThread(host().client, prompt, { config: trusted })
     await expect.poll(async () => (await thread.lines()).at(-1)).toBe('agent: Wait')
@@ -207,7 +210,7 @@ describe('what the user forbids', () => {
     ['queue', {}],
     ['start', { agentKind: PRACTICE_AGENT_KIND, projectLocation: { kind: 'posix', path: '/' } }],
   ])(
-    'is not allowed again by a message on the road %s whose window has yet to hear of it',
+    "isn't restored by a message (%s) from a window that doesn't know of the change yet",
     async (road, more) => {
       const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
       await thread.until('finished')
@@ -221,7 +224,7 @@ describe('what the user forbids', () => {
     },
   )
 
-  it('is not allowed again by a window that only wakes the agent', async () => {
+  it("isn't restored by a window that only starts the agent", async () => {
     const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
     await thread.until('finished')
     await thread.post('close')
@@ -239,7 +242,7 @@ describe('what the user forbids', () => {
     expect((await thread.history()).thread.config.approvalPolicy).toBe('ask')
   })
 
-  it('is not allowed again by an earlier choice that arrives later', async () => {
+  it("isn't restored by an earlier choice that arrives late", async () => {
     const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
     await thread.until('finished')
     await thread.post('command', forbid)
@@ -254,7 +257,7 @@ describe('what the user forbids', () => {
   })
 })
 
-it('gives a running turn what it takes, and shows it where the agent read it', async () => {
+it('sends a steering message to the running turn, and shows it where the agent read it', async () => {
   const thread = await driveThread(host().client, script({ listen: 3000 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
   const { approvalPolicy } = (await thread.history()).thread.config
@@ -269,7 +272,7 @@ it('gives a running turn what it takes, and shows it where the agent read it', a
   expect(row.config.approvalPolicy).toBe(approvalPolicy)
 })
 
-it('steers an agent that takes nothing while it asks as soon as it has its answer', async () => {
+it("holds a steering message back until the agent's question is answered", async () => {
   const thread = await busyThread({ listen: 2000 })
   await thread.post('steer/set', { prompt: 'Tea, please', config })
   await thread.answer('reject')
@@ -277,7 +280,7 @@ it('steers an agent that takes nothing while it asks as soon as it has its answe
   expect((await thread.lines()).slice(-2)).toEqual(['user: Tea, please', 'agent: Tea, please'])
 })
 
-it('takes back only the message that was meant, not the one in its place by now', async () => {
+it('withdraws only the given steering message, not one that has replaced it', async () => {
   const thread = await busyThread()
   await thread.post('steer/set', { prompt: 'next', config })
   await expect(thread.post('steer/clear', { id: 'read' })).rejects.toMatchObject({
@@ -289,7 +292,7 @@ it('takes back only the message that was meant, not the one in its place by now'
   expect(await pending()).toBeFalsy()
 })
 
-it('steers with the next message once the one before it is taken back', async () => {
+it('steers with the next message when the current one is withdrawn', async () => {
   const thread = await busyThread()
   for (const prompt of ['one', 'two', 'three']) await thread.post('steer/set', { prompt, config })
   await thread.post('steer/clear')
@@ -299,7 +302,7 @@ it('steers with the next message once the one before it is taken back', async ()
   })
 })
 
-it('keeps what a stopped agent was handed and never read', async () => {
+it('moves steering messages that a stopped agent never read to the paused queue', async () => {
   const thread = await driveThread(host().client, script({ listen: 60_000 }))
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
   for (const prompt of ['one', 'two']) await thread.post('steer/set', { prompt, config })
@@ -311,7 +314,7 @@ it('keeps what a stopped agent was handed and never read', async () => {
   expect(await thread.lines()).not.toContain('user: one')
 })
 
-it('takes a message back that an earlier turn was handed and never read', async () => {
+it('can withdraw a steering message that was sent to an earlier turn but never read', async () => {
   const thread = await driveThread(host().client, script({ listen: 60_000 }))
   const { threadId } = thread
   await expect.poll(async () => (await thread.history()).runtimeItems.length).toBeGreaterThan(1)
@@ -327,7 +330,7 @@ it('takes a message back that an earlier turn was handed and never read', async 
   expect((await thread.history()).pendingSteer).toBeFalsy()
 })
 
-it('keeps what the agent never read in the order in which it was sent, however often it is stopped', async () => {
+it('keeps unread messages in the order in which they were sent, even after several stops', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   const queue = async () => (await thread.history()).followUpQueue?.items.map(({ prompt }) => prompt)
@@ -346,17 +349,20 @@ it('keeps what the agent never read in the order in which it was sent, however o
   expect(await queue()).toEqual(['one', 'two', 'three', 'four', 'five', 'six', 'queued'])
 })
 
-it.each(['send', 'steer/set'])('shows what came by %s as waiting after a restart', async (road) => {
-  const thread = await busyThread()
-  await thread.post(road, { prompt: later, config })
-  await host().restart()
-  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
-  await thread.restart({ prompt: script({ say: 'next' }) })
-  await thread.until('finished')
-  expect(await thread.lines()).not.toContain('agent: later')
-})
+it.each(['send', 'steer/set'])(
+  'moves a waiting message by %s to the paused queue after a host restart',
+  async (road) => {
+    const thread = await busyThread()
+    await thread.post(road, { prompt: later, config })
+    await host().restart()
+    expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+    await thread.restart({ prompt: script({ say: 'next' }) })
+    await thread.until('finished')
+    expect(await thread.lines()).not.toContain('agent: later')
+  },
+)
 
-it('runs a message once that comes on two roads', async () => {
+it('runs a message only once if it is sent to a running agent and also starts it', async () => {
   const thread = await driveThread(host().client, script({ say: 'first' }))
   await thread.until('finished')
   const message = { prompt: later, config, userMessageItemId: 'twice' }
@@ -367,7 +373,7 @@ it('runs a message once that comes on two roads', async () => {
   expect((await thread.lines()).filter((line) => line === 'agent: later')).toHaveLength(1)
 })
 
-it('refuses a message that no frame could carry, on every road', async () => {
+it('rejects a message that is too large, whichever way it is sent', async () => {
   const thread = await busyThread()
   const input = { threadId: thread.threadId, prompt: 'x'.repeat(8_000_000), config }
   const refused = { status: 413 }
@@ -377,7 +383,7 @@ it('refuses a message that no frame could carry, on every road', async () => {
   await expect(driveThread(host().client, input.prompt)).rejects.toMatchObject(refused)
 })
 
-it('tells an agent what was said in the threads that a message mentions', async () => {
+it('gives the agent the conversations of the threads that a message mentions', async () => {
   const { client } = host()
   const other = await driveThread(client, script({ say: 'Use tabs.' }))
   await other.until('finished')
@@ -389,19 +395,22 @@ it('tells an agent what was said in the threads that a message mentions', async 
   await expect.poll(async () => (await thread.lines()).at(-1)).toContain('Agent: Use tabs.')
 })
 
-it.each(['/compact', 'Look at this'])('puts "%s" where its agent expects it', (prompt) => {
-  const activeTab = { url: 'https://example.com/', title: 'Example' }
-  const blocks = toPromptBlocks(
-    { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
-    '/',
-    { typed: [], pictures: new Map() },
-  )
-  expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
-    prompt.startsWith('/') ? 0 : 1,
-  )
-})
+it.each(['/compact', 'Look at this'])(
+  'puts a command before the context, and other text after it: %s',
+  (prompt) => {
+    const activeTab = { url: 'https://example.com/', title: 'Example' }
+    const blocks = toPromptBlocks(
+      { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
+      '/',
+      { typed: [], pictures: new Map() },
+    )
+    expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
+      prompt.startsWith('/') ? 0 : 1,
+    )
+  },
+)
 
-it('neither waits for an image that is a pipe nor fails for one that is gone', async () => {
+it('only links an attached image that is missing or a pipe, without reading it', async () => {
   const path = join(testFolder().path, 'pipe.png')
   const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
   const blocks = async () => toPromptBlocks(input, '/', await findNamedFiles(input, '/', { image: true }))
@@ -410,7 +419,7 @@ it('neither waits for an image that is a pipe nor fails for one that is gone', a
   expect(await blocks()).toMatchObject([{ type: 'resource_link' }])
 })
 
-it('starts no agent in the project folder for a thread whose worktree is still being made', async () => {
+it("refuses to start an agent before the thread's worktree exists", async () => {
   const row = { kind: 'create', title: 'Own worktree', worktreeBranch: 'own' }
   const thread = await driveThread(host().client, '', row)
   const message = { kind: 'start', prompt: script({ say: 'here' }) }
