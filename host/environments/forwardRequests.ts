@@ -18,8 +18,8 @@ import type { ParentTickets } from './parentTickets.ts'
 type Options = { environments: ManagedEnvironments; tickets: ParentTickets; sessions: Sessions }
 
 /**
- * Forwards requests to the hosts of environments, which are remote machines, after checking this host's own
- * token. Each remote host checks its own.
+ * Forwards requests to the hosts of environments, after checking this host's own token. Each remote host
+ * checks its own.
  */
 export function forwardToEnvironments({ environments, tickets, sessions }: Options): PassThrough {
   const proxy = createProxyServer({ changeOrigin: true })

@@ -53,7 +53,7 @@ afterEach(() => {
   rmSync(dataDir, { recursive: true })
 })
 
-/** Creates an environment, which is a remote machine, whose host key is trusted. */
+/** Creates an environment whose host key is trusted. */
 function environment() {
   const environments = createManagedEnvironments({
     store,

@@ -105,10 +105,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     return changed
   }
 
-  /**
-   * Each environment, which is a remote machine, has its own file. Deleting the environment thus also removes
-   * its trusted key.
-   */
+  /** Each environment has its own file. Deleting the environment thus also removes its trusted key. */
   const knownHosts = (id: string) => join(dataDir, 'ssh', 'environments', id, 'known_hosts')
 
   function sshTarget({ environmentId, target, port, credentialRef }: Stored): SshTarget {

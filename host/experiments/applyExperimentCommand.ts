@@ -11,8 +11,8 @@ type CommandOf<Kind> = Extract<ExperimentCommand, { kind: Kind }>
 type Row = NonNullable<CommandOf<'replace'>['rows']>[number]
 
 /**
- * Changes an experiment, in which several threads (its candidates) work on the same task. Also changes these
- * threads, and returns the new revision. Call this in a transaction.
+ * Changes an experiment and the threads of its candidates, and returns the new revision. Call this in a
+ * transaction.
  */
 export function applyExperimentCommand(host: HostContext, command: ExperimentCommand): number {
   const { revision, experiments } = readExperiments(host.store)

@@ -10,10 +10,7 @@ import { HostError } from '../http/hostError.ts'
 export type Candidate = ProcedurePayload<'removeExperimentWorktrees'>['candidates'][number]
 type Origin = Omit<ProcedurePayload<'createExperimentWorktrees'>, 'projectLocation' | 'candidates'>
 
-/**
- * Creates the worktree of a candidate, which is one of an experiment's threads, and returns its path.
- * Idempotent.
- */
+/** Creates the worktree of a candidate, and returns its path. Idempotent. */
 export async function createCandidateWorktree(
   folder: string,
   candidate: Candidate,
@@ -33,8 +30,8 @@ export async function createCandidateWorktree(
 }
 
 /**
- * Returns the worktree of a candidate, one of several agents with the same task, or undefined if it no longer
- * exists. Throws if it has another owner, or another branch checked out.
+ * Returns the worktree of a candidate, or undefined if it no longer exists. Throws if it has another owner,
+ * or another branch checked out.
  */
 export async function findCandidateWorktree(
   folder: string,
@@ -49,8 +46,8 @@ export async function findCandidateWorktree(
 }
 
 /**
- * Removes the worktree of a candidate, one of several agents with the same task, together with its branch and
- * all work in it. Idempotent. Returns the folder if files are left in it.
+ * Removes the worktree of a candidate, together with its branch and all work in it. Idempotent. Returns the
+ * folder if files are left in it.
  */
 export async function removeCandidateWorktree(
   folder: string,

@@ -14,9 +14,9 @@ export type CapturedCandidate = {
 }
 
 /**
- * Captures the files of an experiment's candidates (threads that compete on the same task), if they still
- * have a worktree. `hash` covers only what the candidates have written themselves, so it stays the same when
- * pending work is committed or the base branch is merged.
+ * Captures the files of an experiment's candidates, if they still have a worktree. `hash` covers only what
+ * the candidates have written themselves, so it stays the same when pending work is committed or the base
+ * branch is merged.
  */
 export async function captureCandidates(
   folder: string,

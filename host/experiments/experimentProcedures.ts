@@ -21,9 +21,8 @@ import { judgeCandidates } from './judgeCandidates.ts'
 import { readOwnWork } from './ownWork.ts'
 
 /**
- * Procedures for experiments, in which several threads (the candidates) work on the same task. They manage
- * the candidates' worktrees, and let an agent judge the results. Remote clients can't call them, because only
- * desktop windows show experiments.
+ * Procedures for experiments. They manage the candidates' worktrees, and let an agent judge the results.
+ * Remote clients can't call them, because only desktop windows show experiments.
  */
 export function createExperimentProcedures(host: HostContext, agents: AgentRegistry): Procedure[] {
   const judgements = new Map<string, AbortController>()
@@ -110,7 +109,7 @@ export function createExperimentProcedures(host: HostContext, agents: AgentRegis
 
 /**
  * Notes on a candidate's thread whether its agent was stopped before it had finished, because the thread is
- * idle in both cases. A candidate is one of several agents with the same task.
+ * idle in both cases.
  */
 function noteCandidateEnd({ store, catalog, events }: HostContext, threadId: string, end: string): void {
   const thread = catalog.thread(threadId)

@@ -5,10 +5,7 @@ import { HostError } from '../http/hostError.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import type { Store } from '../store/openStore.ts'
 
-/**
- * All experiments, in which several threads work on the same task, with a common revision that every command
- * increases.
- */
+/** All experiments, with a common revision that every command increases. */
 export type ExperimentDocument = { revision: number; experiments: Record<string, Experiment> }
 
 const NAME = 'experiments'
@@ -27,8 +24,8 @@ export function writeExperiment(store: Store, id: string, record: Experiment | u
 }
 
 /**
- * Throws if the thread competes in an experiment (several agents with the same task), but has no worktree
- * yet: its agent would start in the project's own folder, and stay there.
+ * Throws if the thread competes in an experiment, but has no worktree yet: its agent would start in the
+ * project's own folder, and stay there.
  */
 export function refuseCandidateWithoutWorktree(store: Store, { groupId, worktreePath }: Thread): void {
   if (!groupId || worktreePath || readExperiments(store).experiments[groupId]?.status !== 'running') return
@@ -48,9 +45,8 @@ export function refuseCandidateWorktrees(
 }
 
 /**
- * Throws if the thread competes in an experiment, in which several agents do the same task. Only desktop
- * windows show experiments. For other clients, its threads look like a group that the user has made, from
- * which threads can be moved.
+ * Throws if the thread competes in an experiment. Only desktop windows show experiments. For other clients,
+ * its threads look like a group that the user has made, from which threads can be moved.
  */
 export function refuseToLeaveExperiment(store: Store, thread: Thread): void {
   if (isCandidate(store, thread)) refuseAsOwned()
@@ -69,8 +65,8 @@ function ownersOf(store: Store, threads: readonly Thread[]): Experiment[] {
 }
 
 /**
- * Removes a project's experiments, in which several agents do the same task. Throws while one of them has
- * worktrees, because nothing else refers to these, and they would be left behind.
+ * Removes a project's experiments. Throws while one of them has worktrees, because nothing else refers to
+ * these, and they would be left behind.
  */
 export function removeProjectExperiments(store: Store, projectId: string): void {
   const own = Object.values(readExperiments(store).experiments).filter((one) => one.projectId === projectId)

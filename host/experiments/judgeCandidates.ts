@@ -88,8 +88,8 @@ function responsesOf(request: Request, report: Report): Solution[] {
 }
 
 /**
- * Returns the number that the user sees for a candidate, one of several agents with the same task. It stays
- * the same when an earlier candidate drops out.
+ * Returns the number that the user sees for a candidate. It stays the same when an earlier candidate drops
+ * out.
  */
 const numberOf = ({ candidates }: Request, threadId: string) =>
   candidates.findIndex((candidate) => candidate.threadId === threadId) + 1

@@ -4,8 +4,8 @@ import { parseJson } from '../../renderer/contracts/helpers/parseJson.ts'
 import { HostError } from '../http/hostError.ts'
 
 /**
- * The solution of a candidate, one of several agents with the same task. The agent that judges the solutions
- * gets only their numbers, so it can't favour agents of its own kind.
+ * The solution of a candidate. The agent that judges the solutions gets only their numbers, so it can't
+ * favour agents of its own kind.
  */
 export type Solution = { number: number; threadId: string; text: string }
 

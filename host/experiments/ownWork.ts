@@ -9,9 +9,8 @@ type OwnWork = {
 }
 
 /**
- * Finds the commits that a candidate (one of several agents with the same task) has made itself. After a
- * conflict, an agent merges the base branch into its own. Those changes aren't the candidate's work, and no
- * reason to judge it again.
+ * Finds the commits that a candidate has made itself. After a conflict, an agent merges the base branch into
+ * its own. Those changes aren't the candidate's work, and no reason to judge it again.
  */
 export async function readOwnWork(folder: string, branch: string, baseCommit: string): Promise<OwnWork> {
   const source = await readBranchNote(folder, branch, 'source')
