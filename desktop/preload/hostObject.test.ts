@@ -225,7 +225,7 @@ it("replaces a thread's earlier notification, and withdraws the last one on requ
   await expect.poll(closed).toEqual(['Asks', 'Done'])
 })
 
-it('opens the thread when its notification is clicked', async () => {
+it("opens a notification's thread when it is clicked", async () => {
   await test.page.evaluate(() =>
     Object.defineProperty(Notification.prototype, 'onclick', {
       set(click: () => void) {

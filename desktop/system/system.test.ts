@@ -100,7 +100,7 @@ it.each([
   expect(await openFile('/notes.pdf').catch((error: Error) => error.message)).toBe(failure)
 })
 
-it("starts programs in the user's environment, not in that of npm start", async () => {
+it('starts programs in the environment of the user, not in that of npm start', async () => {
   const args = ['--print', 'String(process.env.NODE_ENV)']
   expect(process.env.NODE_ENV).toBe('test')
   expect(await commandRunner.ask({ program: process.execPath, args })).toBe('undefined\n')

@@ -197,7 +197,7 @@ describe('a paired device', () => {
     expect(credentialOf(await read())).not.toBe(credential)
   })
 
-  it('is listed, and loses its socket and tokens as soon as it is revoked', async () => {
+  it('is listed, and loses its socket and its tokens at once when it is revoked', async () => {
     const { accessToken: token } = await pairDevice('operator')
     const { ticket } = (await ask('/api/auth/websocket-ticket', { token, body: {} })).body as unknown as {
       ticket: string

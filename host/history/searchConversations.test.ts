@@ -84,7 +84,7 @@ it.each([
   expect(found!.excerpt).toContain(place)
 })
 
-it('finds the first word after an image', async () => {
+it('finds the first word after a picture', async () => {
   const picture = { kind: 'image', path: '/tmp/stop.png', name: 'stop.png', source: 'attachment' }
   add('user_message', { content: [picture, { kind: 'text', text: 'Repaint it' }] }, {})
   expect((await search('repaint')).entries.map(({ excerpt }) => excerpt)).toEqual(['@stop.png Repaint it'])

@@ -123,7 +123,7 @@ it("gives agents the user's own notes before learned ones", () => {
   expect(memoryBriefing(memories.entries())).toMatch(/:\n\n- Bake with rye\n- \d+ learned/)
 })
 
-it("restores a project's notes when the project is removed and added again", () => {
+it('gives a project its notes back when it is removed and added again', () => {
   const memories = memoriesWith()
   memories.save(draft('rye', { scope: 'project', projectId: 'old' }))
   memories.leaveProject('old', '/code/bakery')

@@ -64,7 +64,7 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
   return ports.find((found) => found.port === port)
 }
 
-it('lists a listening program with its web address, and can end exactly that program', async () => {
+it('lists a listening program with its web address, and ends that very program', async () => {
   const { child, port } = await startServer()
   // List the ports repeatedly: on a busy machine, the program may answer too late to be recognized as a web
   // server the first time.

@@ -120,7 +120,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   }
 }
 
-it('runs on time, and does not move the next run when the schedule is saved', async () => {
+it('runs on time, and saving does not move the next run', async () => {
   const { until, runs, scheduler, id, task } = setUp()
   await until(14)
   scheduler.update(id, { ...task, name: 'Renamed' })

@@ -342,7 +342,7 @@ it('retries a run that exceeded the limit of active agents', async () => {
   expect(await schedule.run()).toMatchObject({ status: 'succeeded' })
 })
 
-it('lets the agent decide whether the stop condition is met', async () => {
+it('has the agent judge the stop condition', async () => {
   const agent = { agentKind: 'opencode', config: { model: 'one' } }
   const thread = await startConversation(host.client, { ...agent, projectId, prompt: 'Hi' })
   await thread.until('finished')

@@ -23,7 +23,7 @@ it('stops an idle agent to make room for another, but does not stop a busy one',
   await expect(idle.restart({ prompt: 'more' })).rejects.toMatchObject(refusal)
 })
 
-it('starts no shell beyond the limit until another one is closed', async () => {
+it('starts no shell beyond the limit until one is closed', async () => {
   await limit({ maxActiveTerminalShells: 1 })
   const { client } = host()
   const start = (shellId: string) =>

@@ -11,7 +11,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...real, rename }
 })
 
-it('keeps the former skill if the new one cannot replace it', async () => {
+it('keeps the former skill where the new one cannot take its place', async () => {
   const folder = testFolder()
   folder.write({
     '.claude/skills/bake/SKILL.md': '---\nname: bake\ndescription: Does it\n---\nSteps',

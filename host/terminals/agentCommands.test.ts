@@ -23,7 +23,7 @@ it('keeps the end of a long output without cutting characters', async () => {
   expect(commands.output(terminalId)).toMatchObject({ output: 'öü', truncated: true })
 })
 
-it('ends a command with everything it has started', async () => {
+it('ends a command with everything it started', async () => {
   const { terminalId } = commands.create({ command: 'while sleep 0.02; do echo alive; done & wait' })
   await expect.poll(() => commands.output(terminalId).output).toContain('alive')
   commands.kill(terminalId)

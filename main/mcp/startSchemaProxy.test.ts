@@ -32,7 +32,7 @@ async function start(options: { maxSchemaDepth?: number; upstreamStarts?: Promis
 
 const tools = [{ name: 'find', inputSchema: { type: 'object', properties: { a: { pattern: '(' } } } }]
 
-it('changes only the schemas in the list of tools', async () => {
+it('changes nothing but the schemas of listed tools', async () => {
   const { heard, ask, answer } = await start()
   await ask({ method: 'notifications/initialized' })
   await ask({ id: 1, method: 'tools/list' })

@@ -70,7 +70,7 @@ it("refuses an app's request if its server or tool is unknown or disabled", asyn
   await refused('The MCP server of this app is gone', read)
 })
 
-it("finds a tool's app even if agents write the tool's name with other characters", async () => {
+it('finds the app of a tool whose name agents write with other characters', async () => {
   const answers: Record<string, object> = {
     'tools/list': { tools: [{ name: 'show.dough', _meta: { ui: { resourceUri: 'ui://dough' } } }] },
     'resources/read': {

@@ -70,7 +70,7 @@ it('names the server that cannot be reached for signing in', async () => {
   expect(result).toEqual({ status: 'error', message: '127.0.0.1:9 could not be reached.' })
 })
 
-it('forgets the sign-in to a deleted server', async () => {
+it('forgets the sign-in to a server that was deleted', async () => {
   const { result } = await operate({ kind: 'oauth-begin' })
   await fetch(String(result.authorizationUrl))
   const status = () => host.callAsWindow('getMcpOauthStatus', {})

@@ -23,7 +23,7 @@ function shortHistory() {
   }
 }
 
-test('loads one page at a time until the view is filled', async () => {
+test('asks for one page at a time until the view is filled', async () => {
   const { probe, from, answer, scroller, onStartReached } = shortHistory()
   expect([probe.measure(from('c')), probe.measure(from('b'))]).toEqual([true, false])
   await answer(true)

@@ -106,14 +106,14 @@ describe('gestures in the image viewer', () => {
     [48, 5, -1],
     [-47, 0, 0],
     [-60, 55, 0],
-  ])('a swipe by %i, %i changes the image by %i', (x, y, step) => {
+  ])('a swipe by %i, %i moves on by %i images', (x, y, step) => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.move(1, { x, y }, true)
     expect(gestures.up(1)).toBe(step)
   })
 
-  it('pinching zooms, and dragging then moves the image up to its edge instead of changing it', () => {
+  it('pinching zooms, and dragging then moves the image up to its edge, and not to the next one', () => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.down(2, { x: 50, y: 0 }, true)

@@ -35,7 +35,7 @@ test('repeats an unanswered request with the same key, and an answered one with 
   expect([second === first, third === first]).toEqual([true, false])
 })
 
-test('reverts only once on a double click', async () => {
+test('a double press reverts once', async () => {
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockResolvedValue({ outcome: 'completed' })

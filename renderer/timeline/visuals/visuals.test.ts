@@ -56,7 +56,7 @@ it('returns no result for a formula if one of its steps has none', () => {
   expect(evaluateNativeVisualFormula({ op: 'min', args: [infinite, 1] }, new Map())).toBeNull()
 })
 
-it('rounds a value to the steps of an input', () => {
+it('snaps to the steps of an input', () => {
   expect([0.31, 7].map((value) => snapToInputGrid(input, value))).toEqual([0.3, 1])
 })
 
@@ -64,7 +64,7 @@ it("places a diagram's node after all nodes that lead to it", () => {
   expect(layerDiagramNodes(graph('ab', 'ac', 'bc'))?.get('c')).toBe(2)
 })
 
-it('sorts a table with numbers first and gaps last, in either direction', () => {
+it('sorts numbers first and gaps last, whatever the direction', () => {
   const rows = [[{ input: 'gone' }], ['a'], [1], ['b'], [2]]
   const view = { query: '', sort: { column: 0, direction: 'descending' as const } }
   const sorted = tableRows({ type: 'table', columns: [{ label: 'a' }], rows }, new Map(), view, 'en')

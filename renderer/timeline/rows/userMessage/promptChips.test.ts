@@ -21,7 +21,7 @@ test.each<[string, MessageContentPart[], string]>([
   expect(told(buildUserMessageSegments(content))).toBe(shown)
 })
 
-test('keeps prices, variables and the full stop after a skill in plain text', () => {
+test('plain text keeps prices, variables and the full stop after a skill', () => {
   expect(told(buildPlainPromptSegments('/go $5 in $HOME with $tidy.'))).toBe(
     '[command]$5 in $HOME with [skill].',
   )
