@@ -28,19 +28,16 @@ function failInserts(table: string, when = 'true'): () => void {
   return () => run('DROP TRIGGER failing')
 }
 
-it.each(['queue', 'steer'])(
-  "keeps a waiting message (%s) if it can't be written to the history",
-  async (road) => {
-    const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
-    await thread.until('needs_approval')
-    const input = { threadId: thread.threadId, prompt: 'precious', config }
-    await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
-    const mend = failInserts('items', "NEW.type = 'user_message'")
-    await thread.answer('allow')
-    await thread.until('error').finally(mend)
-    expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
-  },
-)
+it.each(['queue', 'steer'])('keeps a waiting message (%s) if its history write fails', async (road) => {
+  const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
+  await thread.until('needs_approval')
+  const input = { threadId: thread.threadId, prompt: 'precious', config }
+  await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
+  const mend = failInserts('items', "NEW.type = 'user_message'")
+  await thread.answer('allow')
+  await thread.until('error').finally(mend)
+  expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
+})
 
 it.each([
   ['starts the agent', 'command'],

@@ -136,26 +136,23 @@ it.each([
       store.close()
     },
   ],
-])(
-  "can send the unsent message of a thread from %s, which doesn't show the original error",
-  async (_name, age) => {
-    const { folder, projectId } = await openProject()
-    folder.git('branch', 'bake')
-    const thread = await create(projectId, script({ say: 'Done' }), newBranch)
-    await expect.poll(thread.isUnsent).toBe(true)
-    const { client } = host()
-    const fork = randomUUID()
-    const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
-    await client.post(`/api/threads/${fork}/command`, command)
-    const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${fork}/history`)
-    expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
-      [true, undefined],
-    ])
-    await host().restart(() => age(host().dataDir))
-    await thread.sendAgain(fork)
-    await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
-  },
-)
+])("can send a thread's unsent message from %s, which hides the old error", async (_name, age) => {
+  const { folder, projectId } = await openProject()
+  folder.git('branch', 'bake')
+  const thread = await create(projectId, script({ say: 'Done' }), newBranch)
+  await expect.poll(thread.isUnsent).toBe(true)
+  const { client } = host()
+  const fork = randomUUID()
+  const command = { kind: 'fork', sourceThreadId: thread.threadId, title: 'Copy' }
+  await client.post(`/api/threads/${fork}/command`, command)
+  const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${fork}/history`)
+  expect(runtimeItems.map(({ payload }) => [payload.isUnsent, payload.unsentReason])).toEqual([
+    [true, undefined],
+  ])
+  await host().restart(() => age(host().dataDir))
+  await thread.sendAgain(fork)
+  await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
+})
 
 it('shows the first message to a terminal agent in the error if the host stops during setup', async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 1000' })

@@ -55,19 +55,16 @@ it.each([
     ';?\x07\x1b[2;1HAsk anything',
   ],
   ['takes its terminal for one of tmux', '\x1b[?2004h\x1bPtmux;\x1b\x1b[>0q\x1b\\', 'Ask anything'],
-])(
-  'waits for the input field before it pastes a message into a program that %s',
-  async (_name, first, next) => {
-    const { agent, write, print } = startAgent()
-    agent.paste('Hello', { submit: true })
-    if (first) print(first)
-    await new Promise(setImmediate)
-    expect(write).not.toHaveBeenCalled()
+])('waits for the input field before pasting into a program that %s', async (_name, first, next) => {
+  const { agent, write, print } = startAgent()
+  agent.paste('Hello', { submit: true })
+  if (first) print(first)
+  await new Promise(setImmediate)
+  expect(write).not.toHaveBeenCalled()
 
-    print(next)
-    await vi.waitFor(() => expect(write.mock.calls).toEqual([['\x1b[200~Hello\x1b[201~'], ['\r']]))
-  },
-)
+  print(next)
+  await vi.waitFor(() => expect(write.mock.calls).toEqual([['\x1b[200~Hello\x1b[201~'], ['\r']]))
+})
 
 it('rejects the questions of all sub-agents, without a reason, before it pastes a message', async () => {
   const { agent, write, print, echo } = startAgent({ asksWhy: 'Why not?' })

@@ -293,22 +293,19 @@ it.each([
   ['mark as done', { kind: 'set-done', done: true }],
   ['archive with others', { kind: 'remove-threads', action: 'archive' }],
   ['delete', { kind: 'delete' }],
-])(
-  "refuses an action by a client that doesn't know that the agent is working: %s",
-  async (_name, command) => {
-    const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
-    await until('working')
-    const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
-    await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
-    await expect(putAway({ unlessOthersWork: ['other'] })).rejects.toMatchObject({ code: 'agent_at_work' })
-    expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
-    await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
-    await putAway({})
-    const status = () =>
-      history().then(
-        ({ thread }) => thread.status,
-        () => 'inactive',
-      )
-    await expect.poll(status).toBe('inactive')
-  },
-)
+])("refuses actions of a client that doesn't know that the agent works: %s", async (_name, command) => {
+  const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
+  await until('working')
+  const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })
+  await expect(putAway({ unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+  await expect(putAway({ unlessOthersWork: ['other'] })).rejects.toMatchObject({ code: 'agent_at_work' })
+  expect((await history()).thread).toMatchObject({ status: 'working', archived: false, done: false })
+  await expect(post('close', { unlessAtWork: true })).rejects.toMatchObject({ code: 'agent_at_work' })
+  await putAway({})
+  const status = () =>
+    history().then(
+      ({ thread }) => thread.status,
+      () => 'inactive',
+    )
+  await expect.poll(status).toBe('inactive')
+})

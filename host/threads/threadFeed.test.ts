@@ -119,18 +119,15 @@ it('splits large events into frames that clients accept', () => {
 it.each([
   ['is made ready', 'working', '2026-05-01T08:00:00.000Z'],
   ['only wakes', 'none', '2026-04-01T08:00:00.000Z'],
-] as const)(
-  "updates a thread's time only if its worktree is being prepared, when the agent %s: %s",
-  (_what, attention, updatedAt) => {
-    const { host, feed } = createFeed()
-    vi.setSystemTime('2026-05-01T08:00:00.000Z')
-    host.catalog.saveThread({
-      id: threadId,
-      status: 'idle',
-      updatedAt: '2026-04-01T08:00:00.000Z',
-      config: {},
-    } as never)
-    feed.update(threadId, { status: 'launching', attention })
-    expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
-  },
-)
+] as const)('changes updatedAt only during setup, when the agent %s: %s', (_what, attention, updatedAt) => {
+  const { host, feed } = createFeed()
+  vi.setSystemTime('2026-05-01T08:00:00.000Z')
+  host.catalog.saveThread({
+    id: threadId,
+    status: 'idle',
+    updatedAt: '2026-04-01T08:00:00.000Z',
+    config: {},
+  } as never)
+  feed.update(threadId, { status: 'launching', attention })
+  expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
+})

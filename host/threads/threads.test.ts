@@ -362,22 +362,19 @@ describe('a turn', () => {
     ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
     ['once it has finished, which nobody has seen yet', '', { say: 'Sent a helper' }, 'finished'],
     ['once it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
-  ] as const)(
-    'keeps its result or error visible when the agent exits %s',
-    async (_when, afterwards, step, news) => {
-      const thread = await startThread(script({ afterwards, crash: 3 }, step))
-      const hasExited = () =>
-        socket.frames.some((frame) => {
-          const told = JSON.stringify(frame)
-          return told.includes(thread.threadId) && told.includes('session.exited')
-        })
-      await expect.poll(hasExited).toBe(true)
-      const [status, reason = ''] = news.split(': ')
-      const { thread: row } = await thread.history()
-      expect(row.status).toBe(status)
-      expect(row.errorMessage ?? '').toContain(reason)
-    },
-  )
+  ] as const)('keeps its result or error when the agent exits %s', async (_when, afterwards, step, news) => {
+    const thread = await startThread(script({ afterwards, crash: 3 }, step))
+    const hasExited = () =>
+      socket.frames.some((frame) => {
+        const told = JSON.stringify(frame)
+        return told.includes(thread.threadId) && told.includes('session.exited')
+      })
+    await expect.poll(hasExited).toBe(true)
+    const [status, reason = ''] = news.split(': ')
+    const { thread: row } = await thread.history()
+    expect(row.status).toBe(status)
+    expect(row.errorMessage ?? '').toContain(reason)
+  })
 
   it('shows what the agent does by itself as a separate turn', async () => {
     const thread = await startThread(script({ say: 'Sent a helper' }, { afterwards: 'It found nothing' }))

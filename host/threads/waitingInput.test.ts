@@ -54,22 +54,19 @@ it.each([
 it.each([
   ['has just been stopped', 'interrupt'],
   ['has yet to start', 'close'],
-])(
-  'sends a message after the messages of a queue that was just resumed, when the agent %s',
-  async (_name, road) => {
-    const thread = await busyThread()
-    const { threadId } = thread
-    for (const text of ['one', 'two'])
-      await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
-    await thread.post(road)
-    await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
-    await host().client.call('resumeThreadFollowUps', { threadId })
-    await thread.post('send', { prompt: script({ say: 'three' }), config })
-    await expect
-      .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
-      .toEqual(['agent: one', 'agent: two', 'agent: three'])
-  },
-)
+])('sends a message after a queue that was just resumed, when the agent %s', async (_name, road) => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  for (const text of ['one', 'two'])
+    await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+  await thread.post(road)
+  await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
+  await host().client.call('resumeThreadFollowUps', { threadId })
+  await thread.post('send', { prompt: script({ say: 'three' }), config })
+  await expect
+    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+    .toEqual(['agent: one', 'agent: two', 'agent: three'])
+})
 
 it.each([
   ['send', 'fails', { fail: 'No.' }],
@@ -349,18 +346,15 @@ it('keeps unread messages in the order in which they were sent, even after sever
   expect(await queue()).toEqual(['one', 'two', 'three', 'four', 'five', 'six', 'queued'])
 })
 
-it.each(['send', 'steer/set'])(
-  'moves a waiting message by %s to the paused queue after a host restart',
-  async (road) => {
-    const thread = await busyThread()
-    await thread.post(road, { prompt: later, config })
-    await host().restart()
-    expect((await thread.history()).followUpQueue).toMatchObject(waiting)
-    await thread.restart({ prompt: script({ say: 'next' }) })
-    await thread.until('finished')
-    expect(await thread.lines()).not.toContain('agent: later')
-  },
-)
+it.each(['send', 'steer/set'])('keeps a message by %s waiting after a host restart', async (road) => {
+  const thread = await busyThread()
+  await thread.post(road, { prompt: later, config })
+  await host().restart()
+  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+  await thread.restart({ prompt: script({ say: 'next' }) })
+  await thread.until('finished')
+  expect(await thread.lines()).not.toContain('agent: later')
+})
 
 it('runs a message only once if it is sent to a running agent and also starts it', async () => {
   const thread = await driveThread(host().client, script({ say: 'first' }))
@@ -395,20 +389,17 @@ it('gives the agent the conversations of the threads that a message mentions', a
   await expect.poll(async () => (await thread.lines()).at(-1)).toContain('Agent: Use tabs.')
 })
 
-it.each(['/compact', 'Look at this'])(
-  'puts a command before the context, and other text after it: %s',
-  (prompt) => {
-    const activeTab = { url: 'https://example.com/', title: 'Example' }
-    const blocks = toPromptBlocks(
-      { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
-      '/',
-      { typed: [], pictures: new Map() },
-    )
-    expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
-      prompt.startsWith('/') ? 0 : 1,
-    )
-  },
-)
+it.each(['/compact', 'Look at this'])('puts commands before the context, and text after: %s', (prompt) => {
+  const activeTab = { url: 'https://example.com/', title: 'Example' }
+  const blocks = toPromptBlocks(
+    { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
+    '/',
+    { typed: [], pictures: new Map() },
+  )
+  expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
+    prompt.startsWith('/') ? 0 : 1,
+  )
+})
 
 it('only links an attached image that is missing or a pipe, without reading it', async () => {
   const path = join(testFolder().path, 'pipe.png')
