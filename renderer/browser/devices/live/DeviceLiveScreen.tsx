@@ -99,7 +99,7 @@ function statusText(status: DeviceStreamStatus): string {
     case 'error':
       return t("The live view isn't available at the moment.")
     case 'reconnecting':
-      return t('Connecting to the device again…')
+      return t('Reconnecting to the device…')
     case 'connecting':
       return t('Connecting to the device…')
     default:

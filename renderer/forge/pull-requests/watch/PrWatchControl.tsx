@@ -80,7 +80,7 @@ function Control(props: Props) {
 
 function triggerLabel(level: PrAutomationLevel, needsAttention: boolean): string {
   if (level === 'off') return t('Automation is off')
-  if (needsAttention) return t('Automation needs you')
+  if (needsAttention) return t('Automation needs your attention')
   return level === 'fix'
     ? t('An agent fixes this pull request')
     : t('This pull request is fixed and merged automatically')
@@ -275,8 +275,8 @@ const hasGivenUp = ({ lastError }: PrWatch) =>
   lastError !== undefined && !GOES_ON.some((end) => lastError.endsWith(end))
 
 function scopeProblemOf(watch: PrWatch | null | undefined): string | undefined {
-  if (watch?.reviewScopeUnsupported) return t("The machine can't watch pull requests of this account.")
+  if (watch?.reviewScopeUnsupported) return t("This machine can't watch pull requests for this account.")
   return watch && !watch.reviewScope
-    ? t("It isn't known which account can read this pull request.")
+    ? t("Quorvane doesn't know which account can access this pull request.")
     : undefined
 }

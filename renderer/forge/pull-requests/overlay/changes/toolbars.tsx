@@ -61,7 +61,7 @@ export function PrChangesToolbar({ isTreeOpen, onToggleTree, review, ...props }:
         <Columns2 />
       </ViewToggle>
       <ViewToggle
-        label={t('One column')}
+        label={t('Unified')}
         isActive={mode === 'unified'}
         onPress={() => props.onOptions({ mode: 'unified' })}
       >
@@ -118,7 +118,7 @@ export function PrChangesPhoneToolbar(props: Props) {
     },
     {
       id: 'unified',
-      label: t('One column'),
+      label: t('Unified'),
       icon: <Rows2 />,
       checked: mode === 'unified',
       onSelect: () => props.onOptions({ mode: 'unified' }),
