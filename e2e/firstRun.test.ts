@@ -148,7 +148,7 @@ journey(
       await chooser.setFiles({ name: 'code.gif', mimeType: 'image/gif', buffer: Buffer.from(photo) })
     }
     await choosePhotoOf('bread')
-    await page.getByText('There is no pairing code in this picture.').waitFor()
+    await page.getByText('There is no pairing code in this image.').waitFor()
     await choosePhotoOf(await app.pairingLink())
     await seesThreads(app, app.world)
   },

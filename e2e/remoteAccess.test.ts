@@ -35,24 +35,24 @@ journey(
     await world.waitForThread(question, ({ status }) => status === 'finished')
     await (await phone.enterComposer()).fill('Open on Sundays, too')
 
-    await press(page.getByRole('tab', { name: 'Watch' }))
+    await press(page.getByRole('tab', { name: 'View only' }))
     await page.getByText('Read threads and terminals, change nothing.').waitFor()
     const watcher = await app.openAnother('phone', await scanPairingCode(app))
     await watcher.openThread(world.threads.finished)
     await watcher.page.getByText('That was the tour.').waitFor()
     await expect
       .poll(() => watcher.page.getByRole('button', { name: 'Send' }).getAttribute('aria-description'))
-      .toBe('This device may only watch.')
+      .toBe('This device has view-only access.')
 
     await press(page.getByText('Paired devices').first())
     const devices = page.getByRole('listitem').filter({ hasText: 'Last seen' })
     await expect.poll(() => devices.count()).toBe(2)
     for (const { page: lost } of [watcher, phone]) {
       await press(devices.first().getByRole('button', { name: /^Revoke/ }))
-      await lost.getByText(/no longer knows this device/).waitFor()
+      await lost.getByText(/This device is no longer paired/).waitFor()
       await expect.poll(() => keptAbout(lost, /That was the tour|docs\/hours/)).toEqual([])
     }
-    await press(page.getByRole('tab', { name: 'Work', exact: true }))
+    await press(page.getByRole('tab', { name: 'Full control' }))
     const wayBack = await scanPairingCode(app)
     // Leave the page first. Otherwise, only the part of the address after the `#` would change, and the
     // browser would not load the page again.

@@ -95,7 +95,7 @@ export const stops: TourStops = {
       await openMcpServers(app)
       await press(page.getByRole('button', { name: 'Open a project' }))
       await press(page.getByRole('menuitem', { name: 'bakery' }))
-      await page.getByText('Tools for the agents that work in this project').waitFor()
+      await page.getByText('Tools for agents in this project').waitFor()
       // Wait for the last match, because the previous page shows the same text until it has disappeared.
       await page.getByText('No MCP servers yet').last().waitFor()
     },

@@ -18,7 +18,7 @@ export function BrowserSettingsPage() {
         width={220}
         options={[
           { id: 'internal', label: t('In the built-in browser') },
-          { id: 'system', label: t("In the system's browser") },
+          { id: 'system', label: t('In the default browser') },
         ]}
         value={browser.linkOpenTarget}
         onChange={(target) => setBrowserSetting('linkOpenTarget', target)}
@@ -35,14 +35,14 @@ export function BrowserSettingsPage() {
       />
       <SwitchRow
         row={ROWS.allowEval}
-        description={rich('With <code>eval</code>, by agents that have browser tools.', { code: CODE })}
+        description={rich('Agents with browser tools can use <code>eval</code>.', { code: CODE })}
         value={browser.allowEval}
         onChange={(isAllowed) => setBrowserSetting('allowEval', isAllowed)}
       />
       <SwitchRow
         row={ROWS.allowDataAccess}
         description={rich(
-          'Their <code>cookies</code> and <code>localStorage</code>, by agents that have browser tools.',
+          'Agents with browser tools can read <code>cookies</code> and <code>localStorage</code>.',
           { code: CODE },
         )}
         value={browser.allowDataAccess}

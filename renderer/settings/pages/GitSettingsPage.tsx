@@ -34,7 +34,7 @@ export function GitSettingsPage(props: HostScopeProps) {
               row={GIT_ROWS.defaultCreatePrAction}
               options={[
                 { id: 'dialog', label: t('Show the dialog') },
-                { id: 'auto', label: t('Create at once') },
+                { id: 'auto', label: t('Create immediately') },
               ]}
               value={settings.prCreateMode}
               onChange={(prCreateMode) => update({ prCreateMode })}

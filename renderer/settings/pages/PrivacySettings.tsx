@@ -42,7 +42,7 @@ export function PrivacySettings() {
             secretsPlace === 'key-store'
               ? t("Encrypted on this host's disk, with a key in its system's key store.")
               : t(
-                  "In a file on this host's disk that only your account can read. It has no key store to encrypt it.",
+                  "In a file on this host's disk that only your account can read. The host has no key store to encrypt it.",
                 )
           }
         />

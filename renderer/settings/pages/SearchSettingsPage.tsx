@@ -16,7 +16,7 @@ export function SearchSettingsPage(props: HostScopeProps) {
   return (
     <SettingsPage
       title={t('Search')}
-      description={t('What a search for files leaves out. Each project can add to this or differ from it.')}
+      description={t('What file search skips. Projects can add to this or override it.')}
     >
       {usesIgnoreFiles === undefined || !exclude ? (
         <HostSettingsStatus scope={scope} />
@@ -25,7 +25,7 @@ export function SearchSettingsPage(props: HostScopeProps) {
           useIgnoreFilesAnchorId={SEARCH_ROWS.useIgnoreFiles.anchor}
           excludePatternsAnchorId={SEARCH_ROWS.excludePatterns.anchor}
           useIgnoreFiles={usesIgnoreFiles}
-          useIgnoreFilesNote={rich('Skips what <code>.gitignore</code> files name.', {
+          useIgnoreFilesNote={rich('Skips what <code>.gitignore</code> files list.', {
             code: <code className="font-mono" />,
           })}
           onUseIgnoreFilesChange={(searchUseIgnoreFiles) => scope.update({ searchUseIgnoreFiles })}

@@ -35,7 +35,7 @@ export function ThreadsSettingsSection(props: HostScopeProps) {
           {...rowProps(THREADS_ROWS.followUpBehavior)}
           {...(!isPhone && {
             description: t(
-              'Steer the running turn, or wait in the queue until it ends. {followUpShortcut} does the other.',
+              'Steer the running turn, or wait in the queue until it ends. {followUpShortcut} does the opposite.',
               { followUpShortcut },
             ),
           })}

@@ -27,7 +27,7 @@ export function WorktreesSettingsPage(props: HostScopeProps) {
     <SettingsPage
       title={t('Worktrees')}
       description={t(
-        'A worktree is a second checkout in which an agent works undisturbed. Each project can have a place of its own for them.',
+        'A worktree is a separate checkout in which an agent works undisturbed. Each project can have its own folder for them.',
       )}
     >
       {mode ? (

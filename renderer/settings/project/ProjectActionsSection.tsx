@@ -36,9 +36,7 @@ export function ProjectActionsSection({ project: { id, scripts } }: { project: P
   return (
     <SettingsPage
       title={t('Actions')}
-      description={t(
-        "Commands that you start with one press, from the project's menu or the command palette.",
-      )}
+      description={t("Commands that you can run from the project's menu or the command palette.")}
     >
       <SettingScopeNote projectId={id} scope="shared" />
       <SettingDifferenceNotice

@@ -52,9 +52,11 @@ export function ProjectGeneralSection({ project }: { project: Project }) {
         title={t('Icon')}
         description={
           <>
-            {t('Stands beside the name wherever the project shows.')}
+            {t("Shown next to the project's name.")}
             {iconMachine && (
-              <span className="block">{t('This image shows only on {iconMachine}.', { iconMachine })}</span>
+              <span className="block">
+                {t('This image is shown only on {iconMachine}.', { iconMachine })}
+              </span>
             )}
           </>
         }
@@ -76,14 +78,16 @@ function ProjectLocationRow({ project }: { project: Project }) {
   }
   function choose(): void {
     if (isProjectMoveBlocked(project))
-      toast.warning(t('An agent is at work in this project. Change the folder once it has stopped.'))
+      toast.warning(t('An agent is working in this project. Change the folder after it has stopped.'))
     else if (connectionKey) setBrowsing(true)
     else pickFolder(path).then(relocate, reportCommandFailure)
   }
   return (
     <SettingsRow
       title={t('Folder')}
-      description={t('Point the project at its new place after you moved it. No files are moved.')}
+      description={t(
+        'Point the project to its new location after you have moved the folder. No files are moved.',
+      )}
     >
       <Button
         variant="tertiary"

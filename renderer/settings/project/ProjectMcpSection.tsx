@@ -13,7 +13,7 @@ export function ProjectMcpSection({ project }: { project: Project }) {
   return (
     <SettingsPage
       title={t('MCP servers')}
-      description={t('Tools for the agents that work in this project, besides those of all projects.')}
+      description={t('Tools for agents in this project, in addition to those for all projects.')}
     >
       <SettingScopeNote projectId={project.id} scope="environment" />
       {owner ? (

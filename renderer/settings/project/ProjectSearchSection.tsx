@@ -25,7 +25,7 @@ export function ProjectSearchSection({ project }: { project: Project }) {
   }
   const inheritedNote = hostUses ? t('On, as for all projects.') : t('Off, as for all projects.')
   return (
-    <SettingsPage title={t('Search')} description={t('What a search for files leaves out in this project.')}>
+    <SettingsPage title={t('Search')} description={t('What file search skips in this project.')}>
       <SettingScopeNote projectId={id} scope="shared" />
       <SettingDifferenceNotice
         projectId={id}
@@ -35,7 +35,7 @@ export function ProjectSearchSection({ project }: { project: Project }) {
       />
       <SearchSettingsEditor
         useIgnoreFiles={useIgnoreFiles ?? hostUses}
-        useIgnoreFilesNote={isOverridden ? t('This project has a choice of its own.') : inheritedNote}
+        useIgnoreFilesNote={isOverridden ? t('This project has its own setting.') : inheritedNote}
         useIgnoreFilesResetAction={
           isOverridden && (
             <Button size="sm" variant="ghost" onPress={() => store(undefined, exclude)}>

@@ -43,7 +43,7 @@ export function ProjectWorktreeStorageSetting({ project }: { project: Project })
           description={
             isWsl
               ? t('A path inside the WSL distribution, for this project only.')
-              : t('For this project only, in place of the general folder.')
+              : t('For this project only, instead of the general folder.')
           }
         >
           <WorktreeBasePathField

@@ -32,7 +32,7 @@ export function ProjectWorktreesSection({ project }: { project: Project }) {
       <LinesSetting
         title={t('Copied files')}
         description={rich(
-          'Ignored files that each new worktree gets, such as <code>.env</code>. One pattern a line.',
+          'Ignored files that are copied to each new worktree, such as <code>.env</code>. One pattern per line.',
           { code },
         )}
         placeholder={'.env\n.env.*'}

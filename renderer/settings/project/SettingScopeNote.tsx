@@ -41,7 +41,9 @@ export function SettingScopeNote({
       </h2>
       {unlinkedNames && (
         <p className="flex flex-wrap items-center gap-x-2">
-          {t("Changes don't reach {unlinkedNames}: only the name is the same there.", { unlinkedNames })}
+          {t("Changes don't apply on {unlinkedNames}: the project there only has the same name.", {
+            unlinkedNames,
+          })}
           <Button size="sm" variant="ghost" onPress={link}>
             <Link2 />
             {t('Link machines')}

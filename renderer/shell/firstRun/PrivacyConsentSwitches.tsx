@@ -45,7 +45,7 @@ export function PrivacyConsentSwitches({
             title={t('Memory dumps of crashes')}
             description={t(
               crashReports
-                ? 'They may contain parts of your texts, and help to find the hardest faults.'
+                ? 'They help to find difficult bugs, but may contain parts of your texts.'
                 : 'Turn crash reports on first.',
             )}
             isSelected={nativeCrashDumps}

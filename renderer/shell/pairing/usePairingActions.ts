@@ -66,9 +66,9 @@ export function usePairingActions({ onPaired }: { onPaired?: () => void } = {}) 
     async pairFromPhoto(file: File): Promise<void> {
       try {
         if (!pairFromScan((await decodeQrImage(file)) ?? ''))
-          showPhotoProblem(t('There is no pairing code in this picture.'))
+          showPhotoProblem(t('There is no pairing code in this image.'))
       } catch {
-        showPhotoProblem(t("This picture couldn't be read."))
+        showPhotoProblem(t("This image couldn't be read."))
       }
     },
   }

@@ -144,7 +144,7 @@ function Fingerprint({ text }: { text: string | undefined }) {
 function Patience() {
   return (
     <p role="status" className="text-xs text-muted">
-      {t('The first time, Quorvane installs itself on that machine. This can take some minutes.')}
+      {t('The first time, Quorvane installs itself on that machine. This can take a few minutes.')}
     </p>
   )
 }

@@ -146,7 +146,7 @@ export function SshConnectionForm({ onConnected, onCancel }: Props) {
       )}
       <p role="status" className="text-xs text-muted">
         {busy
-          ? t('The first time, Quorvane installs itself on that machine. This can take some minutes.')
+          ? t('The first time, Quorvane installs itself on that machine. This can take a few minutes.')
           : t('Quorvane uses the SSH settings of this computer, aliases and jump hosts included.')}
       </p>
       <div className="flex gap-2">

@@ -3,7 +3,7 @@ import { useState } from 'react'
 import type { RemoteAccessSession } from '../../../contracts/records/hosts/remoteAccess.ts'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { i18n } from '../../../frame/text/i18n.ts'
-import { t } from '../../../frame/text/t.ts'
+import { msg, t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
 import { toast } from '../../../frame/toast/toast.ts'
 import { callHost } from '../../../runtime/bridge.ts'
@@ -81,7 +81,11 @@ function DeviceRow({ session, isRevoking, onRevoke }: RowProps) {
       <div className="min-w-0 flex-1">
         <p className="flex items-center gap-2 text-sm font-medium">
           <span className="truncate">{name}</span>
-          {role && <SettingsBadge>{role === 'operator' ? t('May work') : t('May only watch')}</SettingsBadge>}
+          {role && (
+            <SettingsBadge>
+              {role === 'operator' ? t('Full control') : t(msg('View only', 'what a paired device may do'))}
+            </SettingsBadge>
+          )}
           {connected !== undefined && (
             <span className="flex shrink-0 items-center gap-1.5 text-xs font-normal text-muted">
               <span

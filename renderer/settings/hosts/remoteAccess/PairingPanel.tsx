@@ -72,12 +72,12 @@ export function PairingPanel({ info, access }: Props) {
         <div className="flex min-w-0 flex-1 flex-col gap-3">
           <div className="flex flex-col items-start gap-1">
             <SegmentedTabs<PairingRole>
-              ariaLabel={t('What the device may do')}
+              ariaLabel={t('What the device can do')}
               active={role}
               onChange={(next) => refresh(next)}
               tabs={[
-                { id: 'operator', label: t(msg('Work', 'what a paired device may do')) },
-                { id: 'viewer', label: t(msg('Watch', 'what a paired device may do')) },
+                { id: 'operator', label: t('Full control') },
+                { id: 'viewer', label: t(msg('View only', 'what a paired device may do')) },
               ]}
             />
             <p className="text-xs text-muted">

@@ -173,7 +173,7 @@ function PublicAddressRow({ take }: Props) {
   return (
     <SettingsRow
       title={t('Public address')}
-      description={t('The address of your own proxy, if one leads to this host.')}
+      description={t('The address of your own proxy for this host, if you have one.')}
     >
       <div className="w-72 max-w-full font-mono" onBlur={() => void save()}>
         <PageTextField

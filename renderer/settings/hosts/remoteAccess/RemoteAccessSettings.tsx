@@ -107,7 +107,7 @@ function PushRows() {
       </SettingsRow>
       <SettingsRow
         title={t('Hide contents')}
-        description={t('Notifications name no threads and quote no messages.')}
+        description={t("Notifications don't show thread names or messages.")}
       >
         <SwitchLabel
           aria-label={t('Hide contents')}

@@ -39,9 +39,9 @@ export function PhonePairingSheet({
     try {
       const found = readPairingLink((await decodeQrImage(file)) ?? '')
       if (found) form.change(found)
-      else showPhotoProblem(t('There is no pairing code in this picture.'))
+      else showPhotoProblem(t('There is no pairing code in this image.'))
     } catch {
-      showPhotoProblem(t("This picture couldn't be read."))
+      showPhotoProblem(t("This image couldn't be read."))
     }
   }
 

@@ -24,7 +24,7 @@ const ROLE_TEXTS = {
   commitGen: { title: msg('Commit messages'), description: msg('Writes a message from the staged changes.') },
   conflictResolver: {
     title: msg('Merge conflicts'),
-    description: msg('Resolves conflicts in a thread of its own.'),
+    description: msg('Resolves conflicts in a separate thread.'),
   },
 }
 
@@ -60,7 +60,7 @@ export function RemoteAiRolesBlock({ connectionKey, isOnline, canRead, canWrite 
           isWsl={hasWsl && environment === 'wsl'}
         />
       ) : (
-        <p className="text-sm text-muted">{t('Connect the host to see its settings.')}</p>
+        <p className="text-sm text-muted">{t('Connect to the host to see its settings.')}</p>
       )}
     </SettingsGroup>
   )

@@ -53,10 +53,10 @@ export function RemoteServerDetails({ server }: { server: RemoteServer }) {
       <details className="group text-sm">
         <summary className="flex cursor-pointer items-center gap-1 text-muted outline-focus">
           <ChevronRight aria-hidden className="size-3.5 transition-transform group-open:rotate-90" />
-          {t('Granted rights')} ({scopes.length})
+          {t('Permissions')} ({scopes.length})
         </summary>
         {scopes.length === 0 ? (
-          <p className="mt-1 ml-4.5 text-muted">{t('No right is granted.')}</p>
+          <p className="mt-1 ml-4.5 text-muted">{t('No permissions granted.')}</p>
         ) : (
           <ul className="mt-1 ml-4.5 list-disc pl-4">
             {scopes.map((scope) => (

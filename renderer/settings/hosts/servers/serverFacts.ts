@@ -40,7 +40,7 @@ export const SCOPE_LABELS: Record<Scope, Message> = {
   'session:operate': msg('Start and steer agents'),
   'terminal:read': msg('Read terminals'),
   'terminal:operate': msg('Use terminals'),
-  'requests:resolve': msg('Answer requests of agents'),
+  'requests:resolve': msg("Answer agents' requests"),
   'projects:manage': msg('Add and remove projects'),
-  'ports:forward': msg('Open ports of the host'),
+  'ports:forward': msg("Open the host's ports"),
 }

@@ -36,8 +36,8 @@ function whatGoes({ transport }: RemoteServer, dependents: readonly RemoteServer
   const names = dependents.map(({ label }) => label).join(', ')
   return [
     t('Its projects and threads disappear from this client. They stay on the host, and you can pair again.'),
-    t('Terminals that you opened there end. Unsent messages are kept for when you pair again.'),
-    ...(names ? [t('These are reached through it and go, too: {names}', { names })] : []),
+    t('Terminals that you opened there are closed. Unsent messages are kept for when you pair again.'),
+    ...(names ? [t('This also removes the hosts that are reached through it: {names}', { names })] : []),
     ...(transport?.kind === 'ssh' ? [t('Quorvane keeps running on that machine, with its agents.')] : []),
   ]
 }

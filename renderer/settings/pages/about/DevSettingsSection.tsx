@@ -10,7 +10,7 @@ export function DevSettingsSection() {
   return (
     <SettingsPage
       title={settingsSectionLabel('dev')}
-      description={t('Switches for those who work on Quorvane itself.')}
+      description={t('Settings for people who work on Quorvane itself.')}
     >
       <SwitchRow
         row={DEV_ROWS.disableCliHookPlugin}

@@ -48,7 +48,7 @@ export function AppearanceSettings() {
         description={
           isMacPlatform()
             ? undefined
-            : t('Draw the sidebar on the translucent material of the system, where it has one.')
+            : t("Use the system's translucent material for the sidebar, where available.")
         }
         value={settings.sidebarTranslucency}
         onChange={settings.setSidebarTranslucency}

@@ -98,7 +98,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
           </div>
         </div>
         <p className="text-xs text-muted">
-          {t('A theme has a light and a dark palette. Colours left empty follow from the others.')}
+          {t('A theme has a light and a dark palette. Empty colours are derived from the others.')}
         </p>
         <ThemePaletteEditor
           key={edited}
@@ -110,7 +110,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
           <FormError
             text={
               isOtherBroken
-                ? t("The palette “{invalidPaletteName}” has a colour that isn't valid.", {
+                ? t('The palette “{invalidPaletteName}” contains an invalid colour.', {
                     invalidPaletteName: names[other],
                   })
                 : t('Fix the marked fields.')
@@ -119,7 +119,7 @@ export function CustomThemeEditor({ initial, onClose }: { initial: CustomTheme; 
         )}
         {saveFailed && (
           <FormError
-            text={t("The theme couldn't be saved. There is room for {count}: delete one first.", {
+            text={t("The theme couldn't be saved. You can have up to {count} themes: delete one first.", {
               count: MAX_CUSTOM_THEMES,
             })}
           />

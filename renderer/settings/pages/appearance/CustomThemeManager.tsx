@@ -83,7 +83,9 @@ export function CustomThemeManager() {
       />
       <FormError
         text={
-          importFailed ? t("This file isn't a valid theme. Choose one that Quorvane has exported.") : null
+          importFailed
+            ? t("This file isn't a valid theme. Choose one that was exported from Quorvane.")
+            : null
         }
       />
       {edited && <CustomThemeEditor key={edited.id} initial={edited} onClose={() => edit(undefined)} />}

@@ -40,9 +40,9 @@ export function ThemeContrastTable({ theme }: { theme: ThemeFile }) {
         </tbody>
       </table>
       <p className="text-xs text-muted">
-        {t('Text reads well from {ratio}:1 on.', { ratio: MIN_CONTRAST_RATIO })}
+        {t('Text is easy to read at {ratio}:1 or more.', { ratio: MIN_CONTRAST_RATIO })}
       </p>
-      <p className="text-xs text-muted">{t("A dash stands for a colour that isn't set or not valid.")}</p>
+      <p className="text-xs text-muted">{t('A dash means that a colour is missing or invalid.')}</p>
     </details>
   )
 }

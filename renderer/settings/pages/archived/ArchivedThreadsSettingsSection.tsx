@@ -144,7 +144,7 @@ export function ArchivedThreadsSettingsSection(props: Props) {
                   key,
                   dateLabel,
                   threads,
-                  trashButton(t('Delete the threads of {dateLabel}', { dateLabel })),
+                  trashButton(t('Delete the threads from {dateLabel}', { dateLabel })),
                 )}
               </div>
               <ul className="divide-y divide-border border-t border-border">

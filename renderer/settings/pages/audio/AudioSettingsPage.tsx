@@ -35,7 +35,7 @@ export function AudioSettingsPage() {
     <SettingsPage {...rowProps(PAGE_ROWS.audio)}>
       {!isSecureContext && (
         <p role="alert" className="text-sm text-danger">
-          {t("Browsers give no microphone to a page that isn't secure. Open this one over HTTPS.")}
+          {t('Browsers allow the microphone only on secure pages. Open this page over HTTPS.')}
         </p>
       )}
       <SettingsGroup title={t('Microphone')} description={t('Dictate a message instead of typing it.')}>
@@ -81,8 +81,8 @@ export function AudioSettingsPage() {
               row={AUDIO_ROWS.voiceInputModel}
               width={WIDTH}
               options={[
-                { id: 'tiny', label: t('Small and quick') },
-                { id: 'base', label: t('Larger and more exact') },
+                { id: 'tiny', label: t('Small and fast') },
+                { id: 'base', label: t('Larger and more accurate') },
               ]}
               value={transcriptionModel}
               onChange={(model) => set('transcriptionModel', model)}
@@ -168,7 +168,7 @@ function TestDictationPanel({ onHeard }: { onHeard: () => void }) {
         role="status"
         className={`min-h-16 rounded-md border border-border p-2 text-sm whitespace-pre-wrap ${shown ? '' : 'text-muted'}`}
       >
-        {shown || t('What you say shows here.')}
+        {shown || t('What you say appears here.')}
       </p>
     </section>
   )

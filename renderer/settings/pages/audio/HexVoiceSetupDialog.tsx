@@ -63,10 +63,10 @@ export function HexVoiceSetupDialog({
 }
 
 function processingLocation(hostName: string | undefined): string {
-  if (!isRemoteHttpWebsocketTransport()) return t('Speech becomes text on this computer.')
+  if (!isRemoteHttpWebsocketTransport()) return t('Speech is converted to text on this computer.')
   return hostName
-    ? t('Speech becomes text on {hostName}.', { hostName })
-    : t('Speech becomes text on the host.')
+    ? t('Speech is converted to text on {hostName}.', { hostName })
+    : t('Speech is converted to text on the host.')
 }
 
 function EngineStep({ voice, state, onRemove }: Steps) {

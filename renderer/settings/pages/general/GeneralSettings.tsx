@@ -34,7 +34,7 @@ export function GeneralSettings() {
       <SelectRow
         row={ROWS.defaultNewThread}
         options={[
-          { id: 'page', label: t('As the page') },
+          { id: 'page', label: t('As a full page') },
           { id: 'panel', label: t('In a new pane') },
         ]}
         value={settings.newThreadMode}
@@ -92,9 +92,7 @@ function InstallAsAppRow() {
     <SettingsRow
       title={t('Install as an app')}
       description={
-        isByHand
-          ? t('Press Share, then Add to Home Screen.')
-          : t('Gives Quorvane a window and an icon of its own.')
+        isByHand ? t('Press Share, then Add to Home Screen.') : t('Gives Quorvane its own window and icon.')
       }
     >
       {isOffered && (

@@ -132,7 +132,7 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
       {projects.length > 0 && (
         <SettingsRow
           title={t('Project for sessions without a folder')}
-          description={t('Also for those whose folder is gone.')}
+          description={t('Also used for sessions whose folder no longer exists.')}
         >
           <Select
             aria-label={t('Project for sessions without a folder')}

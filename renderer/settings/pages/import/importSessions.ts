@@ -112,7 +112,7 @@ async function importSessionAsThread(
   try {
     const folder = session.cwdExists ? session.cwd : undefined
     if (!folder && !hostProjectId)
-      throw new Error(t('“{title}” has no folder any more. Choose a project for it.', { title }))
+      throw new Error(t('“{title}” no longer has a folder. Choose a project for it.', { title }))
     if (!model) throw new Error(t('No model could be chosen for {agent}.', { agent: agentKind }))
     const projectId = folder ? await projectAt(host, folder) : hostProjectId!
     await host.adapter.withClient((client) =>

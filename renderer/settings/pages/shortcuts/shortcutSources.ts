@@ -15,7 +15,7 @@ const inComposer = { group: msg('Composer'), when: 'composerFocus' }
 export const UNLISTED_COMMANDS: readonly ShortcutSource[] = [
   { id: 'composer.toggle-work-plan', title: msg('Switch between work and plan'), ...inComposer },
   { id: 'composer.cycle-effort', title: msg('Next effort level'), ...inComposer },
-  { id: 'composer.toggle-fast', title: msg('Switch fast mode'), ...inComposer },
+  { id: 'composer.toggle-fast', title: msg('Toggle fast mode'), ...inComposer },
   { id: 'composer.cycle-permission', title: msg('Next permission level'), ...inComposer },
   { id: 'composer.open-model-picker', title: msg('Choose a model'), ...inComposer },
   { id: 'composer.start-dictation', title: msg('Start dictation'), ...inComposer },
@@ -23,7 +23,7 @@ export const UNLISTED_COMMANDS: readonly ShortcutSource[] = [
     id: QUICK_COMPOSER_TOGGLE_COMMAND,
     title: msg('Quick composer'),
     subtitle: msg(
-      'Works in every program while a window of Quorvane is open, unless it has both Ctrl and Alt.',
+      'Works in all apps while a Quorvane window is open, unless the shortcut contains both Ctrl and Alt.',
     ),
     group: APP_GROUP,
     get showInShortcuts() {

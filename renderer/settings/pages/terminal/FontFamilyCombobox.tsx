@@ -86,7 +86,7 @@ export function FontFamilyCombobox({ value, options, onChange }: Props) {
       {isValid ? (
         text !== value && <p>{t('Press Enter to use this font.')}</p>
       ) : (
-        <FormError text={t("This isn't the name of a font.")} />
+        <FormError text={t("This isn't a valid font name.")} />
       )}
       {(value || text) && (
         <Button size="sm" variant="ghost" onPress={() => store('')}>

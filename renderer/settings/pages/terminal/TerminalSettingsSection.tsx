@@ -24,7 +24,7 @@ export function TerminalSettingsSection() {
         row={ROWS.terminalPosition}
         options={[
           { id: 'bottom', label: t('At the bottom') },
-          { id: 'right', label: t('At the right') },
+          { id: 'right', label: t('On the right') },
         ]}
         value={settings.terminalPosition}
         onChange={moveTerminal}

@@ -107,7 +107,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
     if (!file) return
     const path = relativeProjectFilePath(folder, file)
     if (path) finishWith(fileIconRef(path))
-    else toast.warning(t("The image must lie inside the project's folder."))
+    else toast.warning(t("The image must be inside the project's folder."))
   }
 
   return (

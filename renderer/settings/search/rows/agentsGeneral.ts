@@ -6,7 +6,7 @@ import { defineRows } from '../defineRows.ts'
 export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
   visibleModels: {
     title: msg('Visible models'),
-    description: msg('Choose the models that the model menus offer.'),
+    description: msg('Choose which models appear in the model menus.'),
     keywords: 'hide show picker',
   },
   modelOrder: {

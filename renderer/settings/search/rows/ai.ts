@@ -14,7 +14,7 @@ export const AI_ROWS = defineRows('ai', {
   },
   conflictResolver: {
     title: msg('Conflict resolver'),
-    description: msg('Resolves merge conflicts and mends pull requests, each in a thread of its own.'),
+    description: msg('Resolves merge conflicts and fixes pull requests, each in a separate thread.'),
     keywords: 'ai model git automation review',
   },
 })

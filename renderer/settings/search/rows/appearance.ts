@@ -22,7 +22,7 @@ export const APPEARANCE_ROWS = defineRows('appearance', {
   },
   translucentSidebar: {
     title: msg('Translucent sidebar'),
-    description: msg('Let what lies behind the window shine through the sidebar.'),
+    description: msg('Let the background show through the sidebar.'),
     keywords: 'glass blur',
     desktopOnly: true,
     // The window reports whether it supports translucency only while the setting is on. So always offer the

@@ -27,12 +27,12 @@ export const AUDIO_ROWS = defineRows('audio', {
   },
   transcriptionBackend: {
     title: msg('Transcription'),
-    description: msg('Where speech becomes text.'),
+    description: msg('Where speech is converted to text.'),
     keywords: 'voice backend engine',
   },
   voiceInputModel: {
     title: msg('Speech model'),
-    description: msg('Downloaded on first use. The larger one is slower and more exact.'),
+    description: msg('Downloaded on first use. The larger one is slower and more accurate.'),
     keywords: 'voice size',
     isOffered: isBuiltIn,
   },

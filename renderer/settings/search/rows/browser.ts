@@ -14,13 +14,13 @@ const hasBrowserTools = () =>
 export const BROWSER_ROWS = defineRows('browser', {
   linkOpenTarget: {
     title: msg('Open links'),
-    description: msg('Where web pages open that threads and files link to.'),
+    description: msg('Where links in threads and files open.'),
     keywords: 'url external internal',
     desktopOnly: true,
   },
   linkPresentationMode: {
     title: msg('Show opened links'),
-    description: msg('How the built-in browser comes into sight.'),
+    description: msg('Where the built-in browser appears.'),
     keywords: 'panel overlay',
     desktopOnly: true,
   },
@@ -31,7 +31,7 @@ export const BROWSER_ROWS = defineRows('browser', {
     isOffered: hasBrowserTools,
   },
   allowDataAccess: {
-    title: msg('Let agents read the data of pages'),
+    title: msg('Let agents read page data'),
     keywords: 'cookies localstorage storage permission',
     desktopOnly: true,
     isOffered: hasBrowserTools,

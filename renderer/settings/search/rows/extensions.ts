@@ -6,7 +6,7 @@ import { defineRows } from '../defineRows.ts'
 export const SKILLS_ROWS = defineRows('skills', {
   manage: {
     title: msg('Skills'),
-    description: msg('Switch, edit, import and delete the instructions of your agents.'),
+    description: msg('Enable, edit, import and delete instructions for your agents.'),
     keywords: 'SKILL.md slash commands',
   },
 })

@@ -15,12 +15,12 @@ export const GENERAL_ROWS = defineRows('general', {
   },
   defaultNewThread: {
     title: msg('New threads open'),
-    description: msg('In place of what you are looking at, or in a pane beside it.'),
+    description: msg('In place of the current view, or in a pane beside it.'),
     keywords: 'draft page panel split',
     desktopOnly: true,
   },
   launchAtStartup: {
-    title: msg('Start with the computer'),
+    title: msg('Launch at startup'),
     description: msg('Start Quorvane when you sign in.'),
     keywords: 'autostart login boot launch',
     desktopOnly: true,
@@ -28,7 +28,7 @@ export const GENERAL_ROWS = defineRows('general', {
   },
   startMinimized: {
     title: msg('Start minimized'),
-    description: msg('Leave the window closed or minimized when Quorvane starts with the computer.'),
+    description: msg('Leave the window closed or minimized when Quorvane launches at startup.'),
     keywords: 'autostart hidden tray',
     desktopOnly: true,
     windowsOnly: true,
@@ -45,23 +45,23 @@ export const GENERAL_ROWS = defineRows('general', {
   },
   newsLineActivity: {
     title: msg('Your activity in the news line'),
-    description: msg('Also show items drawn from your own usage.'),
+    description: msg('Also show items based on your own usage.'),
     isOffered: () => useSharedSettingsStore.getState().newsLineEnabled,
   },
   sidebarShortcuts: {
     title: msg('Sidebar shortcuts'),
-    description: msg('What the foot of the sidebar links to, and in which order.'),
+    description: msg('The links at the bottom of the sidebar, and their order.'),
     keywords: 'pin footer',
   },
   preventSleep: {
     title: msg('Keep the computer awake'),
-    description: msg('When it must not go to sleep.'),
+    description: msg("When it shouldn't go to sleep."),
     keywords: 'prevent power suspend',
     desktopOnly: true,
   },
   preventScreenLock: {
     title: msg('Keep the screen on'),
-    description: msg('When it must not dim or lock.'),
+    description: msg("When it shouldn't dim or lock."),
     keywords: 'prevent display awake',
     desktopOnly: true,
   },

@@ -4,23 +4,23 @@ import { defineRows } from '../defineRows.ts'
 export const GIT_ROWS = defineRows('git', {
   gitReviewMode: {
     title: msg('Review opens as'),
-    description: msg('A panel beside the thread, or a page of its own.'),
+    description: msg('A panel beside the thread, or a separate page.'),
     keywords: 'git diff changes',
     desktopOnly: true,
   },
   defaultCreatePrAction: {
     title: msg('Creating a pull request'),
-    description: msg('At once with a written title and summary, or after a dialog.'),
+    description: msg('Create it immediately with a generated title and summary, or show the dialog first.'),
     keywords: 'pr',
   },
   defaultPrAutomation: {
     title: msg('After a pull request is created'),
-    description: msg('Whether an agent fixes what fails, and merges it then.'),
+    description: msg('Whether an agent fixes problems and then merges the pull request.'),
     keywords: 'pr automation watch',
   },
   mergeMethod: {
     title: msg('Merge method'),
-    description: msg('Chosen first for pull requests, where the repository allows it.'),
+    description: msg('Preselected for pull requests if the repository allows it.'),
     keywords: 'pr squash rebase',
   },
 })

@@ -9,7 +9,7 @@ export const MCP_SERVERS_ROWS = defineRows('mcpServers', {
   },
   manage: {
     title: msg('MCP servers'),
-    description: msg('Add, check and switch off the servers that give your agents tools.'),
+    description: msg('Add, check and turn off the servers that give your agents tools.'),
     keywords: 'mcp tools model context protocol stdio http sse oauth import export',
   },
 })

@@ -4,7 +4,7 @@ import { defineRows } from '../defineRows.ts'
 export const MEMORY_ROWS = defineRows('memory', {
   memory: {
     title: msg('Memory'),
-    description: msg('What every agent should know, whichever you ask.'),
+    description: msg('What all your agents should know.'),
   },
   enabled: {
     title: msg('Use memory'),
@@ -13,7 +13,7 @@ export const MEMORY_ROWS = defineRows('memory', {
   },
   learning: {
     title: msg('Learn from threads'),
-    description: msg('Once a day an agent notes what you have told others to keep in mind.'),
+    description: msg('Once a day, an agent saves what you have told your agents to remember.'),
     keywords: 'remember automatically',
   },
   entries: {
@@ -24,18 +24,20 @@ export const MEMORY_ROWS = defineRows('memory', {
   sync: {
     title: msg('Share with paired machines'),
     description: msg(
-      'Your machines exchange all notes, also private ones. Agents here then follow the notes from there, too.',
+      'Your machines exchange all notes, including private ones. Agents here then follow the notes from there, too.',
     ),
     keywords: 'sync hosts',
   },
   dream: {
     title: msg('Tidy up'),
-    description: msg('An agent joins what is noted twice. Pinned notes and your own words stay.'),
+    description: msg(
+      "An agent merges duplicate notes. Pinned notes and those that you wrote yourself don't change.",
+    ),
     keywords: 'dream consolidate duplicates',
     desktopOnly: true,
   },
   model: {
-    title: msg('Who tidies up'),
+    title: msg('Agent for tidying up'),
     description: msg('The agent and model that read through your memories.'),
     keywords: 'dream model agent',
   },

@@ -9,7 +9,7 @@ export const NOTIFICATION_ROWS = defineRows('notifications', {
   },
   playNotificationSound: {
     title: msg('Play a sound'),
-    description: msg("With the system's sound for notifications."),
+    description: msg("Uses the system's notification sound."),
     keywords: 'mute silent',
   },
   showNotifications: {

@@ -12,14 +12,14 @@ export const PAGE_ROWS = {
     workspaces: {
       title: msg('Workspaces'),
       description: msg(
-        'The sidebar shows the projects of one workspace at a time, and those that have none.',
+        'The sidebar shows the projects of one workspace at a time, and projects without a workspace.',
       ),
       keywords: 'group',
     },
   }),
   ...defineRows('audio', { audio: { title: msg('Audio') } }),
   ...defineRows('privacy', {
-    privacy: { title: msg('Privacy'), description: msg('What Quorvane may tell its makers.') },
+    privacy: { title: msg('Privacy'), description: msg('What Quorvane may send to its developers.') },
   }),
   ...defineRows('usage', {
     usage: {
@@ -45,7 +45,7 @@ export const PAGE_ROWS = {
   ...defineRows('import', {
     import: {
       title: msg('Import'),
-      description: msg('Continue conversations that your agents had elsewhere on this machine.'),
+      description: msg('Continue conversations that you had with your agents outside Quorvane.'),
       keywords: 'sessions history',
     },
   }),

@@ -16,7 +16,7 @@ export const PRIVACY_ROWS = defineRows('privacy', {
   },
   nativeCrashDumps: {
     title: msg('Memory dumps of crashes'),
-    description: msg('They may contain parts of your texts, and help to find the hardest faults.'),
+    description: msg('They help to find difficult bugs, but may contain parts of your texts.'),
     keywords: 'telemetry native',
     isOffered: offersCrashReports,
   },

@@ -4,12 +4,12 @@ import { defineRows } from '../defineRows.ts'
 export const SEARCH_ROWS = defineRows('search', {
   useIgnoreFiles: {
     title: msg('Use ignore files'),
-    description: msg('A search for files skips what git ignores.'),
+    description: msg('File search skips what git ignores.'),
     keywords: 'gitignore',
   },
   excludePatterns: {
     title: msg('Exclude patterns'),
-    description: msg('Files and folders that a search never finds.'),
+    description: msg('Files and folders that file search skips.'),
     keywords: 'glob ignore node_modules',
   },
 })

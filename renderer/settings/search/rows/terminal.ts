@@ -30,7 +30,7 @@ export const TERMINAL_ROWS = defineRows('terminal', {
     ...onWindows,
   },
   autoShowTerminalPanel: {
-    title: msg('Open the terminal by itself'),
+    title: msg('Open the terminal automatically'),
     description: msg('When a command or a project action starts a shell.'),
     keywords: 'auto show panel',
     desktopOnly: true,
@@ -38,12 +38,12 @@ export const TERMINAL_ROWS = defineRows('terminal', {
   collapseTerminalComposer: {
     title: msg('Collapse the composer of terminal threads'),
     description: msg(
-      'Leaves more room for an agent that runs in a terminal: the controls show once you write.',
+      'Leaves more room for an agent that runs in a terminal: the controls appear when you type.',
     ),
     desktopOnly: true,
   },
   cliPickerTarget: {
-    title: msg('Picked page elements go to'),
+    title: msg('Send picked page elements to'),
     description: msg('For threads whose agent runs in a terminal.'),
     keywords: 'cli picker browser',
     desktopOnly: true,
@@ -65,7 +65,7 @@ export const TERMINAL_ROWS = defineRows('terminal', {
   },
   scrollSpeed: {
     title: msg('Scroll speed'),
-    description: msg('How far a turn of the wheel moves a terminal.'),
+    description: msg('How far the mouse wheel scrolls a terminal.'),
     keywords: 'mouse sensitivity',
   },
 })

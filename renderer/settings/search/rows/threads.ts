@@ -10,7 +10,7 @@ export const THREADS_ROWS = defineRows('threads', {
   unloadIdleThreadsAfter: {
     title: msg('Unload idle threads after'),
     description: msg(
-      'Minutes until an unused agent is ended to free memory. It comes back with your next message. 0 turns this off.',
+      'Minutes until an idle agent is stopped to free memory. It starts again with your next message. 0 turns this off.',
     ),
     keywords: 'stale',
     desktopOnly: true,
@@ -34,24 +34,26 @@ export const THREADS_ROWS = defineRows('threads', {
   },
   confirmThreadDelete: {
     title: msg('Ask before deleting a thread'),
-    description: msg("A deleted thread can't be brought back."),
+    description: msg("A deleted thread can't be restored."),
     keywords: 'confirm',
   },
   maxActiveAgentSessions: {
-    title: msg('Agents at once'),
-    description: msg('Idle agents make room for new ones; beyond that, a start is refused. 0 is no limit.'),
+    title: msg('Maximum running agents'),
+    description: msg(
+      "Idle agents are stopped to make room for new ones. If none is idle, a new agent can't start. 0 means no limit.",
+    ),
     keywords: 'limit sessions resources',
     desktopOnly: true,
   },
   maxActiveTerminalShells: {
-    title: msg('Terminals at once'),
-    description: msg('Beyond this, no new shell starts. 0 is no limit.'),
+    title: msg('Maximum terminals'),
+    description: msg('Beyond this, no new shell starts. 0 means no limit.'),
     keywords: 'limit resources',
     desktopOnly: true,
   },
   maxActiveGenerationHelpers: {
-    title: msg('Writing helpers at once'),
-    description: msg('Agents that write titles and commit messages. 0 is no limit.'),
+    title: msg('Maximum writing agents'),
+    description: msg('Agents that write titles and commit messages. 0 means no limit.'),
     keywords: 'limit generation resources',
     desktopOnly: true,
   },

@@ -9,17 +9,19 @@ export const USAGE_ROWS = defineRows('usage', {
   },
   sidebarVisibility: {
     title: msg('Providers in the sidebar'),
-    description: msg('Those that get a ring.'),
+    description: msg('Providers that get a ring.'),
     keywords: 'hide meter rail',
   },
   showEstimatedCost: {
     title: msg('Estimated cost'),
-    description: msg('Show what agents work out from prices. With a plan, you pay a different amount.'),
+    description: msg(
+      'Show the costs that agents calculate from prices. With a plan, you pay a different amount.',
+    ),
     keywords: 'money price spend dollars tokens',
   },
   autoRefreshMinutes: {
     title: msg('Minutes between refreshes'),
-    description: msg('How often providers are asked again. 0 turns it off.'),
+    description: msg('How often the usage is updated. 0 turns this off.'),
     keywords: 'automatic interval update',
   },
 })

@@ -13,7 +13,7 @@ export const WORKTREES_ROWS = defineRows('worktrees', {
   },
   baseFolder: {
     title: msg('Base folder'),
-    description: msg('Each repository gets a folder of its own in it.'),
+    description: msg('Each repository gets its own folder inside.'),
     keywords: 'worktree path directory',
     isOffered: hasBaseFolder,
   },
