@@ -16,7 +16,7 @@ const WITHOUT_EFFECT =
  * Names of buttons that may do nothing when pressed: what they open may already be visible, or they are meant
  * to be dragged.
  */
-const MAY_DO_NOTHING = /^(Usage of |Move |(Side by side|Unified|One column)$)/
+const MAY_DO_NOTHING = /^(Usage of |Move |(Side by side|Unified)$)/
 /**
  * Names of buttons that close the window or disconnect its host, after which nothing would be left to press.
  */

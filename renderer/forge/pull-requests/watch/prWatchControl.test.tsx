@@ -17,7 +17,11 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
 }))
 
 it.each([
-  ['that has stopped with an error', { lastError: 'Look at it yourself.' }, 'Automation needs you'],
+  [
+    'that has stopped with an error',
+    { lastError: 'Look at it yourself.' },
+    'Automation needs your attention',
+  ],
   [
     'that goes on by itself',
     { lastError: 'The limit is reached.\nAnother agent is sent later.' },
@@ -28,7 +32,7 @@ it.each([
     { lastError: 'The last one failed.', activeThreadId: 't' },
     'An agent fixes this pull request',
   ],
-  ['whose agent waits for an answer', { activeThreadId: 'asking' }, 'Automation needs you'],
+  ['whose agent waits for an answer', { activeThreadId: 'asking' }, 'Automation needs your attention'],
 ])('shows the right state of an automation %s', async (_what, state, label) => {
   useAppStore.setState({
     projects: [testProject('shop')],
