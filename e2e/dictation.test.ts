@@ -70,7 +70,7 @@ journey(
     const failure = page
       .locator('.popover:not([data-exiting])')
       .filter({ has: page.getByRole('dialog', { name: 'Dictation failed' }) })
-      .getByText('connection to the internet')
+      .getByText('Check your internet connection')
     await failure.waitFor()
     if (windowKind !== 'phone') {
       // The failure must still be shown after the user has looked at another thread.

@@ -244,7 +244,7 @@ journey(
     const install = page.getByRole('button', { name: 'Install adapter' })
     await press(install)
     await app.reload()
-    await page.getByText('Claude is getting its adapter.').waitFor()
+    await page.getByText('The adapter for Claude is being installed.').waitFor()
     writeFileSync(join(world.home, 'go'), '')
     await page.getByText('No network for 1.0.0').waitFor()
     await press(install)

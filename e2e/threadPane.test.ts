@@ -12,7 +12,7 @@ function paneOf({ page }: AppWindow) {
   return {
     conversation,
     button,
-    request: page.getByRole('region', { name: 'Request of the agent' }),
+    request: page.getByRole('region', { name: 'Request from the agent' }),
     queue: page.getByRole('region', { name: 'Queue' }),
     editor: page.getByRole('textbox', { name: 'Message', exact: true }),
     said: (text: string | RegExp) => conversation.getByText(text).last().waitFor(),
@@ -305,7 +305,7 @@ journey(
     await app.reload()
     await expect.poll(() => editor.innerText()).toBe('Half a thought')
 
-    const form = page.getByRole('region', { name: 'Questions of the agent' })
+    const form = page.getByRole('region', { name: 'Questions from the agent' })
     await press(form.getByRole('option', { name: 'Spaces' }))
     await form.getByRole('textbox').fill('Two of them')
     await press(button('Submit'))

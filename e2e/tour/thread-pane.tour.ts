@@ -10,7 +10,7 @@ const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: 
   seed: (world) => world.addThread({ title: 'Asking', prompt, until }),
   async reach({ page, openThread }) {
     await openThread({ title: 'Asking' })
-    await page.getByRole('region', { name: 'Request of the agent' }).getByText(shown).first().waitFor()
+    await page.getByRole('region', { name: 'Request from the agent' }).getByText(shown).first().waitFor()
   },
 })
 

@@ -20,12 +20,12 @@ export function builtInSlashCommands(
     ...(canPlan
       ? [
           makeSlashCommand('plan', msg('Plan first, without changing files')),
-          makeSlashCommand('agent', msg('Leave plan mode and work')),
+          makeSlashCommand('agent', msg('Leave plan mode and start working')),
         ]
       : []),
     ...extra,
     ...(hasEffort ? [makeSlashCommand('effort', msg('Choose the reasoning effort'))] : []),
-    ...(supportsFast ? [makeSlashCommand('fast', msg('Switch fast mode on or off'))] : []),
+    ...(supportsFast ? [makeSlashCommand('fast', msg('Turn fast mode on or off'))] : []),
   ]
 }
 

@@ -60,7 +60,7 @@ export async function moveBranchToWorktree(projectId: string, currentBranch: str
     if (useAppStore.getState().view === view && !isWritingToThread)
       openNewThreadInWorktree(projectId, path, branch)
     if (changesTransferred === false)
-      toast.danger(t('The worktree {branch} was created, but the changes stayed behind.', { branch }))
+      toast.danger(t("The worktree {branch} was created, but the changes weren't moved.", { branch }))
     else toast.success(t('Moved the changes from {currentBranch} to {branch}.', { branch, currentBranch }))
     warnOfSubmodules(submodulesLeft)
   } catch (error) {

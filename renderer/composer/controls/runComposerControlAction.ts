@@ -109,7 +109,7 @@ function changePermission(control: ComposerControl | undefined): boolean {
 }
 
 function sayWhereToAllowAll(): true {
-  toast.info(t('Only a press on the shield below the message gives an agent full access.'))
+  toast.info(t('Full access can only be turned on with the shield below the message.'))
   return true
 }
 

@@ -50,12 +50,11 @@ export function mcpMenuCaptions(
 ): { caption: string; emptyNote: string } {
   return readOnly
     ? {
-        caption:
-          readOnlyCaption ?? t('What you change in the settings reaches the agent with your next message.'),
+        caption: readOnlyCaption ?? t('Changes in the settings take effect with your next message.'),
         emptyNote: t('No MCP servers are in use.'),
       }
     : {
-        caption: t('New threads get the servers that are switched on.'),
+        caption: t('New threads use the servers that are turned on.'),
         emptyNote: t('No MCP servers are configured.'),
       }
 }

@@ -57,7 +57,7 @@ export function AgentRequirementNotice(props: Props) {
   const { label } = agentStatus
   const title = t(isInstalling ? 'Installing…' : 'Not installed')
   const description = isInstalling
-    ? t('{label} is getting its adapter. Messages wait until then.', { label })
+    ? t('The adapter for {label} is being installed. Messages are sent afterwards.', { label })
     : t(requirement.description, { label })
   return (
     <ThreadDock ariaLabel={title}>

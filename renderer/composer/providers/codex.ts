@@ -24,7 +24,7 @@ const PRESETS: PermissionPreset[] = [
   {
     id: 'full-access',
     label: msg('Full access'),
-    hint: msg('Never asks, and has no sandbox'),
+    hint: msg('Never asks, and runs without a sandbox'),
     approvalPolicies: ['never'],
     sandboxModes: ['danger-full-access'],
   },

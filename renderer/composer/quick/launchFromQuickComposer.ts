@@ -19,7 +19,7 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
   const request = input as DraftLaunchRequest
   const project = getProject(projectId)
   if (!project) {
-    toast.danger(t('The project is no longer there.'))
+    toast.danger(t('This project no longer exists.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
   // This window stays where it is, unless it has to ask whether the user trusts the project's files.

@@ -59,7 +59,7 @@ export function VoiceInputButton({ ref, isDisabled, unavailableHint, ...listener
   }
   const label = (!canEnd && unavailableHint) || labelOf(state)
   const warning =
-    isRecording && usesHost && elapsedSeconds >= WARN_FROM_SECONDS && t('Recording stops at five minutes.')
+    isRecording && usesHost && elapsedSeconds >= WARN_FROM_SECONDS && t('Recording stops after five minutes.')
   const progress = isRecording ? (
     <span className={`tabular-nums ${warning ? 'text-danger' : ''}`}>
       <span className="mr-1.5 inline-block size-2 rounded-full bg-danger" />

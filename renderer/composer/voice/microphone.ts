@@ -31,7 +31,7 @@ export function microphoneErrorMessage(error: unknown): string {
   if (isMicrophonePermissionError(error)) return t('Access to the microphone was denied.')
   // The browser provides no message for this error, so use our own.
   if (isNamed(error, 'OverconstrainedError'))
-    return t("The microphone that is chosen in the settings isn't connected.")
+    return t("The microphone selected in the settings isn't connected.")
   return isNamed(error, 'NotFoundError', 'DevicesNotFoundError')
     ? t('No microphone was found.')
     : translateErrorMessage(error)

@@ -76,4 +76,4 @@ function takeReply(reply: TranscriptionReply): void {
 }
 
 const offlineMessage = () =>
-  t("The speech model can't be downloaded. Check the connection to the internet, and try again.")
+  t("The speech model can't be downloaded. Check your internet connection and try again.")

@@ -74,5 +74,5 @@ export async function requireEarlierArrived(threadId: string, sentAt: number): P
     throw new Error(outcomeUnknownMessage())
   })
   if (sentAt < (lossKnownAt.get(threadId) ?? -Infinity))
-    throw new Error(t("Your message before this one didn't arrive, so neither was sent."))
+    throw new Error(t("Your previous message didn't arrive, so this one wasn't sent either."))
 }

@@ -338,7 +338,7 @@ async function recover(
       // Until the text is back in the composer, hide the notice that offers unsent messages, because it would
       // offer the same text.
       countUnderWay(threadId, 1)
-      reportUnsentMessage(new Error(t('The connection broke before it reached the host.')), threadId)
+      reportUnsentMessage(new Error(t('The connection was lost before it reached the host.')), threadId)
       giveBack(content, thread, progress)
         .catch(reportCommandFailure)
         .finally(() => countUnderWay(threadId, -1))

@@ -46,5 +46,7 @@ export function useCrewToolsRelaunch(
     const closed = closeThreadSession(id, { keepSidePanels: true, unlessAtWork: true })
     closed.catch(() => relaunchedFor.current.delete(crew))
   }, [closes, crew, id])
-  return isDue && !closes ? t("The crew's tools arrive when the agent starts next.") : undefined
+  return isDue && !closes
+    ? t("The crew's tools will be available the next time the agent starts.")
+    : undefined
 }

@@ -57,7 +57,7 @@ export function useCrewControls(machineKey: string, hasCrew: boolean) {
       const crews = library.crews.filter((crew) => isDraft || crew.lead.agentKind === lead.agentKind)
       const canLead = owner.presentationMode === 'gui' && allowsCrossagentMcp(owner.capabilities, 'gui')
       const cannotLead = t(
-        "{model} can't lead a crew here. Crews work in a conversation, with an agent that takes tools.",
+        "{model} can't lead a crew here. Crews only work in a conversation, and with an agent that supports tools.",
         {
           model: modelLabelOf(lead),
         },

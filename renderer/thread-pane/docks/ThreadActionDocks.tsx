@@ -39,7 +39,7 @@ export function ThreadActionDocks(props: DockSurroundings & { pendingSteer: Foll
           isAsking={request !== undefined && !isAskedByHelper(request)}
           onCancel={() =>
             void clearThreadPendingSteer(threadId, pendingSteer.id)
-              .then(() => offerToDraft(threadId, pendingSteer, t('The message was not sent.')))
+              .then(() => offerToDraft(threadId, pendingSteer, t("The message wasn't sent.")))
               .catch(reportCommandFailure)
           }
         />

@@ -219,7 +219,7 @@ function RunningTurn({ thread }: { thread: Thread }) {
   const isHeldUp = isHostLost || (isHostAway && isMessageOnItsWay) || delivery === 'uncertain'
   if (isHeldUp && !isPaused) {
     // Don't say that the agent was at work if it may never have received the message.
-    const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('At work when last seen')
+    const text = isMessageOnItsWay || delivery ? t('Waiting for the host') : t('Working when last seen')
     return <LiveStatusRow>{text}</LiveStatusRow>
   }
   // Say that the message is still being sent: images may take minutes over a slow connection, and no agent is

@@ -75,7 +75,7 @@ function MessageReplyForm(props: { threadId: string; itemId: string; form: Reply
   const isAvailable =
     thread && !thread.archived && (thread.status !== 'inactive' || thread.canResumeWithConfig)
   return (
-    <ThreadDock ariaLabel={t('Questions of the agent')}>
+    <ThreadDock ariaLabel={t('Questions from the agent')}>
       <div data-message-reply-form className="p-3">
         <QuestionForm
           controller={controller}

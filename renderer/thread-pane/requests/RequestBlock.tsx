@@ -39,7 +39,7 @@ export function RequestBlock({
           {summary && !isLong && <p className="text-sm font-semibold wrap-anywhere">{shown}</p>}
           {lead && <p className="text-muted">{lead}</p>}
           {(isLong || details) && (
-            <AreaToAllow label={t('Details of the request')} className="max-h-[min(12rem,25vh)]">
+            <AreaToAllow label={t('Request details')} className="max-h-[min(12rem,25vh)]">
               {isLong && <p className="font-semibold wrap-anywhere whitespace-pre-wrap">{shown}</p>}
               {details}
             </AreaToAllow>

@@ -79,7 +79,7 @@ export function RuntimeRequestDock({
       else if (!givenAnswers(threadId)[requestId])
         // Name the thread, because the user may now be looking at another one, which may also have a
         // question.
-        toast.info(t('Your answer came too late: the agent no longer waits for it.'), {
+        toast.info(t('Your answer came too late. The agent is no longer waiting for it.'), {
           description: thread?.title,
         })
       return false
@@ -158,7 +158,7 @@ export function RuntimeRequestDock({
   }
 
   return (
-    <ThreadDock ariaLabel={t('Request of the agent')}>
+    <ThreadDock ariaLabel={t('Request from the agent')}>
       <div
         role="presentation"
         data-runtime-request
@@ -178,7 +178,7 @@ export function RuntimeRequestDock({
         }}
       >
         {renderRequest()}
-        {!mayAnswer && <p className="text-muted">{t('This device may only watch.')}</p>}
+        {!mayAnswer && <p className="text-muted">{t('This device has view-only access.')}</p>}
         {pendingOutcome !== undefined && (
           <p role="status" className="appears-late flex items-center gap-2 text-muted">
             <PixelLoader size="xxs" />
@@ -201,7 +201,7 @@ function permissionTitle(
   const task = tool && handedTask(tool)
   if (task?.to) return t('Give this task to {agent}?', { agent: nameOf(task.to) })
   if (task) return t('Give this task to another agent?')
-  if (tool && isOutsideFolderRequest(tool)) return t("Leave the project's folder for this?")
+  if (tool && isOutsideFolderRequest(tool)) return t('Allow access outside the project folder?')
   if (tool && summary === tool.input.command) return t('Run this command?')
   const isFile = summary !== '' && tool && `/${toolSubject(tool.input) ?? ''}`.endsWith(`/${summary}`)
   return isFile ? t('Allow this?') : summary

@@ -38,12 +38,12 @@ export function answerByNumber(threadId: string, content: DraftContent): 'given'
   const isNews = Date.now() - askedAt < UNREAD_MS || wasBegunBefore(threadId, askedAt)
   if (request && isNews && request.requestId !== newsTold) {
     newsTold = request.requestId
-    toast.info(t('The agent has asked something new. Press Enter again to answer that.'))
+    toast.info(t('The agent has asked a new question. Press Enter again to answer it.'))
     return 'kept'
   }
   const answer = answers[number - 1]
   if (!answer) {
-    toast.info(t('There is no answer {number}.', { number: String(number) }))
+    toast.info(t('There is no option {number}.', { number: String(number) }))
     return 'kept'
   }
   if (answer.matches(':disabled')) return 'kept'

@@ -100,7 +100,7 @@ it.each([
   ['letters that are blank', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
 ])("doesn't let %s hide a part of a command", async (_what, command, shown) => {
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
-  const details = page.getByRole('region', { name: 'Details of the request' })
+  const details = page.getByRole('region', { name: 'Request details' })
   await expect.element(details).toHaveTextContent(shown)
   await expect.element(page.getByText(/out of sight/)).not.toBeInTheDocument()
 })
@@ -122,8 +122,8 @@ it('sends the highlighted answer on Enter after the arrow keys were used', async
 it('shows how many lines are hidden until the user has scrolled to the end', async () => {
   const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
-  await expect.element(page.getByText(/^\d\d more lines are out of sight$/)).toBeVisible()
-  const details = page.getByRole('region', { name: 'Details of the request' }).element()
+  await expect.element(page.getByText(/^\d\d more lines below$/)).toBeVisible()
+  const details = page.getByRole('region', { name: 'Request details' }).element()
   details.scrollTop = details.scrollHeight
   await expect.element(page.getByText(/out of sight/)).not.toBeVisible()
 })
@@ -301,7 +301,7 @@ it('sends only one answer at a time, and allows another one after a refusal', as
 it('shows what is missing when an answer is submitted too early', async () => {
   const questions = [{ id: 'name', question: 'Whose bakery?' }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
-  const reason = page.getByRole('tooltip', { name: 'Answer everything that is required first' })
+  const reason = page.getByRole('tooltip', { name: 'Answer all required questions first' })
   await page.getByText('Submit').click({ force: true })
   await expect.element(reason).toBeVisible()
   await page.getByRole('textbox').fill('Robin')

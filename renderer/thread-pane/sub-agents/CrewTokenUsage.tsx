@@ -62,7 +62,7 @@ function MemberUsage({ threadId, crewBinding, refreshKey }: Props) {
             </p>
             <p className="text-xs text-muted">
               {t(
-                '{total} tokens · {cacheRead} read from cache · {cacheWrite} written to it · {output} output',
+                '{total} tokens · {cacheRead} read from cache · {cacheWrite} written to cache · {output} output',
                 {
                   total: tokenLabel(total),
                   cacheRead: tokenLabel(tokens.cacheRead),
@@ -76,7 +76,7 @@ function MemberUsage({ threadId, crewBinding, refreshKey }: Props) {
       })}
       <p className="text-xs text-muted">
         {members.some(({ total, pricedTotal }) => pricedTotal < total)
-          ? t('Some tokens have no known price and count for nothing in the cost.')
+          ? t("Some tokens have no known price and aren't included in the cost.")
           : t('Costs are estimates. Your plan may bill differently.')}
       </p>
     </section>

@@ -180,7 +180,7 @@ function SubAgentTranscriptList({ thread, item, workflow, isHistoryReady }: List
 
   if (entries.length === 0) {
     if (!isHistoryReady) return <SubAgentSkeleton />
-    const ofWorkflow = isRunning ? t('The workflow is running.') : t('The workflow left no activity to show.')
+    const ofWorkflow = isRunning ? t('The workflow is running.') : t('The workflow has no recorded activity.')
     return (
       <ItemMarkdownContext value={context}>
         <div className="flex h-full flex-col overflow-y-auto py-3">

@@ -157,7 +157,8 @@ function MemberFast({ model, selection, role, name, provider, onPick }: Member) 
   const canToggle = control
     ? !control.isDisabled && !control.disabledReason && control.onChange !== undefined
     : own?.fastAvailable === true
-  const reason = control?.disabledReason ?? own?.fastDisabledReason ?? t('This model has no fast mode.')
+  const reason =
+    control?.disabledReason ?? own?.fastDisabledReason ?? t("Fast mode isn't available for this model.")
   return (
     // Don't disable the button, because it must be focusable to show the reason.
     <IconButton

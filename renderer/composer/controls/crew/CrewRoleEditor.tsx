@@ -153,7 +153,7 @@ function Fallbacks({ model, role, onRoleChange }: Props) {
   const next = unused && selectionFor(unused.kind, unused.capabilities.models[0]?.id ?? '')
   return (
     <div role="group" aria-label={t('Fallbacks')} className="flex flex-col items-start gap-1">
-      <span className="text-xs text-muted">{t("Fallbacks, for when the role's agent can't start")}</span>
+      <span className="text-xs text-muted">{t("Fallbacks if the role's agent can't start")}</span>
       {fallbacks.map((fallback, index) => (
         <div key={index} className="flex w-full gap-1 [&_.quorvane-composer-model-control]:shrink">
           <ModelMenu

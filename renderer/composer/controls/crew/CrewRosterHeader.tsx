@@ -96,8 +96,8 @@ export function CrewRosterHeader({ model, onClose, onReplaced }: Props) {
             label={crewPolicyLabel(binding.policy)}
             tooltip={
               isCrewOnly
-                ? t('Crew only: the lead hands work to nobody else')
-                : t('Crew first: the lead may also turn to other agents')
+                ? t('Crew only: the lead delegates work only to its helpers')
+                : t('Crew first: the lead may also delegate work to other agents')
             }
             isActive={isCrewOnly}
             isDisabled={isDisabled}

@@ -124,7 +124,7 @@ function ReviseCommandForm({ isDisabled, isPending, onSubmit }: FormProps) {
         <Input placeholder={t('What should change?')} />
       </TextField>
       <p className="text-xs text-muted">
-        {t('The agent rewrites the command as your note asks. Nothing is run.')}
+        {t("The agent rewrites the command according to your note, but doesn't run it.")}
       </p>
       <Button
         type="submit"

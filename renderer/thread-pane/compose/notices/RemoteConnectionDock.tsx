@@ -39,7 +39,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
     )
     return (
       <ComposerNotice
-        message={t('The host no longer knows this device. Pair it again.')}
+        message={t('This device is no longer paired with the host. Pair it again.')}
         action={openSettings}
       />
     )

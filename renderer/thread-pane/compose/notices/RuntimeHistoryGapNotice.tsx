@@ -54,7 +54,7 @@ export function RuntimeHistoryGapNotice({
     const outcome = await (gap ? acknowledgeThreadHistoryGap(threadId) : reviewThreadHistory(threadId))
     setIsRunning(false)
     if (outcome === 'stale')
-      toast.warning(t('More of the history was lost meanwhile. Read the notice again.'))
+      toast.warning(t('More of the history has been lost since then. Read the notice again.'))
     if (outcome === 'uncertain') toast.warning(t("The host's answer was lost. Try again."))
     if (outcome === 'failed') toast.danger(t("The host couldn't check the history."))
   }
@@ -95,7 +95,7 @@ function noticeText({ gap, notice, needsReview }: ThreadRuntimeNotice): string {
       size: formatBytes(refusedBytes),
     }),
     gap
-      ? t('Acknowledge the gap to go on with the history that is left.')
-      : t('A part of the history may be missing.'),
+      ? t('Acknowledge the gap to continue with the remaining history.')
+      : t('Part of the history may be missing.'),
   ].join(' ')
 }

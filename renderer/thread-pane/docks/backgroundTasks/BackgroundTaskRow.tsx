@@ -167,7 +167,7 @@ function BackgroundTaskOutputView({ state, retry }: ReturnType<typeof useBackgro
         <>
           {state.truncated && (
             <p>
-              {t('Only the end of {bytes} bytes is shown.', {
+              {t('Only the end of the output is shown ({bytes} bytes in total).', {
                 bytes: state.totalBytes.toLocaleString(i18n.locale),
               })}
             </p>

@@ -31,7 +31,7 @@ export function ContextDock({ summary, threadId, crewBinding, onClose }: Props) 
         title={t('Context usage')}
         countLabel={
           percent === undefined
-            ? t('Not known')
+            ? t('Unknown')
             : rich('{percent}% used', { percent: <AnimatedNumber value={percent} /> })
         }
         actions={
@@ -70,7 +70,7 @@ export function ContextUsageBar({
       <p className="flex gap-1.5 text-muted">
         <span>{t('{used} used', { used: usedLabel })}</span>
         <span aria-hidden>·</span>
-        <span>{t('{max} at most', { max: maxLabel })}</span>
+        <span>{t('{max} max', { max: maxLabel })}</span>
         {percent !== undefined && <span className={`ml-auto font-medium ${tone.text}`}>{`${percent}%`}</span>}
       </p>
       <div

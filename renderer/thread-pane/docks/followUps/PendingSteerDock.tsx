@@ -26,7 +26,7 @@ export function PendingSteerDock({ pending, isAsking, onCancel }: Props) {
         countLabel={
           <>
             <PixelLoader size="xxs" className="mr-1.5 inline-block align-[-0.15em]" />
-            {isAsking ? t('Sends once you have answered') : t('Sends as soon as the agent can take it')}
+            {isAsking ? t('Sends once you have answered') : t('Sends as soon as the agent is ready')}
           </>
         }
         actions={

@@ -110,7 +110,7 @@ export function QuestionFormFooter(props: {
   const { formId, isLastStep, canSubmit, isDisabled, isPending, onSubmitEarly, onDecline } = props
   const [isReasonShown, showReason] = useState(false)
   const submitsEarly = !isLastStep && onSubmitEarly !== undefined
-  const reason = isLastStep ? t('Answer everything that is required first') : t('Answer this step first')
+  const reason = isLastStep ? t('Answer all required questions first') : t('Answer this step first')
   return (
     <div className="flex items-center justify-end gap-1.5">
       {onDecline && (

@@ -60,7 +60,7 @@ export function PlanReview({
     >
       <div ref={root} className="flex flex-col gap-3 text-foreground lg:h-full">
         <p className="text-sm text-muted">
-          {t('Choose a line, or drag over the numbers of several, to comment on it.')}
+          {t('Select a line, or drag across several line numbers, to add a comment.')}
         </p>
         <div className="flex min-h-0 flex-1 gap-4 max-lg:flex-col">
           <div className="min-w-0 flex-1 lg:overflow-y-auto">

@@ -36,7 +36,7 @@ export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
   function emptyHint(): string {
     if (!run && loading) return t('Loading…')
     // Agents delete their records after some weeks.
-    if (!run) return t("Nothing is known of its agents. They haven't started, or their records are gone.")
+    if (!run) return t("Nothing is known about its agents. They haven't started, or their records are gone.")
     return phase ? t('This phase has no agents.') : t('This workflow has no phases.')
   }
   return (
@@ -98,7 +98,7 @@ export function WorkflowRunView({ itemId, workflow, projectLocation }: Props) {
       </div>
       {phase && unphasedAgents.length > 0 && (
         <div className="flex flex-wrap items-center gap-1 border-t border-dashed border-border pt-2 text-xs text-muted">
-          {t('Outside the phases:')}
+          {t('Not part of a phase:')}
           {unphasedAgents.map((agent) => (
             <Button key={agent.agentId} size="sm" variant="ghost" onPress={() => select(agent)}>
               <WorkflowAgentStateIcon state={agent.state} />
