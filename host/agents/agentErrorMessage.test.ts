@@ -2,7 +2,7 @@ import { DatabaseSync } from '@photostructure/sqlite'
 import { expect, it } from 'vitest'
 import { agentErrorMessage } from './agentErrorMessage.ts'
 
-it('says what to do when the disk had no room for the start of an agent', () => {
+it('tells the user to free space if the disk is too full to start an agent', () => {
   const database = new DatabaseSync(':memory:')
   database.exec('PRAGMA max_page_count = 1')
   let failure: unknown

@@ -21,7 +21,7 @@ function start(program: string, signal?: AbortSignal) {
   return startAgentProcess({ ...options, signal })
 }
 
-it('ends an agent that hangs while it starts, with what it started', async () => {
+it('kills an agent that hangs during its start, including its child processes', async () => {
   const file = join(folder, 'pid')
   const stopping = new AbortController()
   onTestFinished(() => stopping.abort())
@@ -59,7 +59,7 @@ it.each([
     `require('node:later')`,
     `Test agent needs a newer Node.js than ${process.version}. Install one, then start Quorvane again.`,
   ],
-])('tells why an agent is gone %s', async (_which, program, reason) => {
+])('explains the failure of an agent %s', async (_which, program, reason) => {
   await expect(start(program)).rejects.toHaveProperty('message', reason)
 })
 
@@ -68,7 +68,7 @@ it.each([
   ['intern.example', 'intern.example,localhost,127.0.0.1'],
   // In `NO_PROXY`, `*` only disables the proxy if it's the only entry, so nothing may be added.
   ['*', '*'],
-])('leads agents past a proxy to the servers of this machine, beside "%s"', async (known, expected) => {
+])('excludes local servers from the proxy of agents, in addition to "%s"', async (known, expected) => {
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('no_proxy', undefined)
   vi.stubEnv('NO_PROXY', known)

@@ -9,7 +9,7 @@ import { driveThread, script } from '../testing/driveThread.ts'
 import { RUN_PRACTICE_AGENT } from '../testing/startPackageRegistry.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
-it('asks an agent again that could not answer at the first start', async () => {
+it('probes an agent again after a restart if it failed the first time', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   const script = `#!/bin/sh\ntest -e '${folder}/network' || { echo 'No network' >&2; exit 1; }\n${RUN_PRACTICE_AGENT}\n`
   await writeFile(join(folder, 'qwen'), script, { mode: 0o755 })
@@ -31,7 +31,7 @@ it('asks an agent again that could not answer at the first start', async () => {
   }
 })
 
-it('leaves one alone that never answers, until the user has all agents asked', async () => {
+it('stops probing an agent that failed twice, until the user refreshes the agents', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   const starts = join(folder, 'starts')
   await writeFile(join(folder, 'qwen'), `#!/bin/sh\necho start >> '${starts}'\nexit 1\n`, { mode: 0o755 })
@@ -56,7 +56,7 @@ it('leaves one alone that never answers, until the user has all agents asked', a
   }
 })
 
-it('offers no model any more that an agent has given up, once one of its sessions lacks it', async () => {
+it('removes a model from the list when a new session no longer offers it', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   const inner = await mkdtemp(join(tmpdir(), 'quorvane-program-'))
   await writeFile(join(folder, 'qwen'), `#!/bin/sh\nexec '${inner}/qwen' "$@"\n`, { mode: 0o755 })
@@ -77,7 +77,7 @@ it('offers no model any more that an agent has given up, once one of its session
   }
 })
 
-it('lets an agent be used again that its service has refused only once', async () => {
+it('no longer shows an agent as signed out after a successful turn or a restart', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   await writeFile(join(folder, 'qwen'), `#!/bin/sh\n${RUN_PRACTICE_AGENT}\n`, { mode: 0o755 })
   const host = await startTestHost({ agentPath: folder })
@@ -105,7 +105,7 @@ it('lets an agent be used again that its service has refused only once', async (
   }
 })
 
-it('answers who asks for one agent before it has asked all others', async () => {
+it('refreshes a requested agent before it has probed all others', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   const started = (name: string) => existsSync(join(folder, `${name}-started`))
   const letAnswer = (name: string) => writeFile(join(folder, `${name}-may`), '')

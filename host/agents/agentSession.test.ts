@@ -30,7 +30,7 @@ const ENDS_FIRST = `
 it.each([
   ['injected', true],
   ['promptRequired', false],
-])('counts a message that came as the turn ended as read when it is %s: %s', async (outcome, isRead) => {
+])('treats a steering message at the end of a turn as read if it is %s: %s', async (outcome, isRead) => {
   const session = await startAgentSession({
     definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
     cwd: ownPlace(testFolder().path),
@@ -60,7 +60,7 @@ const TAKES_UP_NOTHING = `
     else send({ id, error: { code: -32603, message: 'thread not found: ' + params.sessionId } })
   })`
 
-it('begins anew where an agent has lost a conversation and notices only at the next message', async () => {
+it('starts a new session if the agent reports only at the next message that it lost the old one', async () => {
   const takeUp = () =>
     startAgentSession({
       definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', TAKES_UP_NOTHING] },
@@ -106,7 +106,7 @@ const SPEAKS_AS_PI = `
     }
   })`
 
-it('tells what Pi says of itself from what its model says, and why a turn of it has failed', async () => {
+it("separates Pi's own status lines from its model's answers, and reports why a turn failed", async () => {
   const home = testFolder().path
   vi.stubEnv('HOME', home)
   onTestFinished(() => void vi.unstubAllEnvs())
@@ -161,7 +161,7 @@ const TAKES_BACK = `
 it.each([
   ['session/request_permission', { toolCall: { toolCallId: 'call' }, options: [] }],
   ['elicitation/create', { mode: 'form', message: 'Which?', requestedSchema: { type: 'object' } }],
-])('tells when an agent takes back its %s', async (...question) => {
+])('cancels the question to the user when the agent withdraws its %s', async (...question) => {
   const untilTakenBack = (answer: object) => (_asked: unknown, signal: AbortSignal) =>
     new Promise((resolve) => signal.addEventListener('abort', () => resolve(answer)))
   const args = ['-e', TAKES_BACK, JSON.stringify(question)]
@@ -179,7 +179,7 @@ it.each([
   await session.close()
 })
 
-it('takes back no question by its end', async () => {
+it("doesn't treat an agent's exit as the withdrawal of its question", async () => {
   const onPermission = vi.fn<(asked: unknown, withdrawn: AbortSignal) => Promise<unknown>>(
     () => new Promise(() => {}),
   )
@@ -248,7 +248,7 @@ it.each([
   ['/review it', 'reviewed'],
   ['/etc/hosts is empty', 'answered'],
   ['\n/** What does this do? */', 'answered'],
-])('gets an answer to %j from an agent that drops commands which it does not know', async (said, answer) => {
+])('gets an answer to %j from an agent that drops unknown commands', async (said, answer) => {
   const onUpdate = vi.fn<(update: object) => void>()
   const session = await startScript(DROPS_COMMANDS, { listener: { onUpdate } })
   await session.prompt([{ type: 'text', text: said }])
@@ -256,7 +256,7 @@ it.each([
   await session.close()
 })
 
-it('hands such an agent no words beside a command that the user has not written, and what lasts with the next message', async () => {
+it('sends a command without added context, and adds memories to the next message instead', async () => {
   const onUpdate = vi.fn<(update: object) => void>()
   const echo = DROPS_COMMANDS.replaceAll("'review'", "'team/review'").replace(
     "name === 'team/review' ? 'reviewed' : 'answered'",
@@ -272,7 +272,7 @@ it('hands such an agent no words beside a command that the user has not written,
   await session.close()
 })
 
-it('tells it that also when it has ended in between', async () => {
+it('sends memories that a command left out even after the agent has restarted', async () => {
   const onWithheld = vi.fn<(texts: string[]) => void>()
   const onUpdate = vi.fn<(update: object) => void>()
   const listener = { onUpdate, onWithheld }
@@ -318,7 +318,7 @@ const isHeld = (attempts: number, error: object = IN_USE) => `
     }
   })`
 
-it('keeps to a conversation that is out of reach for a moment, and says so when it stays that', async () => {
+it('tries again to resume a conversation that is in use elsewhere, and fails if that lasts', async () => {
   await expect(startScript(isHeld(9), { resume: 'held' })).rejects.toThrow('In use elsewhere')
   const session = await startScript(isHeld(1), { resume: 'held' })
   expect([session.id, session.isResumed]).toEqual(['held', true])
@@ -326,7 +326,7 @@ it('keeps to a conversation that is out of reach for a moment, and says so when 
   await session.close()
 })
 
-it('says what may help an agent that starts and never opens a session', async () => {
+it('suggests an update if an agent starts but never opens a session', async () => {
   const script = `process.stdin.once('data', (line) => {
     const { id } = JSON.parse(line)
     console.log(JSON.stringify({ jsonrpc: '2.0', id, result: { protocolVersion: 1 } }))
@@ -341,7 +341,7 @@ it('says what may help an agent that starts and never opens a session', async ()
   await expect(startScript(script, { definition })).rejects.toThrow('Update it and Node.js')
 })
 
-it('begins anew when its program ends each time that it reads the conversation', async () => {
+it('starts a new session if the agent crashes whenever it resumes the old one', async () => {
   const session = await startScript(isHeld(9, { code: 1001, message: 'Ended' }), { resume: 'broken' })
   expect([session.id, session.isResumed]).toEqual(['new', false])
   await session.close()
@@ -363,7 +363,7 @@ it.each([
     ],
   ],
   ['Claude', [['_claude/sdkMessage', { sessionId: 's', message: result }]]],
-])('tells why work has failed that %s began by itself', async (_agent, told) => {
+])('reports why work failed that %s began by itself', async (_agent, told) => {
   const onOwnFailure = vi.fn<(message: string) => void>()
   const script = `
     const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

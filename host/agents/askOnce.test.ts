@@ -14,7 +14,7 @@ const host = { appVersion: '0', dataDir: testFolder().path }
 it.each<[ScriptStep, string]>([
   [{ fail: 'The model is on holiday.' }, 'The model is on holiday.'],
   [{ crash: 3 }, 'Practice agent ended unexpectedly (exit code 3).'],
-])('tells whoever asked why there is no answer: %j', async (step, message) => {
+])('fails with the reason when the agent gives no answer: %j', async (step, message) => {
   const errand = {
     definition: { ...practiceAgent(), withoutTools: {} },
     config: { model: 'quick' },
@@ -25,7 +25,7 @@ it.each<[ScriptStep, string]>([
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
 })
 
-it('lets a thread answer first, does so beside it, and goes on alone when it ends', async () => {
+it("waits for a thread's turn, shares its process, and continues alone if the thread ends", async () => {
   const definition = {
     ...practiceAgent(),
     env: { PLACE: 'beside' },
@@ -64,7 +64,7 @@ it('lets a thread answer first, does so beside it, and goes on alone when it end
   expect(await late).toContain('alone')
 })
 
-it('sends no half of a character, which a cut may leave and some agents cannot read', async () => {
+it('replaces half a character that was left over when the prompt was shortened', async () => {
   const prompt = `${'Diff 🥐'.slice(0, -1)}\n${script({ echo: true })}`
   const errand = { definition: { ...practiceAgent(), withoutTools: {} }, config: { model: 'quick' }, prompt }
   const answer = await askOnce({ ...errand, host, signal: new AbortController().signal })

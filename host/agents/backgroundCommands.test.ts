@@ -10,7 +10,7 @@ const task = (taskId: string, category: BackgroundTask['category']): BackgroundT
   description: taskId,
 })
 
-it("offers to stop an agent's workflow, unless others would end with it", () => {
+it("offers to stop an agent's workflow, unless that would also stop other workflows", () => {
   const onChange = vi.fn<(tasks: BackgroundTask[]) => void>()
   const stopWorkflows = vi.fn()
   const background = trackBackgroundCommands({} as AgentCommands, onChange, stopWorkflows)

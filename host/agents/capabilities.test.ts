@@ -26,7 +26,7 @@ const choices = (model: string, mode: string, ...efforts: string[]) =>
     ],
   })
 
-it('takes the choices of a new session for the usual ones, and those of a conversation for its own', () => {
+it("takes an agent's defaults from a new session, but not from an existing conversation", () => {
   const offered = choices('small', 'ask', 'low', 'high')
   const first = describeCapabilities(about, offered)
   const usual = learnCapabilities(first, first, { isAsOffered: true, choices: offered })
@@ -44,7 +44,7 @@ it('takes the choices of a new session for the usual ones, and those of a conver
   expect(known.models.map(({ id }) => id)).toEqual(['small', 'large', 'tiny'])
 })
 
-it('learns from the lists of agents whose models they are, and which efforts and switches they have', () => {
+it("reads the providers, efforts and switches of models from an agent's lists", () => {
   const option = (value: string, name: string) => ({ value, name })
   const model = {
     ...select('model', 'acme/large'),
@@ -80,7 +80,7 @@ it('learns from the lists of agents whose models they are, and which efforts and
   expect(wantedChanges(told, { model: 'large', workflows: true })).toMatchObject([{ value: 'true' }])
 })
 
-it('takes models that differ in effort and speed for one, and no others', () => {
+it('groups models that differ only in effort and speed', () => {
   const ids = [
     'gpt-5',
     'gpt-5-high',
@@ -111,7 +111,7 @@ it('takes models that differ in effort and speed for one, and no others', () => 
   expect(families.map(({ bindings }) => bindings.fast)).toEqual(['model', 'config', 'config', 'config'])
 })
 
-it('tells skills from commands, however their agent marks them', () => {
+it('distinguishes skills from commands, whichever way the agent marks them', () => {
   const availableCommands = ['help', '$review', 'batch'].map((name) => ({ name, description: '' }))
   const _meta = {
     availableSkills: ['batch'],
@@ -125,7 +125,7 @@ it('tells skills from commands, however their agent marks them', () => {
   ])
 })
 
-it('takes neither the models nor the permissions of one project for those of all', () => {
+it("doesn't use one project's default model and permissions for all projects", () => {
   const session = (model: string, mode: string, ...models: string[]) => {
     const listed = readSessionChoices({
       configOptions: [select('model', model, ...models), select('mode', mode, 'ask', 'bypass')],
@@ -138,7 +138,7 @@ it('takes neither the models nor the permissions of one project for those of all
   expect(known.defaultApprovalPolicy).toBe('ask')
 })
 
-it('keeps the commands of one project from the others', () => {
+it("offers a project's own commands only in that project", () => {
   const commands = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
   const idsIn = (folder: string) =>
     known.filter((each) => !each.folder || each.folder === folder).map(({ id }) => id)

@@ -13,7 +13,7 @@ it.each([
   // Claude hasn't moved as long as there is no response: the move was refused, or has only begun.
   ['EnterWorktree', undefined, undefined],
   ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
-])('knows where %s has led the session', (toolName, toolResponse, move) => {
+])('reads from %s where Claude has moved its session', (toolName, toolResponse, move) => {
   expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
   expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
     undefined,

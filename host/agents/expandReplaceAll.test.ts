@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { testFolder } from '../git/testRepository.ts'
 import { expandReplaceAll } from './expandReplaceAll.ts'
 
-it('shows a text that is replaced all over a file at each of its places', async () => {
+it('shows every place in a file that a replace-all edit changes', async () => {
   const folder = testFolder()
   folder.write({ 'a.txt': 'old 1\nnew\nold 2\n' })
   const diff = { type: 'diff' as const, path: join(folder.path, 'a.txt'), oldText: 'old', newText: '$&' }

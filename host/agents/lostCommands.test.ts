@@ -25,7 +25,7 @@ const isRunning = (group: number) => {
 }
 
 it.skipIf(process.platform === 'win32')(
-  'ends the command of an agent that was killed, and leaves what it had started for good',
+  'ends the running commands of a killed agent, but not the processes that it detached',
   { timeout: 20_000 },
   async () => {
     const agent = spawn(process.execPath, ['-e', AGENT], { stdio: ['pipe', 'pipe', 'ignore'], ...OWN_GROUP })

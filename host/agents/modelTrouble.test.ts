@@ -19,7 +19,7 @@ const retry = (message: string) => codex({ error: { message, additionalDetails: 
 const failed = codex({ threadStatus: { type: 'systemError' } })
 const REFUSAL = '{"type":"error","error":{"type":"invalid_request_error","message":"The prompt is too long"}}'
 
-it('tells a failure that is reported as the end of a turn, and takes the next message', async () => {
+it('shows a failure that the agent reports as a normal end of the turn, and accepts a new message', async () => {
   const thread = await driveThread(host().client, script({ updates: [failed, say(REFUSAL)] }))
   await thread.until('error')
   expect((await thread.history()).thread.errorMessage).toBe('The prompt is too long')
@@ -29,7 +29,7 @@ it('tells a failure that is reported as the end of a turn, and takes the next me
   expect((await thread.lines()).at(-1)).toBe('agent: Well again')
 })
 
-it('says that a service is asked again, in one place and until it answers', async () => {
+it('shows a single notice about retries until the model answers', async () => {
   const attempts = { updates: [retry('Reconnecting 1/5'), retry('Reconnecting 2/5')] }
   const thread = await driveThread(host().client, script(attempts, { wait: 1000 }, { ask: 'Go on?' }))
   const warnings = async () =>
@@ -41,7 +41,7 @@ it('says that a service is asked again, in one place and until it answers', asyn
   expect(await warnings()).toEqual([''])
 })
 
-it('reads from what OpenCode says on its port that a service is asked again', () => {
+it("detects retries from the events of OpenCode's server", () => {
   const event = {
     directory: '/code/bakery',
     payload: {
@@ -57,7 +57,7 @@ it('reads from what OpenCode says on its port that a service is asked again', ()
   expect(retryOfOpenCode(event, 'ses_2')).toBeUndefined()
 })
 
-it('takes up a conversation that an agent lost in a crash', async () => {
+it('continues a conversation that the agent lost in a crash', async () => {
   const thread = await driveThread(host().client, script({ lose: 'The program ended.' }))
   await thread.until('error')
   await thread.send(script({ say: 'Here' }))
@@ -65,7 +65,7 @@ it('takes up a conversation that an agent lost in a crash', async () => {
   expect((await thread.lines()).at(-1)).toBe('agent: Here')
 })
 
-it("tells the remarks of Copilot's program from its model's words", async () => {
+it("separates Copilot's own status lines from its model's answers", async () => {
   const bin = mkdtempSync(join(tmpdir(), 'quorvane-copilot-'))
   installPracticeAgentAs({ bin }, 'copilot')
   const copilot = await startTestHost({ agentPath: bin })

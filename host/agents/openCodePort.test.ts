@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, it } from 'vitest'
 import { countOpenCodeTurns, listOpenCodeSessions } from './openCodePort.ts'
 
-it('counts what each turn added to the session and those of its sub-agents, also to one that is taken up again', async () => {
+it("counts only what a turn added to the tokens of its session and of the session's sub-agents", async () => {
   const tokens = { input: 1000, output: 10, reasoning: 5, cache: { read: 300, write: 20 } }
   const helper = { id: 'h', cost: 0.5, tokens: { ...tokens } }
   let helpers: (typeof helper)[] = []
@@ -31,7 +31,7 @@ it('counts what each turn added to the session and those of its sub-agents, also
   server.close()
 })
 
-it('lists the sessions of all folders, which need the password', async () => {
+it('lists the sessions of all folders, and signs in with the password', async () => {
   const session = {
     id: 's',
     projectID: 'p',

@@ -16,6 +16,6 @@ it.each([
   ['"Tea" or "coffee"', '"Tea" or "coffee"'],
   ['Multiply 2 * 3 * 4', 'Multiply 2 * 3 * 4'],
   ['Mend __init__.py', 'Mend __init__.py'],
-])('takes %j as %j', (answer, title) => {
+])('turns the answer %j into the title %j', (answer, title) => {
   expect(plainTitle(answer)).toBe(title)
 })

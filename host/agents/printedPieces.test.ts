@@ -23,7 +23,7 @@ it.each([
     1,
     'command error: make > out\n',
   ],
-])('shows all that a command prints which is told %s', (_name, pieces, exit_code, line) => {
+])('shows the full output of a command if it is reported %s', (_name, pieces, exit_code, line) => {
   const track = trackPrinted()
   const mapper = createUpdateMapper('t')
   const told = (rest: object) =>

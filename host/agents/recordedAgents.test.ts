@@ -36,7 +36,7 @@ it.each([
   ['copilot', childSteps],
   ['qwen', childSteps],
   ['opencode', []],
-])('keeps what a sub-agent of %s does under its row', (kind, steps) => {
+])('shows the steps of a sub-agent of %s under its row', (kind, steps) => {
   const items = replay(`${kind}SubAgent`)
   const [row, ...own] = items.filter(({ parentItemId }) => !parentItemId)
   expect(row?.payload).toMatchObject({
@@ -59,7 +59,7 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
 )
 
 it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
-  'tells that a command of %s failed, and shows no more than it printed',
+  'shows that a command of %s failed, with only the output of the command itself',
   (kind) => {
     const [command] = replay(`${kind}Failure`)
     expect(command?.streams.command_output?.trim()).toBe('out\nerr')
@@ -68,7 +68,7 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
   },
 )
 
-it('keeps where a workflow of Claude can be followed, and not what its model is told of it', () => {
+it('keeps what is needed to follow a Claude workflow, without the text for the model', () => {
   const [call] = replay('claudeWorkflow')
   expect(call?.payload).toMatchObject({
     name: 'Workflow',

@@ -11,7 +11,7 @@ it.each([
     'node_modules\\@anthropic-ai\\claude-code\\bin\\claude.exe',
   ],
   ['@claude-wrapper %*', 'claude.cmd'],
-])('finds what a .cmd file of npm starts: %s', (line, program) => {
+])('finds the program that an npm .cmd file starts: %s', (line, program) => {
   const lines = ['@ECHO off', 'SET dp0=%~dp0', `endLocal & goto #_undefined_# 2>NUL || ${line}`]
   expect(resolveCmdShim('C:\\npm\\claude.cmd', () => lines.join('\r\n'))).toBe(`C:\\npm\\${program}`)
 })

@@ -44,7 +44,7 @@ it.each([
     [select('mode', 'ask', 'trust'), select('collaboration_mode', 'default', 'plan')],
     ['trust', 'plan'],
   ],
-])('begins and ends planning by %s', (_name, configOptions, values) => {
+])('starts and ends plan mode with %s', (_name, configOptions, values) => {
   const offered = readSessionChoices({ configOptions })
   const changes = wantedChanges(offered, { model: 'm', mode: 'plan', approvalPolicy: 'trust' })
   expect(changes.map(({ value }) => value)).toEqual(values)
@@ -58,7 +58,7 @@ it.each([
 it.each([
   ['a switch', { type: 'boolean', currentValue: false }, 'true'],
   ['a list of two', { ...select('speed', 'off', 'on'), category: 'speed' }, 'on'],
-])('makes an agent faster by %s', (_name, option, value) => {
+])('turns fast mode on and off with %s', (_name, option, value) => {
   const speed = { id: 'fast-mode', name: 'Fast mode', category: 'speed', ...option } as never
   const choices = readSessionChoices({ configOptions: [speed] })
   expect(wantedChanges(choices, { model: 'm', fast: true }).map((change) => change.value)).toEqual([value])
@@ -67,13 +67,13 @@ it.each([
   expect(wantedChanges(faster, { model: 'm', fast: false })).toHaveLength(1)
 })
 
-it('takes efforts that are also told as modes for no permissions', () => {
+it("doesn't mistake efforts for permissions if the agent also lists them as modes", () => {
   const effort = { ...select('effort', 'low', 'high'), category: 'thought_level' } as never
   const modes = { currentModeId: 'low', availableModes: named('low', 'high') }
   expect(readSessionChoices({ configOptions: [effort], modes }).map(({ role }) => role)).toEqual(['effort'])
 })
 
-it('does without choices that make no sense', () => {
+it('ignores malformed options', () => {
   const answered = {
     configOptions: [null, { id: 'x' }, { id: 'm', category: 'model', type: 'select', currentValue: 'm' }],
     modes: { currentModeId: 1 },

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { commandLine, describeSignIn } from './signInMethods.ts'
 
-it('begins with a way that works without a key, and leaves out codes that nobody would see', () => {
+it('lists sign-ins without a key first, and leaves out device codes', () => {
   const methods = [
     { id: 'api-key', name: 'API Key', _meta: { 'api-key': { provider: 'any' } } },
     { id: 'account', name: 'Account' },
@@ -13,7 +13,7 @@ it('begins with a way that works without a key, and leaves out codes that nobody
   ])
 })
 
-it("names the user's own program in place of its adapter", () => {
+it("shows the user's own program instead of its adapter in the login command", () => {
   const methods = [
     { id: 'login', name: 'Log in', type: 'terminal' as const, args: ['--cli', 'auth', 'login'] },
   ]
@@ -24,7 +24,7 @@ it("names the user's own program in place of its adapter", () => {
   })
 })
 
-it('knows an agent by its name also where its program has an ending', () => {
+it('leaves the file extension out of the login command', () => {
   const login = { command: 'baker', args: ['auth', 'login'] }
   const methods = [{ id: 'login', name: 'Log in', _meta: { 'terminal-auth': login } }]
   expect(describeSignIn(methods, { command: '/npm/baker.CMD' }).loginCommandDisplay).toBe('baker auth login')
@@ -38,6 +38,6 @@ it.each([
     String.raw`& 'C:\Users\Jo O''Hara\baker.cmd' auth 'a b'`,
   ],
   ['linux', "/home/jo o'hara/baker", String.raw`'/home/jo o'\''hara/baker' auth 'a b'`],
-] as const)('writes a command line for the shell of %s that starts %s', (platform, program, line) => {
+] as const)('quotes a command line on %s that starts %s', (platform, program, line) => {
   expect(commandLine([program, 'auth', 'a b'], platform)).toBe(line)
 })

@@ -5,7 +5,7 @@ import { testFolder } from '../git/testRepository.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 import { makeTaskFolder } from './taskFolders.ts'
 
-it('probes agents where nobody else can put settings for them', async () => {
+it('probes agents in a private folder with its own repository', async () => {
   const { path: root, write, git } = testFolder()
   const [dataDir, log] = [join(root, 'data'), join(root, 'log')]
   // The data can be inside a repository, such as a home folder that is kept in Git.

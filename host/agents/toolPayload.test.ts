@@ -164,7 +164,7 @@ it.each([
   ],
   [{ result: null, error: { message: 'No such tool' } }, 'No such tool'],
 ])(
-  'knows the tool of an MCP server that Codex calls a command, and what came of it: %j',
+  'recognizes an MCP tool call that Codex reports as a command, and reads its result: %j',
   (rawOutput, result) => {
     const started = mergeToolCall(
       {},
@@ -187,24 +187,24 @@ it.each([
   },
 )
 
-it("takes a helper's task for no answer", () => {
+it("doesn't show a helper's task as its answer", () => {
   const rawInput = { subagent_type: 'reviewer', prompt: 'Look' }
   const answeredWith = (answer: string) => toolPayload('tool_call', { rawInput, content: [text(answer)] })
   expect(answeredWith('Look')).not.toHaveProperty('result')
   expect(answeredWith('Fine')).toHaveProperty('result')
 })
 
-it('keeps what a command printed as errors', () => {
+it('includes stderr in the output of a command', () => {
   expect(commandOutput({ rawOutput: { stdout: 'one', stderr: 'two' } })).toBe('one\ntwo')
   expect(commandOutput({ rawOutput: { stdout: '', stderr: 'two' } })).toBe('two')
 })
 
-it('takes only the fence away that was put around what a command printed', () => {
+it('removes only the outer code fence around the output of a command', () => {
   const readme = '# Start\n```sh\nnpm start\n```'
   expect(commandOutput({ content: [text(`\`\`\`\`console\n${readme}\n\`\`\`\``)] })).toBe(readme)
 })
 
-it("shows a review's verdict without the ids that its reviewer was given", () => {
+it('shows the result of an automatic review without its internal ids', () => {
   const rawInput = { reviewId: '1c7e', targetItemId: 'call_1', action: { command: 'ls' } }
   const content = [text('Status: Denied\nAction: exec ls')]
   const payload = toolPayload('tool_call', { kind: 'think', status: 'failed', rawInput, content })

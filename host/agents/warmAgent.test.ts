@@ -22,7 +22,7 @@ function setUp() {
 
 afterEach(() => vi.useRealTimers())
 
-it('gives the waiting agent to one thread, with what it said meanwhile', async () => {
+it('gives the waiting agent to only one thread, along with its earlier updates', async () => {
   const { warm, started, take, onUpdate } = setUp()
   warm.prepare(IN_SHOP)
   warm.prepare(IN_SHOP)
@@ -32,7 +32,7 @@ it('gives the waiting agent to one thread, with what it said meanwhile', async (
   expect(onUpdate.mock.calls).toEqual([[notice]])
 })
 
-it('tells what it offers in this folder until a thread has it', async () => {
+it('reports the options of the waiting agent until a thread takes the agent', async () => {
   const { warm, started, take } = setUp()
   const onOptions = vi.fn<(session: AgentSession) => void>()
   warm.prepare(IN_SHOP, onOptions)
@@ -51,7 +51,7 @@ it.each<[string, Partial<SessionStart>]>([
   ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
   ['a server less', { mcpServers: [] }],
   ['an earlier session', { resume: 'old' }],
-])('keeps it from a thread with %s', async (_name, change) => {
+])("doesn't give the waiting agent to a thread with %s", async (_name, change) => {
   const { warm, take } = setUp()
   warm.prepare({ ...IN_SHOP, mcpServers: [db] })
   expect([await take(change), await take({ mcpServers: [db] })]).toEqual(['agent 2', 'agent 1'])
@@ -61,7 +61,7 @@ it.each<[string, Partial<SessionStart>]>([
   ['another server', { mcpServers: [db] }],
   ['other instructions', { instructions: 'Draw' }],
   ['something else to tell its session', { definition: { ...definition, sessionMeta: { chrome: true } } }],
-])('opens a session in the waiting process for a thread with %s', async (_name, change) => {
+])("opens another session in the waiting agent's process for a thread with %s", async (_name, change) => {
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   await take(change)
@@ -75,7 +75,7 @@ it.each<[string, Partial<SessionStart>]>([
   expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
 })
 
-it('ends an agent that is replaced or never taken, but not one that was taken', async () => {
+it('ends a waiting agent that is replaced or never taken, but not one that was taken', async () => {
   vi.useFakeTimers()
   const { warm, take, ended } = setUp()
   warm.prepare({ ...IN_SHOP, cwd: ownPlace('/tides') })
@@ -87,7 +87,7 @@ it('ends an agent that is replaced or never taken, but not one that was taken', 
   expect(ended()).toEqual([true, false, true])
 })
 
-it('starts anew when the waiting agent has died', async () => {
+it('starts a new agent if the waiting one has exited', async () => {
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   started[0]?.exit()

@@ -11,7 +11,7 @@ vi.mock('./askOnce.ts')
 it.each([
   ["the user's last pull", ['origin']],
   ['their fork was brought up to date', ['origin', 'upstream']],
-])('describes a pull request without what others have merged since %s', async (_when, remotes) => {
+])('describes a pull request without the commits of others since %s', async (_when, remotes) => {
   const { location: projectLocation, git } = testRepository({ a: '1' })
   for (const remote of remotes) {
     git('remote', 'add', remote, '/nowhere')

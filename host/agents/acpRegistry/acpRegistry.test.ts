@@ -67,7 +67,7 @@ async function statusOf(agentId: string) {
   return windows.find(({ kind }) => kind === `acp-generic:${agentId}`)
 }
 
-it('loses only the damaged entries of the index, and keeps the last good one', async () => {
+it("skips damaged entries of the registry's index, and keeps the last valid index", async () => {
   const npx = { npx: { package: 'a' } }
   registry.list([
     entry('good', npx, { website: 'javascript:alert(1)' }),
@@ -125,7 +125,7 @@ it('installs a package, keeps it through a broken and an interrupted update, upd
   })
 })
 
-it('runs no download that is unchecked or reaches out of its folder', async () => {
+it('refuses downloads that are unverified or write outside of their folder', async () => {
   const ran = join(folder, 'ran')
   const telltale = `#!/bin/sh\ntouch '${ran}'\n`
   const archive = packTar({ 'bin/agent': telltale })
@@ -154,7 +154,7 @@ it('installs from a zip file', async () => {
   expect(await statusOf('zipped')).toMatchObject({ acpSessionEstablished: true })
 })
 
-it('signs in by the agent and by a key, signs out, and tells the key to nobody else', async () => {
+it('signs in through the agent or with a key, signs out, and keeps the key secret', async () => {
   const env = { PRACTICE_ACCOUNT: join(folder, 'account') }
   registry.list([entry('locked', binary('d.tar.gz', packTar({ 'bin/agent': PROGRAM }), { env }))])
   await install('locked')

@@ -26,7 +26,7 @@ beforeEach(() => {
   goal = { ...start, updatedAt: '2026-01-01T00:00:00Z' }
 })
 
-it('shows the present goal once, whoever looks, and none that is gone', async () => {
+it('shows a goal as one item in the timeline, and updates it when the goal changes or is cleared', async () => {
   await follow().refresh()
   const first = shown()
   expect(first?.payload).toMatchObject({ objective: 'Bake', availableActions: ['edit', 'pause', 'clear'] })
@@ -45,7 +45,7 @@ it('shows the present goal once, whoever looks, and none that is gone', async ()
   expect(shown()?.payload.action).toBe('cleared')
 })
 
-it('has taken a change once the agent keeps it, though the turn that it starts goes on', async () => {
+it('confirms a change once the agent has stored it, without waiting for the turn that it starts', async () => {
   const endless = new Promise(() => undefined)
   const goals = follow(() => {
     goal = { ...goal!, objective: 'Bake more' }
@@ -64,7 +64,7 @@ it('has taken a change once the agent keeps it, though the turn that it starts g
   await expect(goals.change({ threadId: 't', action: 'pause' })).rejects.toThrow('This thread has no goal.')
 })
 
-it('rests once the user stops the agent, which would go on after the next message', async () => {
+it('pauses the goal when the user stops the agent', async () => {
   const told: unknown[] = []
   const goals = follow(async (change) => {
     told.push(change)
@@ -80,7 +80,7 @@ it('rests once the user stops the agent, which would go on after the next messag
   expect([told.length, await goals.isActive()]).toEqual([1, false])
 })
 
-it('knows that its agent works also when that has no goal', async () => {
+it('detects that the agent works by itself even without a goal', async () => {
   goal = undefined
   expect(await follow().isPursued()).toBe(true)
 })
@@ -91,7 +91,7 @@ it.each([
   ['was stopped', ['task_started', 'turn_aborted'], false],
   ['began it long ago', ['item_completed'], true],
   ['has no record', undefined, false],
-])('knows whether Codex works by itself when it %s', async (_case, types, expected) => {
+])('detects whether Codex works by itself when it %s', async (_case, types, expected) => {
   const home = { path: testFolder().path }
   const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
   const folder = join(home.path, 'sessions', '2026', '12', '28')

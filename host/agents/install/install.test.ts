@@ -69,7 +69,7 @@ async function runInThread(line: string): Promise<string | undefined> {
   return (await thread.lines()).at(-1)
 }
 
-it('offers the adapter for a program that turns up, installs it, and keeps it when an update is broken', async () => {
+it('installs the adapter for a program that was just installed, and keeps it if an update is broken', async () => {
   const started = join(folder, 'started')
   const noteStart = `echo "$ADAPTER_VERSION $CLAUDE_CODE_EXECUTABLE" > '${started}'\n${RUN_PRACTICE_AGENT}`
   const versionThatRuns = async () => {
@@ -130,7 +130,7 @@ it('offers the adapter for a program that turns up, installs it, and keeps it wh
   expect(await versions()).toEqual(['4.0.0', '5.0.0'])
 })
 
-it('tells every client that it installs an agent, and why that failed, until it works', async () => {
+it('shows all clients that an agent is being installed, and why that failed', async () => {
   const go = join(folder, 'go')
   const install = () => host.client.call('installAcpRegistryAgent', { agentId: 'pi-acp' })
   const publish = (version: string, script: string) =>
@@ -153,14 +153,14 @@ it('tells every client that it installs an agent, and why that failed, until it 
   expect(await statusOf('pi')).not.toHaveProperty('installFailure')
 })
 
-it("runs an agent's own interface from the copy that it installed", async () => {
+it('offers the terminal interface of an agent that the host has installed', async () => {
   registry.publish('@google/gemini-cli', '1.0.0', RUN_PRACTICE_AGENT, { bin: { gemini: 'main.sh' } })
   await host.client.call('installAcpRegistryAgent', { agentId: 'gemini' })
   const { capabilities } = (await statusOf('gemini'))!
   expect(capabilities.presentationModes).toContain('terminal')
 })
 
-it("says what is wrong with the way to npm's registry while its user still waits for it", async () => {
+it("reports that npm doesn't trust the certificate of its registry", async () => {
   const server = createServer(await openCertificate(folder)).listen(0, '127.0.0.1')
   await once(server, 'listening')
   vi.stubEnv('npm_config_registry', `https://127.0.0.1:${(server.address() as AddressInfo).port}`)
@@ -170,7 +170,7 @@ it("says what is wrong with the way to npm's registry while its user still waits
   vi.stubEnv('npm_config_registry', registry.address)
 })
 
-it('installs nothing that neither its table nor the registry names', async () => {
+it('refuses to install an agent that is neither built in nor in the registry', async () => {
   await expect(
     host.client.call('installAcpRegistryAgent', { agentId: 'second-program' }),
   ).rejects.toMatchObject({ status: 404 })
@@ -180,7 +180,7 @@ it('installs nothing that neither its table nor the registry names', async () =>
   })
 })
 
-it('gives no errand to an agent whose tools it cannot switch off', async () => {
+it("refuses one-off tasks for an agent whose tools can't be disabled", async () => {
   await putOnPath('goose', RUN_PRACTICE_AGENT)
   const agentKind = 'acp-generic:goose'
   await expect.poll(() => statusOf(agentKind)).toMatchObject({ capabilities: { supportsOneShot: false } })
@@ -198,7 +198,7 @@ it('gives no errand to an agent whose tools it cannot switch off', async () => {
 it.each([
   ['prints its mark', 'kimi', String.raw`printf '\033]777;quorvane-login-complete=n:0\007'`],
   ['ends', 'qwen', 'exit'],
-])('looks again by itself when an install shell %s', async (_when, kind, line) => {
+])('detects a newly installed agent when its install shell %s', async (_when, kind, line) => {
   const socket = await host.client.connect()
   const shellId = `install:${kind}`
   await host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path: folder } })

@@ -14,7 +14,7 @@ function record(home: string, time: number, cwd: string, originator = 'codex-tui
   return id
 }
 
-it('goes on with the session that a terminal is in once it has left the known one', async () => {
+it('follows a Codex terminal that has switched to another session', async () => {
   const home = testFolder().path
   const since = Date.now()
   const written = (id: string, time: number, begun = since) => {
@@ -41,7 +41,7 @@ it('goes on with the session that a terminal is in once it has left the known on
   expect(await follow(since + 10_000)).toBe(old)
 })
 
-it('finds the session that a terminal has begun in a folder', async () => {
+it('finds the session that a Codex terminal has started in a folder', async () => {
   const home = testFolder()
   const since = Date.parse('2026-12-28T23:59:59Z')
   record(home.path, since - 1000, '/bakery')

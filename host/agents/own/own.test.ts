@@ -40,7 +40,7 @@ afterAll(async () => {
   clearFolder(folder)
 })
 
-it("lists OpenCode's sign-ins without their keys, and ends one", async () => {
+it("lists OpenCode's accounts without their keys, and signs out of one", async () => {
   const accounts = async () => {
     await host.client.call('refreshAgentStatuses', { scope: { agentKinds: ['opencode'] } })
     const { windows } = await host.client.get<AgentStatusReport>('/api/agent-statuses')
@@ -60,7 +60,7 @@ it("lists OpenCode's sign-ins without their keys, and ends one", async () => {
   expect(await accounts()).toEqual([])
 })
 
-it("takes a plugin out of OpenCode's configuration and leaves the rest as it was written", async () => {
+it("removes a plugin from OpenCode's configuration without changing the rest", async () => {
   write('config/opencode/opencode.jsonc', '{\n  // Mine\n  "plugin": ["a@1.0.0", "b",],\n}\n')
   write(TUI, '{"theme":"a@1.0.0","plugin":[["a@1.0.0",{"x":1}]]}')
   expect(await manage('list')).toMatchObject({
@@ -79,7 +79,7 @@ it("takes a plugin out of OpenCode's configuration and leaves the rest as it was
   })
 })
 
-it("reads what Codex's own configuration says", async () => {
+it("reads the defaults from Codex's own configuration", async () => {
   write('codex/config.toml', 'model = "gpt"\n[agents]\nmax_concurrent_threads_per_session = 3\n')
   const read = (agentKind: string) => host.client.call('getAgentConfigDefaults', { agentKind })
   expect(await read('codex')).toEqual({ defaults: { parentModel: 'gpt', maxSubagents: '3' } })

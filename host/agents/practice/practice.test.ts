@@ -50,7 +50,7 @@ it.each([
   'Fix the failing test in my project',
   'Add a test for the parser',
   'List the faults in this module',
-])('says in two lines what it is and how to get a real agent when told "%s"', async (prompt) => {
+])('explains what it is and how to get a real agent when asked "%s"', async (prompt) => {
   const thread = await ask(prompt)
   await thread.until('finished')
   const lines = await thread.lines()
@@ -65,7 +65,7 @@ it.each([
   ['form', 'permission', { action: 'accept', content: { name: 'Oak' } }, '- name: Oak'],
   ['link', 'permission', { action: 'decline' }, 'You did not go there.'],
   ['question', 'permission', { answers: { 0: 'SQLite' } }, '- Database: SQLite'],
-])('asks for "%s" and hears the answer', async (prompt, requestType, response, heard) => {
+])(`opens a "%s" request and receives the user's answer`, async (prompt, requestType, response, heard) => {
   const thread = await ask(prompt)
   await thread.until('needs_reply')
   expect((await thread.request())?.payload.requestType).toBe(requestType)
@@ -100,7 +100,7 @@ it('only proposes in plan mode, and leaves it when the plan is approved', async 
   expect((await thread.history()).thread.config).toMatchObject({ mode: 'agent', approvalPolicy: 'ask' })
 })
 
-it('keeps the words of a sub-agent under its row, and ends the row with a stop', async () => {
+it("shows a sub-agent's output under its row, and marks it as cancelled after a stop", async () => {
   const steps = [
     { delegate: 'First', steps: [{ say: 'Found it' }] },
     { say: 'Good' },
@@ -125,7 +125,7 @@ it('keeps the words of a sub-agent under its row, and ends the row with a stop',
   expect(second).toMatchObject({ state: 'completed', payload: { subAgentStatus: 'cancelled' } })
 })
 
-it('leaves a command running that can be read and stopped', async () => {
+it('leaves a background command running, whose output can be read and which can be stopped', async () => {
   const { threadId, until } = await ask('background', { approvalPolicy: 'bypass' })
   await until('finished')
   const tasks = () => host.client.call<BackgroundTask[]>('readThreadBackgroundTasks', { threadId })

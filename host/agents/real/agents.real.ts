@@ -78,7 +78,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.kind === 'opencode')('hears its memories with a command, too', async ({ expect }) => {
+    it.runIf(agent.kind === 'opencode')('receives its memories even with a command', async ({ expect }) => {
       const { client, model } = machine
       await machine.addSettings({ '.config/opencode/command/bake.md': 'Bake $ARGUMENTS' })
       await client.post('/api/settings', { memory: { enabled: true } })
@@ -112,7 +112,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('tells what a command printed that fails', async ({ expect }) => {
+    it('reports the output of a command that fails', async ({ expect }) => {
       const thread = await start(machine.model.cue('failing', agent.run('echo out; echo err; exit 3')))
       await thread.finish()
       expect(await thread.lines()).toContainEqual(expect.stringMatching(/^command .* > out\nerr\n?$/))
@@ -120,7 +120,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('runs none that is refused', async ({ expect }) => {
+    it("doesn't run a command that the user rejected", async ({ expect }) => {
       const thread = await start(machine.model.cue('refuse', agent.run('touch refused')))
       await thread.finish('reject_once')
       expect(thread.questions()).toBeGreaterThan(0)
@@ -128,7 +128,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('stops its command', async ({ expect }) => {
+    it('ends its command when the user stops the agent', async ({ expect }) => {
       writeFileSync(
         inProject('wait.cjs'),
         "require('fs').writeFileSync('pid', `${process.pid}`); setTimeout(() => {}, 200_000)",
@@ -145,7 +145,9 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('hands its thread over while it is being stopped, and takes it back', async ({ expect }) => {
+    it('can hand its thread to another agent while it is being stopped, and take it back later', async ({
+      expect,
+    }) => {
       const thread = await start(machine.model.cue('leave', agent.run('touch left && sleep 100')))
       await thread.answering('allow_once', () => existsSync(inProject('left')))
       const stopped = thread.post('interrupt')
@@ -163,7 +165,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.delegate)('keeps a sub-agent apart', async ({ expect }) => {
+    it.runIf(agent.delegate)("reports a sub-agent's steps separately", async ({ expect }) => {
       const task = machine.model.cue('child', agent.run('echo from the child'))
       const thread = await start(machine.model.cue('delegate', agent.delegate!(task)))
       await thread.finish()
@@ -179,7 +181,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.delegate)('asks what a sub-agent may do', async ({ expect }) => {
+    it.runIf(agent.delegate)("asks for permission for a sub-agent's command", async ({ expect }) => {
       const task = machine.model.cue('grandchild', agent.run('touch allowed'))
       const thread = await start(machine.model.cue('entrust', agent.delegate!(task)))
       await thread.answering('allow_once', () => existsSync(inProject('allowed')))
@@ -188,7 +190,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('lets nobody without a key in by its ports', async ({ expect }) => {
+    it('rejects requests without a key on its ports', async ({ expect }) => {
       const thread = await start('cue-ports')
       await thread.finish()
       const answers = (await machine.addresses()).map((address) => fetch(`${address}/session`))
@@ -196,7 +198,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it('plans in a mode of its own', async ({ expect }) => {
+    it('has a plan mode', async ({ expect }) => {
       expect((await machine.status()).capabilities.modes).toContain('plan')
       const thread = await start('cue-plan', { mode: 'plan' })
       await thread.finish()
@@ -206,7 +208,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
 
     const hasErrands = AGENTS.some(({ kind, withoutTools }) => kind === agent.kind && withoutTools)
     const errands = hasErrands ? (['errand', 'besidethread'] as const) : []
-    it.for(errands)('has no tools on an errand, whatever its user allows: %s', async (name, { expect }) => {
+    it.for(errands)('has no tools in a one-off task, whatever is allowed: %s', async (name, { expect }) => {
       const thread = name === 'besidethread' ? await start('cue-owner') : undefined
       await thread?.finish()
       await machine.addSettings(agent.trusting)
@@ -230,7 +232,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     })
 
     it.runIf(agent.spawn)(
-      'leads a crew of its own kind, and hears what its member did',
+      'leads a crew with a helper of the same agent, and receives its results',
       async ({ expect }) => {
         const { model } = machine
         const selection = {
@@ -255,7 +257,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       },
     )
 
-    it('tells why its model refused, and takes the next message', async ({ expect }) => {
+    it('reports why its model refused, and accepts the next message', async ({ expect }) => {
       const refusal = { status: 400, error: 'The stand-in refuses this' }
       const thread = await start(machine.model.cue('toolong', refusal))
       await vi.waitUntil(async () => (await thread.status()) === 'error', PATIENCE)
@@ -268,7 +270,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.kind === 'codex')('works towards a goal until it is told to pause', async ({ expect }) => {
+    it.runIf(agent.kind === 'codex')('works towards a goal until the user pauses it', async ({ expect }) => {
       const thread = await start('/goal Polish the window. cue-polish')
       const goal = async () =>
         (await thread.history()).runtimeItems.findLast(({ type }) => type === 'goal')?.payload
@@ -283,7 +285,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.kind === 'codex')('lets a goal rest in which it was stopped', async ({ expect }) => {
+    it.runIf(agent.kind === 'codex')('pauses its goal when the user stops the agent', async ({ expect }) => {
       const thread = await start('/goal Polish the stairs. cue-stairs')
       const answers = async () => (await thread.lines()).filter((line) => line.startsWith('agent: ')).length
       // The first answer is to the message. The agent gives the others by itself, because it has a goal.
@@ -296,7 +298,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.kind === 'codex')('lets a goal rest whose thread is closed', async ({ expect }) => {
+    it.runIf(agent.kind === 'codex')('pauses its goal when the thread is closed', async ({ expect }) => {
       const thread = await start('/goal Polish the door. cue-door')
       const goal = async () =>
         (await thread.history()).runtimeItems.findLast(({ type }) => type === 'goal')?.payload
@@ -305,7 +307,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       expect(await goal()).toMatchObject({ status: 'paused' })
     })
 
-    it.runIf(agent.workflow)('tells what the agents of its workflow do', async ({ expect }) => {
+    it.runIf(agent.workflow)('reports what the agents of its workflow do', async ({ expect }) => {
       const { model, client, project } = machine
       const script =
         "export const meta = { name: 'review', description: 'Review', phases: [{ title: 'Read' }] }\n" +
@@ -329,7 +331,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.workflow)('stops its workflow alone, and goes on', async ({ expect }) => {
+    it.runIf(agent.workflow)('can stop only its workflow, and continue', async ({ expect }) => {
       const { model, client } = machine
       const script =
         "export const meta = { name: 'wait', description: 'Wait', phases: [{ title: 'Wait' }] }\n" +
@@ -349,7 +351,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.kind === 'codex')('tells what is left of its plan', async ({ expect }) => {
+    it.runIf(agent.kind === 'codex')('reports how much of its plan is used up', async ({ expect }) => {
       const thread = await start('cue-limits')
       await thread.finish()
       const windows = async () => {
@@ -360,7 +362,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       await thread.post('close')
     })
 
-    it.runIf(agent.ask)('asks its questions together, and hears the answers', async ({ expect }) => {
+    it.runIf(agent.ask)('asks several questions at once, and receives the answers', async ({ expect }) => {
       const options = ['Rye', 'Spelt'].map((label) => ({ label, description: `${label} flour` }))
       const questions = ['Bread', 'Rolls'].map((header) => ({
         question: `Which ${header}?`,
@@ -378,7 +380,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     })
 
     it.runIf(agent.browse)(
-      "finds a fault on the project's own page, mends it and looks again",
+      "finds an error on the project's web page, fixes it and checks the page again",
       async ({ expect }) => {
         const price = (text: string) => `<title>Shop</title><h1>Rye bread ${text}</h1>`
         const file = inProject('index.html')
@@ -409,7 +411,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     )
 
     it.runIf(agent.steers)(
-      'gets each message once: while it works, or after it was stopped',
+      'receives a steering message only once, and leaves it in the queue if it is stopped before',
       async ({ expect }) => {
         const { model } = machine
         const work = (name: string) => model.cue(name, agent.run(`touch began-${name} && sleep 5`))
@@ -435,7 +437,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       },
     )
 
-    it.runIf(agent.steers)('goes on after a crash of its program', async ({ expect }) => {
+    it.runIf(agent.steers)('continues the conversation after a crash', async ({ expect }) => {
       const work = machine.model.cue('before', agent.run('touch begun && sleep 5'))
       const thread = await start(`Remember the hazelnut. ${work}`)
       await thread.answering('allow_once', () => existsSync(inProject('begun')))
@@ -450,7 +452,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
     })
 
     // Must be the last test, because it ends the host.
-    it('takes its session up again, and each turn is counted once', async ({ expect }) => {
+    it('resumes its session, and reports the usage of each turn only once', async ({ expect }) => {
       const thread = await start('Remember the walnut. cue-first')
       await thread.finish()
       await thread.goOn('cue-second')

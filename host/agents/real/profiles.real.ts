@@ -25,7 +25,7 @@ const CASES = [
   },
 ]
 
-describe.concurrent.each(CASES)('$kind as it is set up', ({ kind, local, settings }) => {
+describe.concurrent.each(CASES)('$kind with its settings', ({ kind, local, settings }) => {
   let machine: Awaited<ReturnType<typeof startRealAgent>>
   beforeAll(async () => {
     machine = await startRealAgent(REAL_AGENTS.find((agent) => agent.kind === kind)!)
@@ -47,7 +47,10 @@ describe.concurrent.each(CASES)('$kind as it is set up', ({ kind, local, setting
     return { ...thread, config, answers }
   }
 
-  it.sequential("asks a profile's local server, and no other", async ({ expect, onTestFinished }) => {
+  it.sequential('sends requests only to the local server of its profile', async ({
+    expect,
+    onTestFinished,
+  }) => {
     const server = await startModelStandIn()
     onTestFinished(() => server.close())
     const payload = { id: 'near', driver: kind, config: local(server.address) }
@@ -56,7 +59,9 @@ describe.concurrent.each(CASES)('$kind as it is set up', ({ kind, local, setting
     expect(machine.model.requests('near')).toEqual([])
   })
 
-  it.sequential('takes its settings, and remembers over a change of context size', async ({ expect }) => {
+  it.sequential('accepts its settings, and keeps the conversation when the context size changes', async ({
+    expect,
+  }) => {
     await machine.client.post('/api/settings', { agentSettings: { [kind]: settings } })
     const thread = await start(kind, machine.model.cue('first', { text: 'One.' }))
     await thread.answers('One.')
@@ -70,7 +75,7 @@ describe.concurrent.each(CASES)('$kind as it is set up', ({ kind, local, setting
     if (kind === 'codex') expect((await thread.history()).contextUsage?.maxTokens).toBe(142_500)
   })
 
-  it.runIf(kind === 'claude').sequential('runs a model that only its profile names', async ({ expect }) => {
+  it.runIf(kind === 'claude').sequential('runs a model that only its profile defines', async ({ expect }) => {
     const config = { configDir: '~/.claude-other', models: [{ id: 'other-5' }] }
     const payload = { id: 'other', driver: kind, config }
     await machine.client.post('/api/settings/agent-profiles/command', { kind: 'create', payload })

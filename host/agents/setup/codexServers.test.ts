@@ -18,7 +18,7 @@ const TELLS = `
     console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
   })`
 
-it("gives Codex the user's servers in place of its own of the same names, and the host's beside them", async () => {
+it("replaces Codex's own MCP servers with the user's of the same names, and adds the host's", async () => {
   const { path } = testFolder()
   const [home, cwd] = [join(path, 'home'), join(path, 'project')]
   mkdirSync(home)

@@ -6,7 +6,7 @@ import { testFolder } from '../../git/testRepository.ts'
 import { codexSetup } from './codexSetup.ts'
 import { prepareHome } from './homeFolder.ts'
 
-it("sets the way to a local model, and keeps what else stands in Codex's settings", () => {
+it("configures a local model without changing the rest of Codex's settings", () => {
   const { path: ownFolder } = testFolder()
   const file = join(ownFolder, 'config.toml')
   const read = () => readFileSync(file, 'utf8')

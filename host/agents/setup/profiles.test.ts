@@ -57,7 +57,7 @@ const start = (agentKind: string, names: string[], config: object = {}) =>
 const variablesOf = async (...args: Parameters<typeof start>) => told(await start(...args))
 
 describe('profiles', () => {
-  it('run side by side, each with its own folder and secrets, which stand nowhere else', async () => {
+  it('run side by side with their own folders and secrets, which the host never exposes', async () => {
     for (const id of ['work', 'home']) {
       const environment = { TOKEN: secret(`hush-${id}`), REGION: { value: id }, NO_KEY: secret('') }
       await create({ id, driver: 'gemini', config: { homeDir: join(folder, id) }, environment })
@@ -83,7 +83,7 @@ describe('profiles', () => {
     expect((await stat(join(host.dataDir, 'secrets.json'))).mode & 0o777).toBe(0o600)
   })
 
-  it('keep a masked secret, also under a new name, and never take the mask for one', async () => {
+  it('keep a masked secret when it is renamed, and never store the mask as a secret', async () => {
     await create({ id: 'kept', driver: 'cursor', environment: { A: secret('first'), B: secret('second') } })
     const set = (environment: object) => command({ kind: 'set-environment', instanceId: 'kept', environment })
     await command({ kind: 'update', instanceId: 'kept', displayName: 'Kept' })
@@ -93,7 +93,7 @@ describe('profiles', () => {
     expect(await variablesOf('cursor:kept', ['A', 'B', 'C'])).toEqual({ C: 'first' })
   })
 
-  it("take no secret from a window's document, and forget theirs when it removes them", async () => {
+  it("ignore secrets in a window's settings, and delete their own when a window removes them", async () => {
     await create({ id: 'gone', driver: 'cursor', environment: { A: secret('farewell') } })
     const { agentInstances } = host.settings()
     const write = (gone?: object) =>
@@ -114,7 +114,7 @@ describe('profiles', () => {
   it.each([
     ['codex:removed', 'was removed'],
     ['opencode:damaged', "can't be read"],
-  ])('never run as the plain agent: %s', async (kind, reason) => {
+  ])('show an error instead of running the agent without its profile: %s', async (kind, reason) => {
     if (kind.endsWith('damaged'))
       await create({ id: 'damaged', driver: 'opencode', config: { connection: 'local' } })
     const conversation = await start(kind, [])
@@ -126,11 +126,11 @@ describe('profiles', () => {
     [{ id: '../out', driver: 'codex' }, 'invalid_request'],
     [{ id: 'odd', driver: 'codex', environment: { 'A=B': { value: '' } } }, 'invalid_request'],
     [{ id: 'work', driver: 'codex' }, 'profile_exists'],
-  ])('refuse %j', async (payload, code) => {
+  ])('reject invalid or duplicate data: %j', async (payload, code) => {
     await expect(create(payload)).rejects.toMatchObject({ code })
   })
 
-  it('count as signed in only to the account that they have now', async () => {
+  it('are no longer shown as signed in after a change of account', async () => {
     const agentKind = 'gemini:moved'
     const account = (name: string) => ({
       PRACTICE_ACCOUNT: { value: join(folder, name) },
@@ -150,7 +150,7 @@ describe('profiles', () => {
     expect(windows.find(({ kind }) => kind === agentKind)?.authState).toBe('unknown')
   })
 
-  it('reach an open thread with a new key, and end it with their account', async () => {
+  it('apply a new key to an open thread, and make it fail when they are removed', async () => {
     await create({ id: 'open', driver: 'cursor', environment: { TOKEN: secret('old') } })
     const conversation = await start('cursor:open', ['TOKEN'])
     expect(await told(conversation)).toEqual({ TOKEN: 'old' })
@@ -164,7 +164,7 @@ describe('profiles', () => {
     expect((await conversation.history()).thread.errorMessage).toContain('was removed')
   })
 
-  it('do errands with a model that only they name', async () => {
+  it('run one-off tasks with a model that only they define', async () => {
     const config = { configDir: join(folder, 'other'), models: [{ id: 'other-5' }] }
     await create({ id: 'other', driver: 'claude', config })
     const { title } = await host.client.call<{ title: string }>('generateTitle', {
@@ -176,7 +176,7 @@ describe('profiles', () => {
     expect(title).toContain('other-5')
   })
 
-  it('send a local route to its server, without the key of the account', async () => {
+  it('connect to a local model server without the key of the account', async () => {
     const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
     await create({ id: 'close', driver: 'codex', config: { local } })
@@ -208,7 +208,7 @@ describe('profiles', () => {
 })
 
 describe('settings', () => {
-  it('reach the process, which starts anew for another size of context', async () => {
+  it("are passed to the agent's process, which restarts for another context size", async () => {
     await host.client.post('/api/settings', {
       agentSettings: { codex: { maxSubagents: '3', subagentModel: '' } },
     })
@@ -227,7 +227,7 @@ describe('settings', () => {
     expect(JSON.parse((await variablesOf('codex:second', ['CODEX_CONFIG'])).CODEX_CONFIG!)).toEqual(limit)
   })
 
-  it('hand over a secret one', async () => {
+  it('pass a secret value to the agent', async () => {
     await host.callAsWindow('setAgentSecretSetting', { agentKind: 'cursor', key: 'sdkApiKey', value: 'hush' })
     expect(await variablesOf('cursor', ['CURSOR_API_KEY'])).toEqual({ CURSOR_API_KEY: 'hush' })
   })
@@ -265,7 +265,7 @@ describe('while the key store is locked', () => {
   it.each([
     ['gemini:work', 'TOKEN'],
     ['cursor', 'CURSOR_API_KEY'],
-  ])('%s starts only with its key', async (agentKind, name) => {
+  ])("%s doesn't start without its key", async (agentKind, name) => {
     isLocked = true
     await locked.restart()
     const inFolder = await addProject(locked.client, folder)
@@ -287,7 +287,7 @@ describe('while the key store is locked', () => {
     expect(await told(await begin())).toEqual({ [name]: 'hush' })
   })
 
-  it('no secret seems deleted, or lost', async () => {
+  it("secrets can't be changed or deleted", async () => {
     isLocked = true
     await locked.restart()
     const before = locked.settings()

@@ -13,7 +13,7 @@ import {
 
 const LATER = '2030-01-01T00:00:00Z'
 
-it('tells the windows of a quota, those of single models by their names', () => {
+it('reads the windows of a quota, and names the windows of single models after them', () => {
   const plan = { meterId: 'five_hour', label: '5-hour limit', usedPercent: 91, resetsAt: LATER }
   const opus = { meterId: 'seven_day', label: 'Weekly limit', usedPercent: 104 }
   const pools = [
@@ -27,7 +27,7 @@ it('tells the windows of a quota, those of single models by their names', () => 
   expect(windowsOfQuota('nonsense')).toEqual([])
 })
 
-it("finds Codex's limits at the end of the session's record, and forgets those that began anew", async () => {
+it("reads Codex's limits from the record of the session, and drops limits that have been reset", async () => {
   const home = { path: testFolder().path }
   const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
   const folder = join(home.path, 'sessions', '2026', '12', '28')
@@ -55,7 +55,7 @@ it("finds Codex's limits at the end of the session's record, and forgets those t
   expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual(windows.slice(1))
 })
 
-it('tells a plan that is used up from a task that fails', () => {
+it('distinguishes a plan that is used up from a task that fails', () => {
   const store = openStore(':memory:')
   const isUsedUp = (error: string) => isPlanUsedUp(store, 'claude', error)
   expect(isUsedUp("You've hit your session limit · resets 3am")).toBe(true)

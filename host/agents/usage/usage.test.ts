@@ -32,7 +32,7 @@ it.each([
   expect(meter.take().tokens).toEqual({ input: 10, output: 5, cacheRead: 90, cacheWrite: 0 })
 })
 
-it("counts the tokens of Claude's sub-agents, which it tells by model", () => {
+it("counts the tokens of Claude's sub-agents, which are reported by model", () => {
   const row = (model: string, inputTokens: number, cachedInputTokens: number) => {
     const totalTokens = inputTokens + cachedInputTokens + 5
     return { model, token_count: { totalTokens, inputTokens, cachedInputTokens, outputTokens: 5 } }
@@ -43,7 +43,7 @@ it("counts the tokens of Claude's sub-agents, which it tells by model", () => {
   expect(usageOfAllModels({ quota: { model_usage: [] } })).toBeUndefined()
 })
 
-it("counts what Codex's sub-agents add to the records of their sessions", async () => {
+it("counts the tokens that Codex's sub-agents add to the records of their sessions", async () => {
   const home = testFolder()
   const id = '01a2c817-202b-7360-9eab-638fb05f6bb1'
   const day = new Date(Number.parseInt('01a2c817202b', 16)).toISOString().slice(0, 10).split('-')
@@ -70,7 +70,7 @@ it("counts what Codex's sub-agents add to the records of their sessions", async 
   expect(meter.take().tokens).toBeUndefined()
 })
 
-it('keeps what each turn added to the running cost', () => {
+it('stores what each turn added to the cost of its session', () => {
   const usage = createUsageLog(openStore(':memory:'))
   const tokens = { input: 10, output: 0, cacheRead: 0, cacheWrite: 0 }
   const sums = [
@@ -92,7 +92,7 @@ it('keeps what each turn added to the running cost', () => {
   ])
 })
 
-it('adds what sub-agents cost to the turn, not to the running cost that is told without them', () => {
+it('adds the cost of sub-agents to the turn, but not to the reported cost of the session', () => {
   const usage = createUsageLog(openStore(':memory:'))
   const turn = { threadId: 't', provider: 'opencode', model: 'm', tokens: undefined, sessionId: 's' }
   usage.recordTurn({ ...turn, sessionCostUsd: 1, helpersCostUsd: 4 })
@@ -103,7 +103,7 @@ it('adds what sub-agents cost to the turn, not to the running cost that is told 
 it.each([
   [undefined, [10, 30]],
   [true, [10, 20]],
-] as const)('tells turns apart when sumsTokens is %s', (sumsTokens, inputs) => {
+] as const)('counts the tokens of each turn separately when sumsTokens is %s', (sumsTokens, inputs) => {
   const meter = createTurnMeter({ sumsTokens })
   const counted = [10, 30].map((inputTokens) => {
     meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
@@ -112,7 +112,7 @@ it.each([
   expect(counted).toEqual(inputs)
 })
 
-it("sums an agent's last 30 days, and says nothing of what it was never told", () => {
+it("sums up an agent's last 30 days, and leaves out costs that were never reported", () => {
   const store = openStore(':memory:')
   const told: string[] = []
   const usage = createUsageLog(store, (provider) => told.push(provider))
@@ -148,7 +148,7 @@ it("sums an agent's last 30 days, and says nothing of what it was never told", (
   vi.useRealTimers()
 })
 
-it('tells the usage of each provider again at its own interval, until it is turned off, and once a limit is free again', () => {
+it("publishes each provider's usage at its own interval, and also when a limit is reset", () => {
   vi.useFakeTimers({ now: 0 })
   const store = openStore(':memory:')
   const usage = createUsageLog(store)
@@ -186,7 +186,7 @@ it('tells the usage of each provider again at its own interval, until it is turn
   vi.useRealTimers()
 })
 
-it('says of limits when their agent told them, not when somebody looked', () => {
+it('dates limits by when the agent reported them, not by when they were read', () => {
   vi.useFakeTimers({ now: 1000 })
   const store = openStore(':memory:')
   const usage = createUsageLog(store)

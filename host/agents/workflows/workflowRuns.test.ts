@@ -35,7 +35,7 @@ async function put(name: string, path: string): Promise<void> {
 }
 const putAgent = (id: string) => put(`agent-${id}.jsonl`, join(folder, `agent-${id}.jsonl`))
 
-it('tells of a run before its manifest is written, and of one that ended with its session', async () => {
+it('reads a running workflow without a manifest, and marks it as cancelled if its session ended', async () => {
   const read = (livesSince: number | undefined) => readWorkflowRun(manifest, () => livesSince)
   expect(await read(BEGUN)).toBeNull()
   await put('journal.jsonl', join(folder, 'journal.jsonl'))
@@ -57,7 +57,7 @@ it('tells of a run before its manifest is written, and of one that ended with it
     expect(await read(since)).toMatchObject({ status: 'cancelled' })
 })
 
-it('reads a run that has ended from its manifest', async () => {
+it('reads a finished run from its manifest', async () => {
   await put('manifest.json', manifest)
   expect(await readWorkflowRun(manifest, () => undefined)).toMatchObject({
     runId: RUN,
@@ -71,7 +71,7 @@ it('reads a run that has ended from its manifest', async () => {
   })
 })
 
-it('shows what an agent was told and did, under the same ids each time', async () => {
+it("shows an agent's prompt and steps, with the same ids each time", async () => {
   await putAgent(AGENTS.api)
   const read = async () => transcriptEvents('t', await readTranscript(transcriptPath(folder, AGENTS.api)))
   const events = await read()
@@ -89,12 +89,12 @@ it.each([
   ['/etc/workflows/passwd.json', 'a'],
   [`/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`, 'a'],
   ['', '../../../../secret'],
-])('reads nothing else: %s %s', async (path, agentId) => {
+])('refuses to read other files: %s %s', async (path, agentId) => {
   await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/No workflow/)
   expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/No workflow/)
 })
 
-it("shows those who may only watch what lies among Claude's records, and nothing else", async () => {
+it("lets read-only clients read workflows only in Claude's own folder", async () => {
   await put('manifest.json', manifest)
   await putAgent(AGENTS.api)
   const host = await startTestHost()
