@@ -7,7 +7,7 @@ journey(
   { on: ['desktop'] },
   async (desktop) => {
     const browser = await desktop.openAnother('browser')
-    const news = desktop.page.getByRole('img', { name: 'Has finished' })
+    const news = desktop.page.getByRole('img', { name: 'Finished' })
     const unseen = await news.count()
     await browser.openThread(desktop.world.threads.finished)
     await expect.poll(() => news.count()).toBe(unseen - 1)

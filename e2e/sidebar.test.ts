@@ -143,7 +143,7 @@ journey("the Tab key reaches the buttons of a list's rows", {}, async (app) => {
 journey('removes a project with its threads, after asking', { on: ['desktop', 'browser'] }, async (app) => {
   const { page, press, world } = app
   await press(page.getByRole('button', { name: 'All projects' }))
-  await press(page.getByRole('button', { name: 'Options of tides' }))
+  await press(page.getByRole('button', { name: 'Options for tides' }))
   await press(page.getByRole('menuitem', { name: 'Remove project' }))
   await press(page.getByRole('alertdialog').getByRole('button', { name: 'Remove project' }))
   await threadRow(app, world.threads.failed).waitFor({ state: 'detached' })

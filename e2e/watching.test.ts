@@ -20,7 +20,7 @@ journey(
     const allow = page.getByRole('button', { name: 'Allow' })
     await allow.waitFor()
     expect(await allow.isEnabled()).toBe(false)
-    await page.getByText('This device may only watch.').first().waitFor()
+    await page.getByText('This device has view-only access.').first().waitFor()
     expect(
       await page.getByRole('button', { name: /^(Mark as done|Revert to here|Fork from here)$/ }).count(),
     ).toBe(0)

@@ -10,7 +10,7 @@ export async function openProjectSettings(app: AppWindow, project: string): Prom
   await press(
     page.getByRole('button', { name: windowKind === 'phone' ? 'Filter' : 'All projects', exact: true }),
   )
-  await press(page.getByRole('button', { name: `Options of ${project}` }))
+  await press(page.getByRole('button', { name: `Options for ${project}` }))
   await press(page.getByText('Project settings', { exact: true }))
   await page.getByRole('button', { name: 'Worktrees', exact: true }).waitFor()
 }

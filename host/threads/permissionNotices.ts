@@ -72,8 +72,8 @@ export class PermissionNotices {
     for (const label of new Set(labels)) {
       const message =
         work === 'own'
-          ? `${label} keeps the earlier permissions until your next message. Stop it if it must not.`
-          : `${label} keeps the earlier permissions until it has finished. Stop it if it must not.`
+          ? `${label} keeps the earlier permissions until your next message. Stop it if you don't want that.`
+          : `${label} keeps the earlier permissions until it has finished. Stop it if you don't want that.`
       const notice = errorItem(this.#threadId, { message, severity: 'warning' })
       this.#record(notice)
       this.#shown.push(...notice)

@@ -155,7 +155,7 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
   throw new Error(
     archived
       ? t('The archived thread “{title}” uses one of its worktrees. Delete that thread first.', { title })
-      : t('The thread “{title}” works in one of its worktrees.', { title }),
+      : t('The thread “{title}” is working in one of its worktrees.', { title }),
   )
 }
 

@@ -46,9 +46,9 @@ async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<bo
   )
   if (!hasGoneOn) return true
   return askToConfirm({
-    title: t('Remove the worktrees that are left?'),
+    title: t('Remove the remaining worktrees?'),
     body: t(
-      "An agent has worked in one of them since the winner was chosen. Whatever isn't merged is deleted.",
+      "An agent has worked in one of them since the winner was chosen. Anything that isn't merged is deleted.",
     ),
     confirmLabel: t('Remove'),
   })

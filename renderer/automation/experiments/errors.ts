@@ -25,7 +25,7 @@ export class ManagedExperimentOutcomeUncertainError extends Error {
   override name = 'ManagedExperimentOutcomeUncertainError'
 
   constructor(cause?: unknown) {
-    super(t("The host didn't say whether it changed the experiment. Look at it before you try again."), {
+    super(t("The host didn't say whether it changed the experiment. Check it before you try again."), {
       cause,
     })
   }

@@ -60,7 +60,11 @@ export function judgeExperiment(
   async function judgeCandidates(experiment: Experiment, project: Project): Promise<boolean> {
     const judge = chooseJudge(experiment, project, selection)
     if (!judge) {
-      toast.warning(t('No agent can judge. Install or sign in to one that writes texts in the background.'))
+      toast.warning(
+        t(
+          'No agent is available as a judge. Install or sign in to one that can write texts in the background.',
+        ),
+      )
       return false
     }
     cancelledIds.delete(experimentId)

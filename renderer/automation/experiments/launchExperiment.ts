@@ -143,9 +143,12 @@ async function checkRequest(project: Project, { prompt, candidates, baseBranch }
   const commit = branches.find(({ name, isRemote }) => name === baseBranch && !isRemote)?.commit
   if (commit) return commit
   throw new Error(
-    t('An experiment starts from a local branch with a commit. Choose another than {baseBranch}.', {
-      baseBranch,
-    }),
+    t(
+      'An experiment starts from a local branch with at least one commit. Choose a branch other than {baseBranch}.',
+      {
+        baseBranch,
+      },
+    ),
   )
 }
 

@@ -40,7 +40,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
 
   // The merge is done, so announce it now. If a later step fails, a separate message says so.
   if (merged.headCommit === experiment.baseCommit)
-    toast.info(t('The winner has changed nothing, so there was nothing to merge.'))
+    toast.info(t('The winner made no changes, so there was nothing to merge.'))
   else {
     const sentence = t('The winner was merged into {sourceBranch}.', { sourceBranch })
     void notifyMerged(sentence, project.location, sourceBranch)

@@ -22,7 +22,7 @@ export async function withExperimentOperation(
   failure?: string,
 ): Promise<boolean> {
   if (running.has(experimentId)) {
-    toast.warning(t('Something else is still being done with this experiment. Wait for it to end.'))
+    toast.warning(t('Another operation on this experiment is still running. Wait until it has finished.'))
     return false
   }
   closeExperimentNotices(experimentId)
@@ -36,7 +36,7 @@ export async function withExperimentOperation(
       toast.warning(
         candidateIds(experiment).includes(busy.id)
           ? t('Wait until all candidates have finished.')
-          : t("“{title}” still works in a candidate's worktree.", { title: busy.title }),
+          : t("“{title}” is still working in a candidate's worktree.", { title: busy.title }),
       )
       return false
     }

@@ -88,7 +88,7 @@ export function createScheduleCommands({ hostKey, feed, agents, showError }: Opt
         const stored = await readSchedule(id)
         if (!stored) {
           onGone()
-          throw new Error(t('This schedule was deleted meanwhile. Save again to create it anew.'))
+          throw new Error(t('This schedule has been deleted. Save again to recreate it.'))
         }
         return update(id, change(stored))
       }),

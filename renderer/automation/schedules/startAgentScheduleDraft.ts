@@ -22,7 +22,7 @@ export function startAgentScheduleDraft(hostKey: ScheduleHostKey): boolean {
       : resolveAgentDraftProject(projects)
   if (!project) return false
   const seed = t(
-    'Help me set up a schedule. Ask me what should be done and how often. Then write a name, a prompt that works with nobody watching, and a cron expression, for me to enter under Schedules.',
+    'Help me set up a schedule. Ask me what should be done and how often. Then write a name, a prompt that works unattended, and a cron expression, for me to enter under Schedules.',
   )
   const isThere = app.draftContents[project.id]?.segments.some(
     (segment) => segment.kind === 'text' && segment.content.includes(seed),

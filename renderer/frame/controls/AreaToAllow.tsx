@@ -52,7 +52,7 @@ export function AreaToAllow({ label, className, children }: Props) {
         // Once the user has scrolled to the end, this line is invisible but keeps its space. Otherwise the
         // answer buttons would move under the pointer.
         <p className={`text-end font-medium text-warning ${linesBelow > 0 ? '' : 'invisible'}`}>
-          {t('{count, plural, one {# more line is out of sight} other {# more lines are out of sight}}', {
+          {t('{count, plural, one {# more line below} other {# more lines below}}', {
             count: linesBelow,
           })}
         </p>

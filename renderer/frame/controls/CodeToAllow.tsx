@@ -13,7 +13,7 @@ export function CodeToAllow({ text }: { text: string }) {
       <span key={index} className="font-sans text-muted italic">
         {part.lines > 0
           ? t('{count, plural, one {# empty line} other {# empty lines}}', { count: part.lines })
-          : t('{count, plural, one {# blank} other {# blanks}}', { count: part.blanks })}
+          : t('{count, plural, one {# space} other {# spaces}}', { count: part.blanks })}
       </span>
     ),
   )

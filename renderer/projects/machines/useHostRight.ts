@@ -30,5 +30,5 @@ export const useThreadRight = (threadId: string, scope: Scope): boolean =>
  * the affected controls are hidden or disabled.
  */
 export function useReadOnlyReason(connectionKey: string | null | undefined): string | undefined {
-  return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device may only watch.')
+  return useHostRight(connectionKey, 'session:operate') ? undefined : t('This device has view-only access.')
 }

@@ -112,7 +112,7 @@ async function readFirstPage(): Promise<void> {
     const { negotiation, page } = await host.client.boundedShellSnapshot(read)
     if (getManagedLoopbackHost() !== host) return
     if (negotiation !== 'bounded') {
-      return fail(t("This host can't list its projects for this version. Update it first."))
+      return fail(t('This host is too old to list its projects here. Update it first.'))
     }
     beginAfresh()
     applyCatalogSnapshot(KEY, page, mark)

@@ -162,8 +162,8 @@ const notices = new PerHost<() => void>((withdraw) => withdraw())
 function warnOfOtherHost(key: string): void {
   const { label = '' } = findRemoteServer(remoteServers.getState(), key) ?? {}
   if (notices.get(key) !== undefined) return
-  const notice = toast.warning(t('Another host answers in place of {host}', { host: label }), {
-    description: t('If it was set up anew, pair this device with it again.'),
+  const notice = toast.warning(t('Another host answers at the address of {host}', { host: label }), {
+    description: t('If it was set up again, pair this device with it again.'),
     timeout: 0,
     actionProps: {
       children: t('Pair with link'),

@@ -371,7 +371,7 @@ export class HostEventSocket implements HostSocketEntry {
     if (this.#unopened < BLOCKED_SOCKETS) return this.#noteUnreachable()
     this.#failures++
     const message = t(
-      "The host answers, but the WebSocket that Quorvane needs doesn't open. Try another network, or an address whose certificate this device trusts.",
+      "The host responds, but the WebSocket that Quorvane needs can't be opened. Try another network, or an address whose certificate this device trusts.",
     )
     // Mark the host as unreachable, because successful requests would otherwise set its status to online.
     latchUnreachable(this.#key)

@@ -54,7 +54,7 @@ export async function pairHost(invitation: HostInvitation): Promise<RemoteServer
   if (own && (!own.identity || own.identity.run === identity?.run)) {
     unfinishedPairing.forget()
     // Don't pair with this computer itself, because each thread would be listed twice.
-    throw new Error(t('That is this computer itself. Its projects and threads are here already.'))
+    throw new Error(t("That's this computer. Its projects and threads are already here."))
   }
   const place = {
     desktopId,
@@ -113,7 +113,7 @@ async function readOwnNamesake(desktopId: string): Promise<Partial<HostEnvironme
 function warnOfSameIdentity({ label: host }: RemoteServer, { label: first = '' }: { label?: string }): void {
   toast.warning(t('{host} reports the same identity as {first}', { host, first }), {
     description: t(
-      'It may be a copy of it. Both are kept. If {first} has moved there, remove the old entry in the list of hosts.',
+      'It may be a copy, so both are kept. If {first} has moved there, remove the old entry from the list of hosts.',
       { first },
     ),
     timeout: 0,

@@ -29,7 +29,7 @@ export async function pairServer({ endpoint, token }: PairingRequest): Promise<R
     // response, so tell the user what to do.
     throw new Error(
       t(
-        "{address} can't be reached. If that host has made its own certificate, open the address in this browser and accept it, then try again.",
+        "{address} can't be reached. If that host uses a self-signed certificate, open the address in this browser and accept it, then try again.",
         { address: secure },
       ),
       { cause: error },
@@ -51,7 +51,7 @@ export async function pairSshServer(connection: SshConnection): Promise<RemoteSe
     const { endpoint, pairingCredential } = machine
     if (!pairingCredential)
       throw new Error(
-        t('The machine gave no credential for pairing. Update Quorvane there, then connect again.'),
+        t("The machine didn't provide a credential for pairing. Update Quorvane there, then connect again."),
       )
     return await pairHost({ endpoint, credential: pairingCredential, transport: { kind: 'ssh', connection } })
   } catch (error) {

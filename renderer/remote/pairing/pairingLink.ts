@@ -60,7 +60,7 @@ export function normalizePairingEndpoint(address: string): string {
   const text = address.trim()
   const url = parseAddress(text)
   if (!url?.hostname)
-    throw new Error(t("This isn't the address of a host. It looks like http://192.168.1.20:4100."))
+    throw new Error(t("This isn't the address of a host. Enter one like http://192.168.1.20:4100."))
   return url.origin
 }
 

@@ -31,7 +31,7 @@ export async function confirmHostUpdate(key: string): Promise<boolean> {
   if (!server || !isUpdatedFromHere(key)) return true
   return askToConfirm({
     title: t('Update {name}?', { name: server.label }),
-    body: t('Agents that work there are stopped.'),
+    body: t('Agents that are working there will be stopped.'),
     confirmLabel: t('Install and restart'),
   })
 }

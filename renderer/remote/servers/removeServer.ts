@@ -34,7 +34,7 @@ export class RemoteServerDependentsError extends Error {
   readonly dependentKeys: readonly string[]
 
   constructor(dependentKeys: readonly string[]) {
-    super(t('Environments are reached through this host. Remove them with it, or first.'))
+    super(t('Environments are reached through this host. Remove them first, or together with it.'))
     this.dependentKeys = dependentKeys
   }
 }

@@ -42,11 +42,7 @@ function ask({ projectLocation, branch }: Untrusted): Promise<boolean> {
           {projectLocationPath(projectLocation)}
           {branch && ` (${branch})`}
         </p>
-        <p>
-          {t(
-            'Agents that start here may run programs that these files name, and send your keys where they say.',
-          )}
-        </p>
+        <p>{t('These files can make agents run programs and send your keys elsewhere.')}</p>
       </div>
     ),
     confirmLabel: t('Trust'),

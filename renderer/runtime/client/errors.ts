@@ -68,7 +68,7 @@ export function hostUnreachableError(cause?: unknown): RemoteRequestError {
 }
 
 export const describeOlderHost = () =>
-  t('Quorvane on that machine is older than here. Update it there, and connect again.')
+  t('That machine has an older version of Quorvane. Update it there, then connect again.')
 
 export function cancelledError(cause?: unknown): RemoteRequestError {
   return new RemoteRequestError('Remote request was cancelled.', 499, 'cancelled', { cause })

@@ -49,7 +49,7 @@ export function parseRemoteJsonBody(text: string, response: Response): unknown {
   // counts as no connection, so that requests are repeated and the host is shown as offline.
   if (response.ok && isPage && !trimmed.includes(OWN_PAGE)) {
     const message = t(
-      'Another page answered in place of the host. If this network asks you to sign in, do that first.',
+      'Another page answered instead of the host. If this network asks you to sign in, do that first.',
     )
     throw new RemoteRequestError(message, 0, 'network')
   }
@@ -67,10 +67,10 @@ export function parseRemoteJsonBody(text: string, response: Response): unknown {
  * than a status.
  */
 export function explainStatus(status: number): string {
-  if (status === 413) return t('This is too large for the host, or for a proxy on the way to it.')
+  if (status === 413) return t('This is too large for the host, or for a proxy in between.')
   if (isGatewayFailure(status)) return t('remote.server.unreachable')
   return t(
-    "The host's answer can't be read (status {status}). A proxy on the way may have refused the request.",
+    "The host's answer can't be read (status {status}). A proxy in between may have rejected the request.",
     {
       status,
     },

@@ -233,7 +233,7 @@ test('calling a procedure that an older host lacks asks the user to update that 
     json: { error: { code: 'git_procedure_not_allowed', message: 'Procedure "…" is not available.' } },
   })
   await expect(client.callRemoteProcedure('moveThreadToWorktree' as string, {})).rejects.toMatchObject({
-    message: 'Quorvane on that machine is older than here. Update it there, and connect again.',
+    message: 'That machine has an older version of Quorvane. Update it there, then connect again.',
     status: 403,
     code: 'git_procedure_not_allowed',
   })

@@ -193,5 +193,5 @@ function describeMismatch(version: number | undefined): string {
     return t('This app version is incompatible with that server. Update both to the same version.')
   return version < PROTOCOL_VERSION
     ? describeOlderHost()
-    : t('Quorvane here is older than on that machine. Update it here, and reload.')
+    : t('That machine has a newer version of Quorvane. Update it here, then reload.')
 }

@@ -49,7 +49,7 @@ function ForceDeleteBranchDialog({ projectId, worktreeBranch, error, onClose }: 
       body={
         <div className="flex flex-col gap-2 wrap-anywhere">
           <p>
-            {rich('{branch} has commits that are merged nowhere.', {
+            {rich("{branch} has commits that aren't merged anywhere.", {
               branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
             })}
           </p>

@@ -158,7 +158,7 @@ function WorkspaceSwitcher({ form }: { form: FooterForm }) {
   const switchToOther = () => {
     setActiveWorkspaceId(other.id)
     const undo = () => setActiveWorkspaceId(current.id)
-    offerUndo(t('You are in the workspace {name} now.', { name: other.name }), undo)
+    offerUndo(t("You're now in the workspace {name}.", { name: other.name }), undo)
   }
   if (workspaces.length === 2) return <FooterButton {...face} onPress={switchToOther} />
   const actions = workspaces.map(({ id, name, icon }) => ({

@@ -112,7 +112,7 @@ export function ProjectFilter({ model, renderTrigger, children }: Props) {
                 <ProjectConnectionIndicator members={members} machineFor={machineFor} />
               </SheetOptionButton>
               <IconButton
-                label={t('Options of {name}', { name: project.name })}
+                label={t('Options for {name}', { name: project.name })}
                 tooltip={false}
                 className={isHomeProject(project) ? 'invisible' : ''}
                 onPress={({ target }) => {

@@ -22,7 +22,7 @@ it('marks the collapsed row that hides a thread waiting for the user', async () 
   useSidebarUiStore.setState({ collapsedProjects: {}, collapsedWorktrees: {} })
   const { setWorktreeCollapsed, setProjectCollapsed } = useSidebarUiStore.getState()
   const { getByRole } = await render(<ProjectSections projects={[project]} />)
-  const marks = getByRole('img', { name: 'Waits for you' })
+  const marks = getByRole('img', { name: 'Waiting for you' })
   const rows = () =>
     marks.elements().map((mark) => mark.closest('.sidebar-row')?.querySelector('[role=button]')?.textContent)
   await expect.poll(rows).toEqual(['asks', 'asks too'])

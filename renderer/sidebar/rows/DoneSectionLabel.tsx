@@ -33,7 +33,7 @@ function ClearDoneButton({ entry: { doneThreads, doneCount } }: { entry: DoneLab
   const title = t(deletes ? 'Delete done threads' : 'Archive done threads')
   const effect = deletes
     ? t('{count, plural, one {# thread is} other {# threads are}} deleted for good.', { count })
-    : t('{count, plural, one {# thread goes} other {# threads go}} to the archive.', { count })
+    : t('{count, plural, one {# thread is} other {# threads are}} archived.', { count })
   function clear() {
     const command = deletes ? deleteThreadsCommand : archiveThreadsCommand
     command(doneThreads)
@@ -44,7 +44,7 @@ function ClearDoneButton({ entry: { doneThreads, doneCount } }: { entry: DoneLab
       isOpen={isAsking}
       onOpenChange={setAsking}
       title={title}
-      body={count < doneCount ? `${effect} ${t('The candidates of experiments stay.')}` : effect}
+      body={count < doneCount ? `${effect} ${t('The candidates of experiments are kept.')}` : effect}
       actions={[
         {
           label: t(deletes ? 'Delete' : 'Archive'),

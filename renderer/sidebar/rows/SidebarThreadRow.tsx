@@ -195,18 +195,18 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
       {tone === 'working' && <WorkingMark />}
       {tone === 'attention' && <WaitingMark />}
       {tone === 'error' && (
-        <CircleAlert role="img" aria-label={t('Has failed')} className="size-3.5 text-danger" />
+        <CircleAlert role="img" aria-label={t('Failed')} className="size-3.5 text-danger" />
       )}
       {tone === 'finished' && (
-        <Check role="img" aria-label={t('Has finished')} className="size-3.5 text-success" />
+        <Check role="img" aria-label={t('Finished')} className="size-3.5 text-success" />
       )}
       {tone === 'inactive' && thread.interruptedTurn?.reason === 'host_stopped' && (
         <CirclePause
           role="img"
           aria-label={
             thread.interruptedTurn.wasWaiting
-              ? t('Waited for you when Quorvane ended')
-              : t('Was at work when Quorvane ended')
+              ? t('Was waiting for you when Quorvane was closed')
+              : t('Was working when Quorvane was closed')
           }
           className="size-3.5 text-warning"
         />
@@ -244,7 +244,7 @@ function ThreadGit({
       {offersDone && (
         <RowControl
           isAlwaysShown
-          label={t('Mark {title} done', { title })}
+          label={t('Mark {title} as done', { title })}
           onClick={() => markThreadDoneCommand(id)}
         >
           <Check />

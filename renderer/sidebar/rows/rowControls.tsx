@@ -223,7 +223,7 @@ export const DraftDot = () => (
 export const WorkingMark = () => (
   <LoaderCircle
     role="img"
-    aria-label={t('Is at work')}
+    aria-label={t('Working')}
     className="sr-only size-3.5 motion-reduce:not-sr-only forced-colors:not-sr-only"
   />
 )
@@ -231,7 +231,7 @@ export const WorkingMark = () => (
 export const WaitingMark = () => (
   <MessageCircleQuestion
     role="img"
-    aria-label={t('Waits for you')}
+    aria-label={t('Waiting for you')}
     className="size-3.5 shrink-0 text-warning"
   />
 )

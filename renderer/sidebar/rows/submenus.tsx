@@ -88,7 +88,7 @@ export function newThreadInWorktreeAction(projectId: string, path: string, branc
 export function markAllDoneAction(threads: readonly Thread[]): Action {
   return {
     id: 'mark-all-done',
-    label: t('Mark all done'),
+    label: t('Mark all as done'),
     icon: <CircleCheck />,
     isDisabled: threads.every(({ done }) => done),
     run: () => markThreadsDoneCommand(threads),

@@ -46,7 +46,7 @@ function chooseNotice(
       text: msg("What you typed didn't reach the terminal. It takes input again once it has reconnected."),
       isWarning: true,
     }
-  if (inputRefused) return { text: msg('This device may only watch.') }
+  if (inputRefused) return { text: msg('This device has view-only access.') }
   if (awaitingStart && !hasStarted && (!error || error.code === 'not-found'))
     return { text: msg('Starting the terminal…') }
   if (isDisconnected || error?.retryable) return { text: msg('Reconnecting to the terminal…') }

@@ -15,6 +15,6 @@ export function noteStalledHistory(event: { type: string; reason?: unknown }, co
   if (earlier !== undefined) toast.close(earlier)
   shown.delete(connectionKey)
   if (typeof event.reason !== 'string') return
-  const title = t("What agents say can't be stored, so nothing new is shown.")
+  const title = t("New messages from agents can't be stored, so they aren't shown.")
   shown.set(connectionKey, toast.danger(title, { description: translateErrorMessage(event.reason) }))
 }

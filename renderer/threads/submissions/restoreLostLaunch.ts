@@ -86,7 +86,7 @@ function removeItsThread(record: ClientSubmission): DraftContent {
     if (isAlone) openDraft(row.projectId)
   } else clearThreadDraftContent(threadId)
   toast.warning(
-    t("“{title}” didn't reach its host. Its text waits where you start a new thread.", {
+    t("“{title}” didn't reach its host. You'll find its text where you start a new thread.", {
       title: row?.title ?? titleOf(record),
     }),
   )

@@ -91,7 +91,7 @@ async function resolvePath(attachment: DraftAttachment, target: SubmissionTarget
   const holder = hostAdapterForConnection(source.remoteServerId)
   if (source.remoteServerId && !holder) throw targetChangedError()
   if (holder && isSameHostConnection(holder, hostAdapterFor(target))) return path
-  if (!attachment.isImage) throw new Error(t('Only images can be taken from another machine.'))
+  if (!attachment.isImage) throw new Error(t('Only images can be attached from another machine.'))
 
   const bytes = await fetchImage(source.path ?? path, holder)
   const type = attachment.mimeType ?? mimeTypeForPath(name) ?? 'image/png'

@@ -180,7 +180,9 @@ async function carryOver({ request, source, destination, call }: Carriage) {
   let isCommitUncertain = false
   try {
     if (isUnrelated(summary, haves)) {
-      throw new Error(t('{label} shares no history with this repository.', { label: target.label }))
+      throw new Error(
+        t('The repository on {label} shares no history with this one.', { label: target.label }),
+      )
     }
     await copyPackage({ transferId, byteLength, sha256 }, { source, destination, call, onProgress })
     onProgress?.({ phase: 'restoring' })
@@ -223,7 +225,7 @@ async function copyPackage(
   { transferId, byteLength: total, sha256 }: Package,
   { source, destination, call, onProgress }: Omit<Carriage, 'request'> & Pick<TransferRequest, 'onProgress'>,
 ): Promise<void> {
-  const damaged = () => new Error(t('A piece of the thread arrived damaged. Try again.'))
+  const damaged = () => new Error(t('Part of the thread was damaged on the way. Try again.'))
   for (let offset = 0; offset < total;) {
     const wanted = { kind: 'read', transferId, offset, length: THREAD_TRANSFER_READ_LENGTH } as const
     const piece = await call(source, (client) => client.threadTransfer(wanted))

@@ -10,7 +10,7 @@ import { remoteServers } from '../../remote/servers/state.ts'
 import type { RemoteHostClient } from '../../runtime/client/remoteHostClient.ts'
 
 export const connectionReplaced = () =>
-  new Error(t('The connection to the host was replaced during the move. Start it again.'))
+  new Error(t('The connection to the host changed during the move. Start the move again.'))
 
 /**
  * Calls one of the two hosts of a move. Throws if the connection to either of them was replaced since the

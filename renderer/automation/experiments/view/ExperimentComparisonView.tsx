@@ -101,9 +101,9 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                 <CircleCheck aria-hidden className="size-4 shrink-0 text-success" />
               )}
               {isCleanupIncomplete
-                ? t('The winner is merged, but some worktrees are left. Retry the clean-up.')
+                ? t('The winner is merged, but some worktrees remain. Retry the clean-up.')
                 : experiment.mergedCommit === experiment.baseCommit
-                  ? t('The winner has changed nothing, so there was nothing to merge.')
+                  ? t('The winner made no changes, so there was nothing to merge.')
                   : t('This experiment is done. Its winner is in {baseBranch}.', { baseBranch })}
             </output>
           )}

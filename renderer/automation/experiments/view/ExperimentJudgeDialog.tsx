@@ -65,7 +65,7 @@ export function ExperimentJudgeDialog({ judges, choice, onChange, onConfirm, onC
         <SegmentedTabs
           equalWidth
           shape="rounded"
-          ariaLabel={t('What is compared')}
+          ariaLabel={t('What to compare')}
           tabs={[
             { id: 'changes', label: t('Changes') },
             { id: 'responses', label: t('Responses') },

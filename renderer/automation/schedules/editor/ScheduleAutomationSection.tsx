@@ -29,14 +29,14 @@ export function ScheduleAutomationSection({
       title={t('Automation')}
       description={
         isHeartbeat
-          ? t('The agent comes back to one conversation, and remembers it.')
-          : t('Runs know nothing of each other. One that needs your answer ends there.')
+          ? t('The agent returns to the same conversation and remembers it.')
+          : t("Runs don't know about each other. A run that needs your answer ends there.")
       }
     >
       <SelectRow
         label={t('Run mode')}
         description={
-          isHeartbeat ? t('Every run goes into the same thread.') : t('Every run starts its own thread.')
+          isHeartbeat ? t('Every run continues the same thread.') : t('Every run starts a new thread.')
         }
         options={[
           { id: 'new-thread', label: t('New thread') },
@@ -49,14 +49,14 @@ export function ScheduleAutomationSection({
         (options.length > 0 ? (
           <SelectRow
             label={t('Thread')}
-            description={t('A chat of this project with this agent.')}
+            description={t('A chat in this project with this agent.')}
             options={options}
             value={targetId}
             onChange={(heartbeatTargetThreadId) => onChange({ heartbeatTargetThreadId })}
           />
         ) : (
           <p className="text-xs text-danger">
-            {t('No thread can take heartbeats: this project has no chat with this agent.')}
+            {t('No thread can receive heartbeats: this project has no chat with this agent.')}
           </p>
         ))}
       <button
@@ -106,7 +106,7 @@ function Limits({ draft, onChange }: DraftProps) {
       />
       <SelectRow
         label={t('Missed runs')}
-        description={t('When the desktop was off, or the run before is still going.')}
+        description={t('When the desktop was off, or the previous run is still in progress.')}
         options={[
           { id: 'skip', label: t('Skip them') },
           { id: 'coalesce', label: t('Run once for all of them') },
@@ -117,7 +117,7 @@ function Limits({ draft, onChange }: DraftProps) {
       />
       <SelectRow
         label={t('Retries')}
-        description={t('Whether a failed run is tried again.')}
+        description={t('Whether to retry a failed run.')}
         options={[
           { id: 'none', label: t('No retries') },
           { id: 'fixed', label: t('After a fixed delay') },
@@ -129,7 +129,7 @@ function Limits({ draft, onChange }: DraftProps) {
       {draft.retryKind !== 'none' && (
         <NumberRow
           label={t('Attempts')}
-          description={t('The first one included.')}
+          description={t('Including the first one.')}
           min={2}
           max={6}
           {...bound('retryMaxAttempts')}
@@ -153,7 +153,7 @@ function Limits({ draft, onChange }: DraftProps) {
           />
           <NumberRow
             label={t('Maximum delay')}
-            description={t('No wait grows beyond this.')}
+            description={t('The longest wait before a retry.')}
             {...delay}
             {...bound('retryMaxDelaySeconds')}
           />

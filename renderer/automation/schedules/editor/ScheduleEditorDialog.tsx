@@ -31,10 +31,10 @@ const PROBLEMS = {
   'time-limit': msg('Enter a time limit of at most 1440 minutes.'),
   iterations: msg('Enter an iteration limit from 1 to 100, or none.'),
   target: msg('Choose a thread for the heartbeats.'),
-  'retry-ceiling': msg('The maximum delay must not be below the first delay.'),
+  'retry-ceiling': msg("The maximum delay can't be shorter than the first delay."),
   retry: msg('Retries need 2 to 6 attempts and delays of 1 to 3600 seconds.'),
   completion: msg('The completion check needs a stop condition and a confidence from 0 to 100.'),
-  judge: msg("This agent can't check a stop condition. Choose another one, or switch the check off."),
+  judge: msg("This agent can't check a stop condition. Choose another one, or turn the check off."),
 }
 
 type Props = {
@@ -109,7 +109,9 @@ export function ScheduleEditorDialog({ initial, stored, hostKey, agents, command
   function requireSeenPrompt({ prompt }: Schedule): void {
     if (changes.prompt === undefined || [formerPrompt, changes.prompt.trim()].includes(prompt)) return
     setFormerPrompt(prompt)
-    throw new Error(t('The prompt was changed meanwhile. Save again to replace it, or cancel to see it.'))
+    throw new Error(
+      t('The prompt has changed in the meantime. Save again to replace it, or cancel to see it.'),
+    )
   }
 
   async function saveScheduleDraft(): Promise<void> {

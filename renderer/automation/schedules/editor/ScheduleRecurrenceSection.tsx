@@ -62,10 +62,10 @@ function previewText(
   { repeatMode }: ScheduleDraft,
 ): string {
   if (nextRunAt) return formatDateTime(nextRunAt)
-  if (nextRunIsDesktopCalculated) return t('The desktop works it out when you save.')
-  if (recurrenceIsValid) return t('No run is planned.')
+  if (nextRunIsDesktopCalculated) return t('The desktop calculates it when you save.')
+  if (recurrenceIsValid) return t('No run is scheduled.')
   return repeatMode === 'cron'
-    ? t("This expression isn't valid, or its time never comes.")
+    ? t("This expression isn't valid, or never matches a date.")
     : t("This schedule isn't valid.")
 }
 

@@ -20,7 +20,7 @@ const STOP_REASONS: Partial<Record<string, Message>> = {
   'retry-cancelled': msg('The retry was cancelled.'),
   'completion-condition': msg('The stop condition was met.'),
   'completion-evaluation-error': msg('The completion check failed.'),
-  'agent-unavailable': msg('The agent could not begin. The next run comes as planned.'),
+  'agent-unavailable': msg("The agent couldn't start. The next run takes place as scheduled."),
   'time-limit': msg('The time limit was reached.'),
   'approval-required': NEEDS_USER,
   'reply-required': NEEDS_USER,
@@ -30,7 +30,7 @@ const STOP_REASONS: Partial<Record<string, Message>> = {
   'thread-exited': INTERRUPTED,
   interrupted: INTERRUPTED,
   'target-busy': msg('The target thread was busy.'),
-  'misfire-policy': msg('The run was settled by the rule for missed runs.'),
+  'misfire-policy': msg('The run was handled as set under “Missed runs”.'),
 }
 
 type Props = {
@@ -92,14 +92,16 @@ export function ScheduleRunDialog({ hostKey, opened, listed, schedule, onRetry, 
           {stopReason && <p className="text-foreground">{t(stopReason)}</p>}
           {result?.pausedSchedule && (
             <p className="text-foreground">
-              {t('The schedule is paused since this run failed. Resume it once the cause is gone.')}
+              {t('The schedule is paused because this run failed. Resume it once the problem is solved.')}
             </p>
           )}
         </div>
         <FormError text={run.error} />
         <RunSummary
           text={
-            result?.summary || run.summary || t(isAtWork(status) ? 'The run is still going.' : 'No summary')
+            result?.summary ||
+            run.summary ||
+            t(isAtWork(status) ? 'The run is still in progress.' : 'No summary')
           }
         />
         {result && result.changedFiles.length > 0 && (

@@ -81,6 +81,6 @@ function whyEmpty(filter: InboxQuery['filter'], search: string) {
   return {
     icon: Inbox,
     title: t('No results yet'),
-    description: t('Every run of a schedule leaves its result here.'),
+    description: t('The results of scheduled runs appear here.'),
   }
 }

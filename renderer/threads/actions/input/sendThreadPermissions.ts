@@ -63,7 +63,9 @@ function warnOfRunningTurn(thread: Thread, earlier: ThreadPermissions): void {
   const { windows, wsl } = getHostAgentStatusLists(thread.remoteServerId)
   const label = [...windows, ...wsl].find(({ kind }) => kind === thread.agentKind)?.label ?? thread.title
   toast.danger(
-    t('{label} keeps the earlier permissions until your next message. Stop it if it must not.', { label }),
+    t("{label} keeps the earlier permissions until your next message. Stop it if you don't want that.", {
+      label,
+    }),
   )
 }
 

@@ -205,7 +205,7 @@ async function dropWorktree(project: Project, worktree: NewWorktree): Promise<vo
   }
   watchProjectWorktree(project, path)
   toast.info(
-    t('Your uncommitted changes are now on the branch {branch}, in a worktree of their own.', { branch }),
+    t('Your uncommitted changes are now on the branch {branch}, in a separate worktree.', { branch }),
     { timeout: 0 },
   )
 }

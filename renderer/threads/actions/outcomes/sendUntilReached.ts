@@ -24,7 +24,7 @@ export async function sendUntilReached<Answer>(send: () => Promise<Answer>): Pro
     }
     await new Promise((resolve) => setTimeout(resolve, waitMs))
     if (waited < PATIENCE_MS && waited + waitMs >= PATIENCE_MS)
-      toast.warning(t("The host can't be reached. Your change is sent once it is back."))
+      toast.warning(t("The host can't be reached. Your change will be sent once it is back."))
     waited += waitMs
   }
 }

@@ -6,7 +6,8 @@ import { isAnswerMissing, RemoteRequestError } from '../../../runtime/client/err
 /** Warns that a command failed with an unknown outcome. */
 export function warnUncertainThreadCommand(error: unknown): void {
   if (isHostsAnswer(error)) showFailure(error)
-  else toast.warning(t('The connection broke while the command was on its way. Checking what the host did…'))
+  else
+    toast.warning(t('The connection was lost while the command was being sent. Checking what the host did…'))
 }
 
 /** Whether the error is the host's own answer, which says what went wrong. */

@@ -12,7 +12,7 @@ export function activateFilesRoot(root: FilesRootContext): boolean {
   const { rootContext, setRootContext, setOverlayMode } = useFileEditorStore.getState()
   if (rootContext && !isSameFilesRoot(rootContext, root) && hasUnsavedFileEditorChanges()) {
     toast.warning(
-      t('The editor holds unsaved changes in {name}. Save or discard them first.', {
+      t('The editor has unsaved changes in {name}. Save or discard them first.', {
         name: rootContext.rootLabel,
       }),
       { actionProps: { children: t('Show'), onPress: () => setOverlayMode('fullscreen') } },

@@ -34,9 +34,9 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p>{t('The project and its threads are removed. Its folder and files stay.')}</p>
-        <NamedList heading={t('Agents at work, which are stopped')} names={working} />
+        <NamedList heading={t('Agents that are still working, and will be stopped')} names={working} />
         <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
-        <NamedList heading={t('Threads with messages that are still to be sent')} names={waiting} />
+        <NamedList heading={t('Threads with unsent messages')} names={waiting} />
         <NamedList heading={t('Schedules that will fail')} names={schedules} />
       </div>
     ),

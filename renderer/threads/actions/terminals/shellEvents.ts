@@ -44,7 +44,7 @@ export function handleShellExited(shellId: string, exitCode?: number | null): vo
 function notifyFailedStart({ createdAt }: { createdAt: string }, exitCode: number | null | undefined): void {
   if (!exitCode || Date.now() - Date.parse(createdAt) > FAILED_START_MS) return
   toast.danger(
-    t('Your shell ended with exit code {exitCode} while it started. Look for a mistake in its start files.', {
+    t('Your shell exited with code {exitCode} while it was starting. Check its startup files for errors.', {
       exitCode,
     }),
   )

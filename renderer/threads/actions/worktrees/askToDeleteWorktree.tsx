@@ -25,7 +25,7 @@ export function askToDeleteWorktree(
         </p>
         <WorktreeLosses search={lossSearch} />
         <p>{branchStays()}</p>
-        <NamedList heading={t('Still at work')} names={titlesOf(threads.filter(isThreadAtWork))} />
+        <NamedList heading={t('Still working')} names={titlesOf(threads.filter(isThreadAtWork))} />
         <NamedList
           heading={t('Archived threads')}
           names={titlesOf(threads.filter(({ archived }) => archived))}

@@ -139,7 +139,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
         <div>
           <p>
             {t(
-              '{count, plural, one {Uncommitted changes to this file go with it:} other {Uncommitted changes to these # files go with it:}}',
+              '{count, plural, one {Uncommitted changes to this file are deleted too:} other {Uncommitted changes to these # files are deleted too:}}',
               { count },
             )}
           </p>
@@ -163,7 +163,11 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
         <p>{t('The whole folder is kept for 30 days, or until the disk is almost full.')}</p>
       )}
       {failure !== undefined && (
-        <p>{t("It couldn't be checked whether more is lost than you see: {reason}", { reason: failure })}</p>
+        <p>
+          {t('More work may be lost than is listed here, because the check failed: {reason}', {
+            reason: failure,
+          })}
+        </p>
       )}
       {count + (lost ?? others).length === 0 && failure === undefined && (
         <p>{t('Everything in it is committed.')}</p>
