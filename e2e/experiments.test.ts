@@ -86,8 +86,7 @@ journey(
       const { projects } = await world.client.get<{ projects: Project[] }>('/api/snapshot')
       return projects.map(({ lastDraftConfig }) => lastDraftConfig?.crew?.name)
     }
-    // Wait until the host has stored the chosen crew (a lead agent with helpers), because a reloaded page
-    // gets it from the host.
+    // Wait until the host has stored the chosen crew, because a reloaded page gets it from the host.
     await expect.poll(crews).toContain('Bakers')
     await app.reload()
     await app.openDraft('tides')

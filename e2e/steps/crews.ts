@@ -17,7 +17,7 @@ export const BAKERS: Crew = {
   ],
 }
 
-/** The configuration of a thread for the crew `BAKERS`, a lead agent with helpers. */
+/** The configuration of a thread for the crew `BAKERS`. */
 export const withBakers = { model: 'quick', effort: 'medium', crew: crewBindingFromSavedCrew(BAKERS) }
 
 /** Opens a picker and takes one of its options. */

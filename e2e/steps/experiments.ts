@@ -30,8 +30,8 @@ export const withJudge = {
 } satisfies AppOptions
 
 /**
- * In an experiment, several agents solve the same task. Here, each agent writes as many lines as its number,
- * which it takes from the end of its worktree's name. Like real agents, it also names its conversation.
+ * The task of each candidate: to write as many lines as its number, which it takes from the end of its
+ * worktree's name. Like real agents, it also names its conversation.
  */
 export const TASK = scripted(
   'Note the tides',
@@ -43,9 +43,7 @@ export const TASK = scripted(
 export const button = ({ page }: App, name: string | RegExp) =>
   page.getByRole('button', { name, exact: true })
 
-/**
- * Sets up an experiment in a draft in `tides`: three agents that get the same task, and act without asking.
- */
+/** Sets up an experiment in a draft in `tides`, with three candidates that act without asking. */
 export async function composeExperiment(app: App): Promise<void> {
   const { page, press } = app
   await app.openDraft('tides')
@@ -99,10 +97,7 @@ export async function judge(app: App): Promise<void> {
 export const addDecidedExperiment = (world: World) =>
   addExperiment(world, { status: 'decided', winnerThreadId: 'candidate-0' })
 
-/**
- * Adds an experiment in which two candidates solve the same task: a crew (a lead agent with helpers), whose
- * worktree was deleted, and a single agent.
- */
+/** Adds an experiment with two candidates: a crew, whose worktree was deleted, and a single agent. */
 export async function addExperiment({ client, projects, addProject }: World, fields: object) {
   const { id: projectId } = await addProject(projects.tides.path)
   const now = new Date().toISOString()

@@ -146,7 +146,7 @@ export type CrewHelperOptions = {
   defaultSelectionFor: (lead: AgentSelection) => AgentSelection | undefined
 }
 
-/** The data and callbacks of the editor for a crew: a lead agent and its helpers. */
+/** The data and callbacks of the editor for a crew. */
 export type CrewRosterModel = {
   binding: CrewBinding
   lead: AgentSelection

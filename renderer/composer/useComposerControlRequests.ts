@@ -19,7 +19,7 @@ export function useComposerControlRequests(composerKey: string): OpenSignals {
 }
 
 /**
- * Returns a number that changes when the crew's menu should open. If a thread has a crew (a lead agent with
- * helpers), the effort is also set in that menu, so requests for the effort open it too.
+ * Returns a number that changes when the crew's menu should open. If a thread has a crew, the effort is also
+ * set in that menu, so requests for the effort open it too.
  */
 export const crewSignal = ({ crew = 0, effort = 0 }: OpenSignals): number => crew + effort

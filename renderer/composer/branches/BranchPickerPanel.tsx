@@ -112,8 +112,7 @@ export function BranchPickerPanel(props: BranchPickerPanelProps) {
           const { name } = branch
           const worktreePath = branch.isRemote ? undefined : worktreePaths.get(name)
           const own = threadsOnBranch(threads, name, worktreePaths)
-          // An experiment gives one task to several agents, each in its own worktree, and later removes these
-          // worktrees itself. Don't offer to delete them here.
+          // Don't offer to delete the worktrees of an experiment, which removes them itself.
           const isOfExperiment = findExperimentByWorktree(projectId, worktreePath) !== undefined
           const canDelete = name !== currentBranch && !(mobile && worktreePath) && !isOfExperiment
           const isDefault = name === props.defaultWorktreeBranch

@@ -21,7 +21,7 @@ import { openSettingsOf } from '../../settings/openSettingsOf.ts'
 import { useCrewHelperOptions } from './useCrewHelperOptions.ts'
 import { useCrewsForScope } from './useCrewsForScope.ts'
 
-/** The crew of a draft or thread (a lead agent and its helpers), and the callbacks that change it. */
+/** The crew of a draft or thread, and the callbacks that change it. */
 export type CrewOwner = {
   binding: CrewBinding | undefined
   lead: AgentSelection

@@ -62,9 +62,8 @@ function BoundPane({
       (one) => one.threadId === threadId && one.worktreeState === 'removed',
     ),
   )
-  // In an experiment, several agents work on the same task, each in its own worktree. The worktrees are
-  // removed once the best result is merged, so a thread can only wait for its worktree while the experiment
-  // is running.
+  // The worktrees of an experiment are removed once the best result is merged, so a candidate can only wait for
+  // its worktree while the experiment is running.
   const awaitsWorktree = experimentStatus === 'running' && !worktreePath
   const handleRendered = (surface.paneCount ?? 1) > 1 && !awaitsWorktree
   const mayOperate = useHostRight(thread.remoteServerId, 'session:operate')

@@ -233,8 +233,8 @@ export function denyOptionOf(request: ReadRequest): RequestOption | undefined {
 
 /**
  * The option that declines an open request when the user sends a message instead. Undefined if the request
- * comes from a helper (an agent that works for the thread's agent): only the thread's agent gets the message,
- * so the helper would be refused without a reason.
+ * comes from a helper: only the thread's agent gets the message, so the helper would be refused without a
+ * reason.
  */
 export const denialByMessage = (request: RuntimeRequest): RequestOption | undefined =>
   isAskedByHelper(request) ? undefined : denyOptionOf(readRequest(request))

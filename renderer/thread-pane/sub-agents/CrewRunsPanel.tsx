@@ -37,7 +37,7 @@ type Props = {
   renderRun: (run: RuntimeItem, taskOnly: boolean) => ReactNode
 }
 
-/** Shows a thread's lead agent and its helpers (its crew), with the current work of each. */
+/** Shows the crew of a thread, with the current work of each member. */
 export function CrewRunsPanel({ thread, binding, runs, showPlacementToggle, renderRun }: Props) {
   const [collapsed, setCollapsed] = useState(false)
   const project = useProject(thread.projectId)

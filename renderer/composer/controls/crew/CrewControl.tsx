@@ -16,7 +16,7 @@ type Props = CollapsibleLabelProps & {
   onOpenChange?: (isOpen: boolean) => void
 }
 
-/** The composer's button for the crew: a lead agent and its helpers. It opens the list of these members. */
+/** The composer's button for the crew, which opens the list of its members. */
 export function CrewControl({ model, isDisabled = model.isDisabled, ...props }: Props) {
   const { mobile } = useResponsiveMenuMode()
   const { isOpen, setOpen } = usePickerOpenState({ ...props, isDisabled })

@@ -3,7 +3,7 @@ import type { CrewRosterModel } from '../../types.ts'
 import { CrewRosterHeader } from './CrewRosterHeader.tsx'
 import { CrewRosterMembers } from './CrewRosterMembers.tsx'
 
-/** Shows a crew: the lead agent and its helpers. `model` handles all changes. */
+/** Shows a crew. `model` handles all changes. */
 export function CrewRosterPanel({ model, onClose }: { model: CrewRosterModel; onClose?: () => void }) {
   const { onHandOff } = model
   const [editedId, setEditedId] = useState<string>()

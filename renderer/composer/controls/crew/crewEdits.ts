@@ -8,10 +8,7 @@ import type {
 } from '../../../contracts/records/threads/threadConfig.ts'
 import { type CrewPreset, type CrewRoleTemplate, crewRoleTone } from './crewTemplates.ts'
 
-/*
- * Functions that build and edit a crew: a lead agent and its helpers. If a role can't be added or removed,
- * they return the same binding.
- */
+/* Functions that build and edit a crew. If a role can't be added or removed, they return the same binding. */
 
 export const MAX_CREW_ROLES = 6
 export const MAX_CREW_ROLE_FALLBACKS = 3

@@ -16,8 +16,8 @@ import type { AgentSelection } from '../../../contracts/records/threads/threadCo
 import { compactAgentSelection } from './crewEdits.ts'
 
 /*
- * Applies a selected model, effort or speed to one agent in a crew (a lead agent and its helpers). Also lists
- * the efforts and context sizes that this agent can use.
+ * Applies a selected model, effort or speed to one member of a crew. Also lists the efforts and context sizes
+ * that this agent can use.
  */
 
 export type SelectionIntent = 'family' | 'exact'
