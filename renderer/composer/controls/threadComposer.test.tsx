@@ -138,7 +138,7 @@ it('moves the focus to another field that the user clicks while a menu is open',
   await expect.element(field).toHaveFocus()
 })
 
-it('returns the focus to the prompt when the file that had the focus is removed', async () => {
+it('returns the focus to the prompt when the file that had it is removed', async () => {
   function Files() {
     const [paths, setPaths] = useState(['a.txt'])
     const attachments = paths.map((path) => ({ id: path, path, name: path, isImage: false }))
@@ -253,7 +253,7 @@ it('the add menu stays open when a server is toggled, and closes when the server
   await expect.poll(() => page.getByRole('menu').elements()).toEqual([])
 })
 
-it('scales a large picture down to the size of its chip', async () => {
+it('shrinks a large picture to the size of its chip', async () => {
   const canvas = new OffscreenCanvas(4000, 1000)
   canvas.getContext('2d')?.fillRect(0, 0, 4000, 1000)
   const previewUrl = URL.createObjectURL(await canvas.convertToBlob())

@@ -309,7 +309,7 @@ it('shows no suggestions for a command from the history, so that Enter sends it'
   expect(onSubmit.mock.calls).toEqual([[[text('/rev')]]])
 })
 
-it('keeps every kind of chip when the prompt is restored and after an undo', async () => {
+it('keeps every kind of chip through a restore and an undo', async () => {
   const { editor, content } = await open()
   const all: PromptSegment[] = [
     { kind: 'text', content: 'two\nlines <b>', selection: true },

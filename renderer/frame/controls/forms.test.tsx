@@ -159,7 +159,7 @@ it.each([
   await expect.element(error).toBeInViewport({ ratio: 1 })
 })
 
-it('closes a dialog with its button, Escape or a click outside', async () => {
+it('closes a dialog by its button, Escape and a press outside', async () => {
   function Dialog() {
     const [isOpen, setOpen] = useState(false)
     return (

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { pixelLoaderRules } from './pixelLoaderStyles.ts'
 import { cellOpacities, cycleDuration, PIXEL_PATTERN_NAMES } from './pixelPatterns.ts'
 
-it('fades lit cells step by step', () => {
+it('lets lit cells fade step by step', () => {
   expect(cellOpacities('waveLR', 0)).toEqual([1, 0.45, 0.08])
   expect(cellOpacities('orbit', 0)).toEqual([1, 0.45, 0.08, 0, 0, 0, 0, 0])
   expect(cellOpacities('pulse', 4)).toEqual([1, 1, 1, 1])

@@ -44,7 +44,7 @@ it('finds every message by its key, its id and its English text', () => {
   expect(translateKnownMessage(`${expired} `)).toBe(`${expired} `)
 })
 
-it('fills the placeholders of a text', () => {
+it('fills placeholders', () => {
   expect(t('git.hook.failed', { hook: 'pre-push' })).toContain('pre-push')
 })
 

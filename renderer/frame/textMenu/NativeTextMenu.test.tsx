@@ -77,7 +77,7 @@ it('Cut removes the text that was selected when the menu opened', async () => {
   await expect.element(page.getByRole('textbox', { name: 'Name' })).toHaveValue('two')
 })
 
-it('pastes a screenshot into an editor that accepts images', async () => {
+it('pastes a screenshot into an editor that takes pictures', async () => {
   const screenshot = { types: ['image/png'], getType: async () => new Blob(['x'], { type: 'image/png' }) }
   vi.spyOn(navigator.clipboard, 'readText').mockResolvedValue('')
   vi.spyOn(navigator.clipboard, 'read').mockResolvedValue([screenshot as unknown as ClipboardItem])

@@ -96,7 +96,7 @@ it('moves back up if the user drags it away but then keeps the half-filled form 
   await expect.poll(top).toBe(atRest)
 })
 
-it('closes with Escape and with a press outside', async () => {
+it('closes with Escape and with a press beside it', async () => {
   await render(<Opener />)
   for (const close of [() => userEvent.keyboard('{Escape}'), pressBeside]) {
     await page.getByRole('button', { name: 'Open' }).click()
@@ -154,7 +154,7 @@ it('stays above the on-screen keyboard, and a press outside first hides only the
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-it('moves to the back while another sheet covers it', async () => {
+it('steps back while another sheet covers it', async () => {
   const { rerender } = await render(<MobileSheet isOpen label="First" onClose={() => {}} />)
   const first = sheet().closest('.m-sheet-backdrop')!
   const both = (isOpen: boolean) => (
