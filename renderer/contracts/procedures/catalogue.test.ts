@@ -31,9 +31,9 @@ it('defines the transport, arguments and result of every procedure', () => {
   )
   expect(tally(descriptors.map(([, { transport }]) => transport))).toEqual({
     'main-local': 152,
-    supervisor: 250,
+    supervisor: 253,
   })
-  expect(tally(kinds)).toEqual({ value: 167, void: 78, unchecked: 157 })
+  expect(tally(kinds)).toEqual({ value: 168, void: 80, unchecked: 157 })
   expect(withoutArguments).toHaveLength(38)
 })
 
@@ -67,7 +67,7 @@ function buildWhole(part: unknown, seen = new Set<unknown>()): void {
 it('defines routes for the procedures that can run on another desktop', () => {
   const routes = Object.values(RemoteOwnerRouteTable)
   expect(tally(routes.map(({ owner }) => owner))).toEqual({
-    projectLocation: 118,
+    projectLocation: 121,
     desktop: 30,
     thread: 31,
     optionalProjectLocation: 12,
@@ -81,9 +81,9 @@ it('defines routes for the procedures that can run on another desktop', () => {
   })
   expect(tally(routes.map(({ scope, size }) => `${scope}, ${size}`))).toEqual({
     'session:read, 64 KB': 27,
-    'session:read, 1 MB': 45,
+    'session:read, 1 MB': 46,
     'session:read, 4 MB': 1,
-    'session:operate, 4 MB': 115,
+    'session:operate, 4 MB': 117,
     'session:operate, 64 MB': 8,
     'projects:manage, 64 KB': 2,
     'projects:manage, 4 MB': 6,
@@ -260,5 +260,5 @@ it('converts a procedure call to its desktop channel and payload', () => {
 it('creates a function for every procedure, which passes on its name and arguments', async () => {
   const procedures: HostProcedures = createProcedureFunctions((name, args) => Promise.resolve([name, args]))
   await expect(procedures.dbSetState('view', '{}')).resolves.toEqual(['dbSetState', ['view', '{}']])
-  expect(Object.keys(procedures)).toHaveLength(402)
+  expect(Object.keys(procedures)).toHaveLength(405)
 })

@@ -71,7 +71,9 @@ it('asks before it deletes archived threads with a merged worktree', async () =>
   expect(deleteWorktreeGroup).not.toHaveBeenCalled()
   useAskedQuestion.getState().asked?.answer(true)
   const all = [expect.objectContaining({ id: 't1' }), archived]
-  await vi.waitFor(() => expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all, expect.anything()))
+  await vi.waitFor(() =>
+    expect(deleteWorktreeGroup).toHaveBeenCalledWith('p1', '/w', all, expect.anything(), expect.anything()),
+  )
 })
 
 it('asks before it stashes local changes', async () => {

@@ -32,7 +32,8 @@ function completeLine(line: string): string {
   const marks = [...withoutCode.matchAll(/\*\*/g)]
   const opening = marks.length % 2 === 1 ? marks.at(-1)!.index : -1
   if (opening < 0) return text
-  const isPlain = LINE_START.test(line.slice(0, opening)) || /^[\s(+/]\*\*\p{Lu}/u.test(line.slice(opening - 1))
+  const isPlain =
+    LINE_START.test(line.slice(0, opening)) || /^[\s(+/]\*\*\p{Lu}/u.test(line.slice(opening - 1))
   return isPlain ? `${text.replace(/[\s*]+$/, '')}**` : text
 }
 
