@@ -22,7 +22,7 @@ it.each([
   expect(parseModelVariantId(id)).toEqual(parsed)
 })
 
-it('falls back from a default effort that the model lacks', () => {
+it("uses the agent's default effort if the model doesn't support its own default", () => {
   const capabilities = testCapabilities(['m'], {
     modelEfforts: { m: ['low', 'high'] },
     modelDefaultEfforts: { m: 'max' },
@@ -36,8 +36,8 @@ it('falls back from a default effort that the model lacks', () => {
   })
 })
 
-describe('an agent seen in one presentation mode', () => {
-  it('has only what that mode declares of its models', () => {
+describe('an agent in one presentation mode', () => {
+  it('offers only the models and options that the mode declares', () => {
     const capabilities = testCapabilities(['m'], {
       efforts: ['low'],
       defaultEffort: 'low',
@@ -51,7 +51,7 @@ describe('an agent seen in one presentation mode', () => {
     expect(seen).not.toHaveProperty('defaultEffort')
   })
 
-  it('runs the program that its session belongs to', () => {
+  it('uses the runtime that its session belongs to', () => {
     const variant = (presentationMode: 'gui' | 'terminal'): AgentRuntimeVariant => ({
       presentationMode,
       installed: true,
@@ -74,7 +74,7 @@ describe('an agent seen in one presentation mode', () => {
   })
 })
 
-it('takes over what the live session offers for its model', () => {
+it('updates models and efforts from the options of a running session', () => {
   const folded = foldSessionConfigOptions(testCapabilities(['old'], { efforts: ['none'] }), [
     {
       type: 'select',
@@ -101,7 +101,7 @@ it('takes over what the live session offers for its model', () => {
 })
 
 describe('provider manifests', () => {
-  it('rank every agent differently, and serve its profiles', () => {
+  it("have unique ranks, and also apply to an agent's profiles", () => {
     const all = listProviderManifests()
     const utilityRanks = all.map(({ order, utilityOrder }) => utilityOrder ?? order)
     expect(new Set(all.map(({ order }) => order)).size).toBe(all.length)
@@ -116,7 +116,7 @@ describe('provider manifests', () => {
     ['grok', { model: 'g1-build-fast' }, { model: 'g1', fast: true }],
     ['grok', { model: 'g2-build-fast', fast: false }, { model: 'g2-build-fast', fast: false }],
     ['commandcode', { model: 'kimi' }, { model: 'Kimi' }],
-  ])("rewrite %s's own names", (kind, config, normalized) => {
+  ])('convert names that only %s uses', (kind, config, normalized) => {
     expect(normalizeProviderModelConfig(kind, config, models)).toEqual(normalized)
   })
 

@@ -32,12 +32,12 @@ describe('a declared family', () => {
     expect(listModelFamilies({ ...capabilities, modelFamilies })).toEqual([])
   })
 
-  it('is represented by its first listed member when its own is missing', () => {
+  it('is represented by its first listed member if its representative is missing', () => {
     const listed = testCapabilities(['quick-low', 'steady-high'], { modelFamilies: [family] })
     expect(listModelFamilies(listed)[0]?.model).toBe('quick-low')
   })
 
-  it('gives way to an earlier one that has its members', () => {
+  it('is ignored if an earlier family has the same members', () => {
     const later = testFamily(['steady-high', 'quick-low'])
     expect(listModelFamilies({ ...capabilities, modelFamilies: [family, later] })).toHaveLength(1)
   })
@@ -75,7 +75,7 @@ it.each<[string, ModelConfig, ModelPickerChange, ModelConfig | undefined]>([
   expect(applyModelPickerChange(capabilities, { model: 'quick-high', ...config }, change)).toEqual(patch)
 })
 
-it('carries a choice to the matching family of another agent', () => {
+it('converts a choice to the matching family of another agent', () => {
   const free = testFamily(['quick-x', 'steady-x'], { bindings: { effort: 'config', fast: 'config' } })
   const target = testCapabilities(['quick-x', 'steady-x'], {
     modelFamilies: [free],

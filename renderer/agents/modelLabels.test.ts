@@ -12,7 +12,7 @@ it.each([
   ['ab_cd/e[fast=true]', undefined, 'Ab Cd e'],
 ])('names the model %s', (id, label, name) => expect(modelDisplayName(id, label)).toBe(name))
 
-it('names efforts under any of their spellings, and those it has never heard of', () => {
+it('names efforts regardless of their spelling, including unknown ones', () => {
   expect(['Extra-High', 'xHigh', 'ultracode'].map(effortLabel)).toEqual([
     'Extra high',
     'Extra high',

@@ -11,7 +11,7 @@ const option = (name: string) => page.getByRole('option', { name, exact: true })
 
 beforeEach(() => page.viewport(1000, 800))
 
-it('stays open between two lists, and asks only before another context size', async () => {
+it('stays open after a choice, and asks for confirmation only before changing the context size', async () => {
   const onChange = vi.fn()
   await render(
     <EffortControl
@@ -32,7 +32,7 @@ it('stays open between two lists, and asks only before another context size', as
   expect(onChange.mock.calls).toEqual([['high'], ['200k']])
 })
 
-it('picks by keys in a long list, and Escape picks nothing', async () => {
+it('selects an option in a long list with the keyboard, and nothing with Escape', async () => {
   const onChange = vi.fn()
   vi.stubGlobal('process', { env: { VIRT_ON: 'true' } }) // Otherwise, tests render all rows.
   await render(

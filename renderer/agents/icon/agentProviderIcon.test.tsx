@@ -5,7 +5,7 @@ import { AgentProviderIcon } from './AgentProviderIcon.tsx'
 
 afterEach(stopFakeHosts)
 
-it('loads the icon of a listed agent through the host, because the page may not, or shows its letter', async () => {
+it("loads the icon of a registry agent through the host, or shows the agent's initial", async () => {
   startFakeHost({
     fetchImage({ url }: { url: string }) {
       if (url.includes('gone')) throw new Error('Not found.')

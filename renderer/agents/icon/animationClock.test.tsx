@@ -18,7 +18,7 @@ function setHidden(isHidden: boolean) {
   document.dispatchEvent(new Event('visibilitychange'))
 }
 
-it('runs one timer for all icons, and none while nobody can see them', async () => {
+it('runs one timer for all icons, and none while they are hidden', async () => {
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval', 'performance'] })
   const bands = [addBand(), addBand()]
   const before = bands[1]?.style.transform

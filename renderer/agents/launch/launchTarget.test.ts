@@ -29,7 +29,7 @@ const on = (config: Partial<LaunchTarget['config']>, agentKind = 'a'): LaunchTar
   config: { model: 'a1', ...config },
 })
 
-it('gives another agent its default permissions, not full access, and only the tools of the first', () => {
+it("uses another agent's default permissions when it is chosen, and keeps only the tools", () => {
   const next = withModelPick(on({ approvalPolicy: 'strict', browserMcp: true, fast: true }), choices, {
     agentKind: 'b',
     model: 'b1',
@@ -37,13 +37,13 @@ it('gives another agent its default permissions, not full access, and only the t
   expect(next?.config).toEqual({ model: 'b1', effort: 'low', approvalPolicy: 'ask', browserMcp: true })
 })
 
-it('does not bring back remembered permissions with another model of the same agent', () => {
+it('keeps the current permissions when another model of the same agent is chosen', () => {
   const remembering = { ...choices, providerConfigs: { a: { model: 'a1', approvalPolicy: 'yolo' } } }
   const next = withModelPick(on({ approvalPolicy: 'ask' }), remembering, { agentKind: 'a', model: 'a2' })
   expect(next?.config).toEqual({ model: 'a2', approvalPolicy: 'ask' })
 })
 
-it('drops the tools that WSL has no way to', () => {
+it("drops the tools that aren't available in WSL", () => {
   const projectLocation = { kind: 'wsl', distro: 'U', linuxPath: '/p', uncPath: '\\\\wsl$\\U\\p' } as const
   const target = on({ chromeMcp: true, computerUse: true, crossagentMcp: true })
   expect(
@@ -55,14 +55,14 @@ it('drops the tools that WSL has no way to', () => {
   })
 })
 
-it("leaves a family member its own effort, and refuses one that can't be had", () => {
+it('clears the effort for a family member that implies one, and refuses an unavailable member', () => {
   const pick = { agentKind: 'b', model: 'quick-low', selectionIntent: 'family' } as const
   const remembering = { ...choices, providerConfigs: { b: { model: 'b1', effort: 'high' } } }
   expect(withModelPick(on({}), remembering, pick)?.config).toMatchObject({ model: 'quick-low', effort: '' })
   expect(withModelPick(on({ model: 'b1', thinking: true }, 'b'), choices, pick)).toBeUndefined()
 })
 
-it('stays as it is for a mode that no agent has', () => {
+it("doesn't change for a presentation mode that no agent supports", () => {
   const target = on({})
   expect(withPresentationMode(target, choices, 'terminal')).toBe(target)
 })

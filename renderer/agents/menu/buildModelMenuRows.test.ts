@@ -18,7 +18,7 @@ const providers = [entry('grok', ['g1', 'shared']), entry('claude', ['c1', 'c2',
 const rows = (input: Partial<ModelMenuRowsInput>) => buildModelMenuRows({ providers, search: '', ...input })
 const ids = (items: { id: string }[]) => items.map(({ id }) => id).join(' ')
 
-it('lists favourites once, then other recent models, then providers in the order of the user', () => {
+it('lists favourites, then other recent models, then providers in the order that the user chose', () => {
   const favorites = [pick('grok:g1-build-fast'), pick('grok:g1'), pick('gone:x')]
   expect(
     ids(rows({ favorites, recents: [pick('grok:g1'), pick('claude:c2')], providerOrder: ['grok'] })),
@@ -28,7 +28,7 @@ it('lists favourites once, then other recent models, then providers in the order
   )
 })
 
-it('finds all models of a provider by its name, and says whose a shared model is', () => {
+it("finds a provider's models by its name, and shows the provider if several have the same model", () => {
   expect(ids(rows({ search: ' GROK' }))).toBe('provider:grok model:grok:g1 model:grok:shared')
   expect(ids(rows({ search: 'shared gro' }))).toBe('provider:grok model:grok:shared')
   const origins = rows({ search: 'shar' }).flatMap((item) =>
@@ -37,7 +37,7 @@ it('finds all models of a provider by its name, and says whose a shared model is
   expect(origins).toEqual(['claude', 'grok'])
 })
 
-it('keeps a model that is no longer listed within reach, unless it was hidden', () => {
+it('still lists a favourite or current model that is no longer offered, unless it was hidden', () => {
   const input = {
     favorites: [pick('claude:old'), pick('claude:hid[fast=true]')],
     hiddenModels: { claude: ['hid'] },
@@ -72,7 +72,7 @@ it('shows a single provider without sections: favourites first, families as one 
   ])
 })
 
-it('merges crews among the favourites and, by time, among the recent models', () => {
+it('adds crews to the favourites and, sorted by time, to the recent models', () => {
   const saved = [
     { id: 'a', favorite: true, lastUsedAt: 9 },
     { id: 'b', lastUsedAt: 2 },

@@ -43,7 +43,7 @@ async function openMenu(props: Partial<ModelMenuProps> = {}) {
   return onChange
 }
 
-it('opens at the current model of a long list, drawing few rows, and is steered by keys', async () => {
+it('opens at the current model of a long list, renders few rows, and supports the keyboard', async () => {
   const onChange = await openMenu({ currentAgentKind: 'pi', currentModel: 'm500' })
   await expect.element(option('M500')).toBeInViewport()
   expect(page.getByRole('option').elements().length).toBeLessThan(60)
@@ -60,7 +60,7 @@ it('opens at the current model of a long list, drawing few rows, and is steered 
   await expect.element(page.getByRole('button', { name: 'Model' })).toHaveFocus()
 })
 
-it('picks the first match of what was typed, and nothing where nothing matches', async () => {
+it('selects the first match on Enter, and nothing if no model matches', async () => {
   const onChange = await openMenu()
   await userEvent.keyboard('m77x{Enter}')
   await expect.element(page.getByText('No model matches.')).toBeVisible()
@@ -68,14 +68,14 @@ it('picks the first match of what was typed, and nothing where nothing matches',
   await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
 })
 
-it('goes on to search after a press on a heading', async () => {
+it('still searches after a click on a heading', async () => {
   const onChange = await openMenu()
   await page.getByText('Pi', { exact: true }).first().click()
   await userEvent.keyboard('m77{Enter}')
   await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
 })
 
-it('tells about a model that the keys rest on', async () => {
+it('shows the description of the model that is selected with the keyboard', async () => {
   const tooltipDescription = 'Thinks longer'
   const models = [
     { id: 'quick', label: 'Quick' },
@@ -89,7 +89,7 @@ it('tells about a model that the keys rest on', async () => {
   await expect.element(page.getByRole('tooltip')).toHaveTextContent(tooltipDescription)
 })
 
-it('moves no row when a star is set, but removes a recent model at once', async () => {
+it("doesn't move rows when a favourite is added, but removes a recent model at once", async () => {
   useSharedSettingsStore.setState({ recentModels: [favorite('c3')] })
   const onChange = await openMenu()
   await page.getByRole('group', { name: /^C2/ }).getByRole('button', { name: 'Add to favourites' }).click()
@@ -105,7 +105,7 @@ it('moves no row when a star is set, but removes a recent model at once', async 
   expect(onChange).not.toHaveBeenCalled()
 })
 
-it('reorders favourites by keys and by pointer, and Escape only cancels the drag', async () => {
+it('reorders favourites with the keyboard and the pointer, and Escape only cancels the drag', async () => {
   useSharedSettingsStore.setState({ favoriteModels: ['c1', 'c2', 'c3'].map(favorite) })
   const onChange = await openMenu()
   await userEvent.keyboard('{Tab}{Tab} {ArrowDown}{ArrowDown}{ArrowDown}')
@@ -120,7 +120,7 @@ it('reorders favourites by keys and by pointer, and Escape only cancels the drag
   expect(onChange).not.toHaveBeenCalled()
 })
 
-it('answers a signal once, as soon as it is enabled', async () => {
+it('opens once for each open signal, as soon as it is enabled', async () => {
   const menu = (openSignal: number, isDisabled: boolean) => (
     <ModelMenu
       providers={providers}

@@ -58,7 +58,7 @@ it.each([
   ['the one that did it until now', ['codex', 'claude', 'gemini'], 'claude'],
   ['one that is signed in', ['codex', PRACTICE_AGENT_KIND], PRACTICE_AGENT_KIND],
   ['any, if nobody is signed in', ['codex'], 'codex'],
-])('begins a custom choice with %s', (_name, kinds, chosen) => {
+])('preselects an agent for a custom choice: %s', (_name, kinds, chosen) => {
   const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
   const statuses = kinds.map(
     (kind) =>

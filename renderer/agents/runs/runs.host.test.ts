@@ -12,7 +12,7 @@ it.skipIf(process.platform === 'win32').each([
   ['exit 3', 3],
   ['if true; then', 2],
   [`( true && test "$KEY" = "it's" )`, 0],
-])('tells the true end of `%s`', (command, exitCode) => {
+])('reads the real exit code of `%s`', (command, exitCode) => {
   const line = wrapCommandWithCompletionMarker(
     prefixCommandEnv(command, { KEY: "it's", '1-bad': '' }, false),
     false,
@@ -45,7 +45,7 @@ it.each([
 it.each([
   ['C:\\Users\\me\\AppData\\Roaming\\npm\\a.cmd', 'npm install -g a@latest'],
   ['C:\\Tools\\a.exe', 'a update'],
-])('updates %s by `%s`', (executablePath, line) => {
+])('updates %s with `%s`', (executablePath, line) => {
   const update = {
     npm: 'a',
     builtIn: { binary: 'a', args: ['update'] },

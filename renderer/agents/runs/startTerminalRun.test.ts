@@ -34,7 +34,7 @@ const atPrompt = {
 }
 const gone = { status: 'error', code: 'not-found', retryable: true }
 
-it('has failed when the host was started anew meanwhile', () => {
+it('reports an update command as failed if the host has restarted meanwhile', () => {
   startFakeHost()
   connect()
   const onCommandComplete = vi.fn()
@@ -58,7 +58,7 @@ it('has failed when the host was started anew meanwhile', () => {
   expect(onCommandComplete).toHaveBeenCalledExactlyOnceWith(-1)
 })
 
-it('is followed after a reload as before: by its agent, and when the host is started anew', async () => {
+it('watches a sign-in again after a page reload, and reports it as failed if the host restarts', async () => {
   startFakeHost()
   connect()
   const stopWatching = vi.fn()

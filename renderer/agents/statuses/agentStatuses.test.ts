@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('keeps an agent whose account or settings are damaged, and repairs old switches', () => {
+it('keeps an agent with invalid account data or settings, and converts old toggles', () => {
   const withSettings = (...settingDefs: object[]) => ({
     ...agent('a'),
     providerMetadata: 7,
@@ -49,7 +49,7 @@ it('keeps an agent whose account or settings are damaged, and repairs old switch
   ])
 })
 
-it('shows on a first start what the host had found before the window asked', async () => {
+it('shows the agents on a first start that the host has already found', async () => {
   callHost.mockResolvedValue({
     windows: [agent('a'), agent('b', { installed: false })],
     wsl: [],
@@ -60,7 +60,7 @@ it('shows on a first start what the host had found before the window asked', asy
 })
 
 describe('the cache', () => {
-  it('brings the lists back without their commands, and is not written for an equal list', () => {
+  it("restores the agents without their commands, and isn't written if nothing has changed", () => {
     const list = () => [
       agent('a', { capabilities: testCapabilities(['m'], { slashCommands: [{ id: 'x', label: 'x' }] }) }),
     ]
@@ -76,7 +76,7 @@ describe('the cache', () => {
     [79, ['claude:work', 'grok']],
     [78, ['grok']],
     [40, []],
-  ])('of version %i keeps %j, as not loaded', (version, kept) => {
+  ])('of version %i keeps %j, marked as not loaded', (version, kept) => {
     stored.set(
       KEY,
       JSON.stringify({
@@ -93,15 +93,15 @@ describe('the cache', () => {
   })
 })
 
-describe('reports', () => {
-  it('count when only the policies of an agent have changed', () => {
+describe('status reports', () => {
+  it("are applied even if only an agent's approval policies have changed", () => {
     state().setAgentStatuses([agent('a')])
     const capabilities = testCapabilities(['m'], { approvalPolicies: [{ id: 'ask', label: 'Ask' }] })
     applyAgentStatusEvent({ type: 'windows-agent-statuses', statuses: [agent('a', { capabilities })] })
     expect(state().agentStatuses[0]?.capabilities).toEqual(capabilities)
   })
 
-  it('end the first discovery a second after its list, without undoing a sign-in of that second', () => {
+  it('end the first discovery after one second, without undoing a sign-in in the meantime', () => {
     state().beginStartupDiscovery()
     const signedOut = agent('a', { authState: 'missing' })
     applyAgentStatusEvent({ type: 'agent-detected', status: signedOut })
@@ -124,14 +124,14 @@ describe('reports', () => {
     })
   })
 
-  it('add an agent that the user has installed since to those found', () => {
+  it('add an agent that was installed after the discovery began', () => {
     state().beginStartupDiscovery()
     state().setAgentStatuses([agent('a')])
     state().mergeAgentStatus(agent('b'))
     expect(kinds(state().discoveredAgents)).toEqual(['b'])
   })
 
-  it('win over the answer to an earlier request', () => {
+  it('override the answer to an earlier request', () => {
     const before = state()
     state().mergeAgentStatus(agent('a', { version: 'event' }))
     state().setWslAgentStatuses([])
@@ -142,7 +142,7 @@ describe('reports', () => {
     })
   })
 
-  it('of a host that is still looking take no agent away', () => {
+  it("don't remove agents while the host is still looking for them", () => {
     state().mergeAgentStatus(agent('a'), false)
     noteAgentStatuses({ windows: [agent('b')], wsl: [], detecting: true })
     expect([kinds(state().agentStatuses), state().windowsLoaded]).toEqual([['a', 'b'], false])
@@ -150,7 +150,7 @@ describe('reports', () => {
 })
 
 describe('discovery runs', () => {
-  it('leave the distributions alone that were not asked about', async () => {
+  it("keep the agents of WSL distributions that they don't cover", async () => {
     state().setWslAgentStatuses([inWsl('kept', 'A'), inWsl('gone', 'B')])
     callHost.mockResolvedValue({ windows: [agent('a')], wsl: [inWsl('new', 'B')] })
     await Promise.all([rediscoverAgents(['B']), rediscoverAgents(['B']), vi.advanceTimersByTimeAsync(1000)])
@@ -158,7 +158,7 @@ describe('discovery runs', () => {
     expect([kinds(state().wslAgentStatuses), state().discoveryScanning]).toEqual([['kept', 'new'], false])
   })
 
-  it('ignore the answer that comes after a stop', async () => {
+  it('ignore an answer that arrives after they were stopped', async () => {
     state().setAgentStatuses([agent('a')])
     callHost
       .mockResolvedValueOnce({ windows: [agent('late')], wsl: [] })
@@ -169,7 +169,7 @@ describe('discovery runs', () => {
     expect(kinds(state().agentStatuses)).toEqual(['a', 'b'])
   })
 
-  it('ask once for all kinds in the same places, and go on after a failure', async () => {
+  it('send one request for all agents in the same place, and continue after a failure', async () => {
     callHost.mockRejectedValue(new Error('offline'))
     await refreshAgentKinds([agent('a'), inWsl('a', 'U'), agent('b'), agent('c')])
     expect(callHost.mock.calls.map(([, distros, scope]) => [distros, scope.agentKinds])).toEqual([

@@ -47,14 +47,14 @@ describe('a requested configuration', () => {
     expect(normalizeThreadConfig(agent, requested)).toMatchObject(expected)
   })
 
-  it('says nothing of fast mode and thinking for a model without them', () => {
+  it('leaves out fast mode and thinking for a model without them', () => {
     const agent = testAgent('codex', testCapabilities(['a'], { fastModels: ['b'], thinkingModels: ['b'] }))
     const config = normalizeThreadConfig(agent, { model: 'a', fast: true, thinking: true })
     expect(config).not.toHaveProperty('fast')
     expect(config).not.toHaveProperty('thinking')
   })
 
-  it('leaves the values that a family member fixes to the member', () => {
+  it('has no effort for a family member that already implies one', () => {
     const members = ['quick-high', 'quick-low']
     const capabilities = testCapabilities(members, {
       modelFamilies: [testFamily(members)],
@@ -127,7 +127,7 @@ describe('the binding of a family member', () => {
     expect(edit(bound, { ...bound, ...change }, event)?.inertValues).toEqual(inertValues)
   })
 
-  it('refuses a model that is no member', () => {
+  it("rejects a model that isn't a member of the family", () => {
     expect(() => edit({}, { model: 'x' }, { type: 'family-member-edit', relation })).toThrow(
       'Family event target "x" does not resolve to a member of the validated relation',
     )

@@ -12,7 +12,7 @@ import { getProviderTranscriptHooks } from './providerTranscriptHooks.ts'
 import { splitHtmlVisualFileReferences } from './splitHtmlVisualFileReferences.ts'
 
 describe('local links', () => {
-  it('survive the way there and back', () => {
+  it('are the same after being built and parsed', () => {
     const target = { kind: 'file', path: "/a/it's (1)*?#.txt", line: 12, endLine: 20 } as const
     expect(buildLocalLinkUrl(target)).not.toMatch(/['()* ]/)
     expect(parseLocalLinkUrl(buildLocalLinkUrl(target))).toEqual(target)
@@ -27,9 +27,9 @@ describe('local links', () => {
     'v2/a#b',
     'v2/%E0',
     'v3/a',
-  ])('refuse %s', (rest) => expect(parseLocalLinkUrl(BASE + rest)).toBeUndefined())
+  ])('are rejected if malformed: %s', (rest) => expect(parseLocalLinkUrl(BASE + rest)).toBeUndefined())
 
-  it('are read in their older forms', () => {
+  it('can also be read in their older forms', () => {
     expect(parseLocalLinkUrl('quorvane:path:/a.txt:10-12')).toEqual({
       kind: 'file',
       path: '/a.txt',
@@ -39,7 +39,7 @@ describe('local links', () => {
     expect(parseLocalLinkUrl('quorvane:folder:/a:10')).toEqual({ kind: 'folder', path: '/a:10' })
   })
 
-  it('tell paths from addresses, and downloads from files to open', () => {
+  it('distinguish paths from web addresses, and downloads from files to open', () => {
     const hrefs = [
       'javascript:x',
       'C:x',
@@ -71,9 +71,9 @@ describe('markers of Codex', () => {
     ['an escape', `\\${cite}`],
     ['a relative path', ':codex-file-citation{path="a.ts"}'],
     ['a repeated attribute', ':codex-file-citation{path="/a" path="/b"}'],
-  ])('leaves a citation with %s', (_name, text) => expect(formatCodexFileCitations(text)).toBe(text))
+  ])("doesn't convert a citation with %s", (_name, text) => expect(formatCodexFileCitations(text)).toBe(text))
 
-  it('splits pages out of prose only', () => {
+  it('extracts HTML pages from prose, but not from code', () => {
     const marker = '\uE200visualize\uE202{"path":"/a.HTML","title":"A\nB"}\uE201'
     expect(splitHtmlVisualFileReferences(`${marker} and \`${marker}\``)).toEqual([
       { kind: 'html-file', path: '/a.HTML', title: 'A\nB' },

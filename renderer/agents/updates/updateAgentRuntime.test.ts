@@ -30,20 +30,20 @@ beforeEach(() => {
   vi.mocked(refreshAgentStatusOn).mockResolvedValue(withSdk('1.2.0'))
 })
 
-it('runs one command for two who update the same package', async () => {
+it('runs only one command if the same package is updated twice at once', async () => {
   await Promise.all([update('1.2.0'), update('1.2.0')])
   expect(vi.mocked(runAgentUpdateCommand).mock.calls).toEqual([
     [project, 'Cursor SDK', expect.stringContaining("pnpm add -g '@cursor/sdk@1.2.0'")],
   ])
 })
 
-it('fails when the old version stays, or the command fails', async () => {
+it('fails if the old version is still installed or the command fails', async () => {
   await expect(update('1.3.0')).rejects.toThrow('the old version is still there')
   vi.mocked(runAgentUpdateCommand).mockResolvedValue(false)
   await expect(update('1.2.0')).rejects.toThrow("The package couldn't be updated.")
 })
 
-it('runs nothing for a version out of range, a package of a project, or one that is busy', async () => {
+it("refuses unsupported versions, a project's own package, and a package that is being changed", async () => {
   await expect(update('2.0.0')).rejects.toThrow()
   await expect(update('1.0.37')).rejects.toThrow()
   await expect(update("1.2.0'; reboot")).rejects.toThrow()
@@ -54,7 +54,7 @@ it('runs nothing for a version out of range, a package of a project, or one that
   expect(runAgentUpdateCommand).not.toHaveBeenCalled()
 })
 
-it("shares a host's registry listing, but no failure", async () => {
+it('caches the agent registry of each host, but not failures', async () => {
   vi.mocked(callHostByKey)
     .mockRejectedValueOnce(new Error('Offline'))
     .mockResolvedValue({ version: '1', agents: [] })

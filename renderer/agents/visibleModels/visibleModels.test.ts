@@ -26,7 +26,7 @@ function agentWith(acp: Partial<ProviderCapabilities>, sdk: Partial<ProviderCapa
 }
 const build = (...agents: AgentStatus[]) => buildVisibleModelsGroups({ agents, providerOrder: [] })
 
-it('joins the models of two surfaces by id or by label, and says where the others are', () => {
+it('merges the models of two runtimes by id or label, and marks models that only one of them has', () => {
   const agent = agentWith(
     { models: models('auto', 'big', 'Tiny One', 'old') },
     {
@@ -46,7 +46,7 @@ it('joins the models of two surfaces by id or by label, and says where the other
   ])
 })
 
-it('changes the keys of all surfaces for a joined row, and one for the row of a surface', () => {
+it("hides a merged model in all runtimes, but a runtime's own model only there", () => {
   const { unifiedModels, surfaces } = build(agentWith({ models: models('big') }, { models: models('big') }))
     .groups[0]!
   const shown = modelVisibility({ 'twin-acp': ['gone'] })
@@ -59,7 +59,7 @@ it('changes the keys of all surfaces for a joined row, and one for the row of a 
   expect(partly.toggled(unifiedModels)).toEqual({ 'twin-acp': [], 'twin-sdk': [] })
 })
 
-it('hides by default only what no entry of the key shows, and nothing once a list is stored', () => {
+it('hides models by default only if all runtimes hide them, and never if the user has a list', () => {
   const entry = (defaultHiddenModels: string[]) => ({
     kind: 'one',
     label: 'One',
@@ -70,7 +70,7 @@ it('hides by default only what no entry of the key shows, and nothing once a lis
   expect(resolveHiddenModelsByKey(entries, { one: [] })).toEqual({ one: [] })
 })
 
-it('puts models under their sub-providers, unless a lone one names its own', () => {
+it('groups models by sub-provider, except for a single model whose name contains it', () => {
   const capabilities = testCapabilities([], {
     models: [
       { id: 'x/1', label: 'One' },
