@@ -90,7 +90,7 @@ journey(
       }
       await row.getByText('1 tool').waitFor()
       await press(row.getByRole('button', { name: 'Sign out of guarded' }))
-      await row.getByText('Needs a sign-in').waitFor()
+      await row.getByText('Sign-in required').waitFor()
     } finally {
       service.close()
     }
@@ -137,14 +137,14 @@ journey(
       await chooser.setFiles(path)
     }
     await importFile('{"mcpServers": {"notes": {}}}')
-    await page.getByText('This file holds no valid MCP servers.').waitFor()
+    await page.getByText('This file contains no valid MCP servers.').waitFor()
     await importFile('{"mcpServers": {"notes": {"command": "notes"}, "Kasse & Lager": {"command": "till"}}}')
     await page.getByText('Change these: Kasse & Lager').waitFor()
     await importFile(
       JSON.stringify({ notes: { command: 'notes' }, docs: { url: 'https://docs.example/mcp' } }),
     )
     await mcpServer(app, 'docs').getByText('Off').waitFor()
-    await page.getByText('This file holds no valid MCP servers.').waitFor({ state: 'detached' })
+    await page.getByText('This file contains no valid MCP servers.').waitFor({ state: 'detached' })
     await press(page.getByRole('button', { name: 'Delete notes' }))
     await mcpServer(app, 'notes').waitFor({ state: 'detached' })
     const [download] = await Promise.all([

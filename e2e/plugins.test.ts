@@ -45,7 +45,7 @@ journey(
     if (app.windowKind === 'phone') await press(button('Back: Plugins'))
     else await page.keyboard.press('Escape')
     await press(page.getByRole('button', { name: 'Oven', exact: true }).last())
-    await press(button('Look for an update'))
+    await press(button('Check for an update'))
     await press(button('Review oven'))
     await press(button('Update'))
     await expect.poll(plugins).toMatchObject({ plugins: [{ skills: [{}, {}] }] })

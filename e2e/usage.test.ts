@@ -37,7 +37,7 @@ journey(
     await paid(world, 0.5)
     await panel.getByText('About $2.50 · 6.0K tokens · 30d').waitFor()
 
-    await press(panel.getByRole('button', { name: 'Fold Claude' }).first())
+    await press(panel.getByRole('button', { name: 'Collapse Claude' }).first())
     await app.reload()
     await press(page.getByRole('button', { name: 'Usage of Claude', exact: true }))
     await panel.getByRole('button', { name: 'Show Claude' }).first().waitFor()

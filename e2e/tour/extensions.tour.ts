@@ -115,7 +115,7 @@ export const stops: TourStops = {
   memories: {
     seed: async ({ client }) => {
       for (const entry of [
-        note('Write a test before you mend a fault.', { pinned: true }),
+        note('Write a test before you fix a bug.', { pinned: true }),
         note('Prices are in cents, everywhere but on the receipts.'),
         note('The design of the shop hangs in the kitchen.', { category: 'reference' }),
       ])

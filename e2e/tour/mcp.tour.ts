@@ -85,7 +85,7 @@ export const stops: TourStops = {
       await openMcpServers(app)
       await press(page.getByRole('button', { name: 'Import from other agents' }))
       await press(page.getByRole('button', { name: 'Show the servers of Claude' }))
-      await page.getByText("Holds values that aren't copied").waitFor()
+      await page.getByText("Contains values that aren't copied").waitFor()
     },
   },
   'of-a-project': {

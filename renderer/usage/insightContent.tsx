@@ -113,7 +113,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   },
   'longest-task': ({ minutes }, locale) => {
     const duration = formatMinutesText(minutes, locale)
-    return [Timer, duration, 'neutral', t('The longest task of an agent took {duration}', { duration })]
+    return [Timer, duration, 'neutral', t('Your longest agent task took {duration}', { duration })]
   },
   'provider-switch': ({ fromLabel, toLabel, toPercent }) => [
     Repeat,

@@ -61,8 +61,8 @@ export function CrewEditor(props: Props) {
             tooltipDelay={300}
             tooltip={
               <div className="max-w-64 space-y-1">
-                <p>{t('The lead talks with you and hands parts of the work to its helpers.')}</p>
-                <p>{t('Threads that run already keep the crew they were started with.')}</p>
+                <p>{t('The lead talks to you and delegates work to its helpers.')}</p>
+                <p>{t('Existing threads keep the crew they were started with.')}</p>
               </div>
             }
           >
@@ -90,7 +90,7 @@ export function CrewEditor(props: Props) {
           onEnter={() => void save()}
         />
         <SegmentedTabs
-          ariaLabel={t('Who the lead may turn to')}
+          ariaLabel={t('Who the lead can delegate work to')}
           equalWidth
           className="w-full"
           tabs={[
@@ -102,8 +102,8 @@ export function CrewEditor(props: Props) {
         />
         <p className="text-xs text-muted">
           {policy === 'crew-only'
-            ? t('The lead hands work to nobody else.')
-            : t('The lead may also turn to other agents.')}
+            ? t('The lead delegates work only to its helpers.')
+            : t('The lead may also delegate work to other agents.')}
         </p>
         <div className="rounded-md border border-border p-1">
           <CrewRosterMembers

@@ -68,7 +68,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
     <div {...anchorProps(CREWS_ROWS.list.anchor)}>
       <SettingsPage
         title={t('Crews')}
-        description={t('Teams of agents: a lead that talks with you, and helpers that it hands work to.')}
+        description={t('Teams of agents: a lead that talks to you, and helpers it delegates work to.')}
         actions={
           <FieldPicker
             value={undefined}
@@ -92,7 +92,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
             icon={Users}
             className="py-10"
             title={t('No crews yet')}
-            description={obstacle || t('Start from one of the templates behind “New crew”.')}
+            description={obstacle || t('Start with one of the templates under “New crew”.')}
           />
         ) : (
           <>
@@ -139,7 +139,7 @@ export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
           <ConfirmDialog
             isOpen
             title={t('Remove {name}?', { name: doomed.name })}
-            body={t('Threads that run with this crew keep it.')}
+            body={t('Threads that use this crew keep it.')}
             confirmLabel={t('Remove')}
             onClose={() => setDoomed(undefined)}
             onConfirm={() => {

@@ -44,7 +44,7 @@ export function CrossagentModelPicker({ agents }: { agents: readonly AgentStatus
     ),
   )
   const rows = groups.flatMap(({ unifiedModels }) => unifiedModels)
-  const label = t('Who may be given work')
+  const label = t('Who can be given work')
   if (rows.length === 0) return null
 
   function setAll(isActive: boolean): void {
@@ -76,7 +76,7 @@ export function CrossagentModelPicker({ agents }: { agents: readonly AgentStatus
           onKeyDown={(event) => event.key !== 'Tab' && event.key !== 'Escape' && event.stopPropagation()}
         />
       }
-      note={t('Your crews keep the models that you gave to their roles.')}
+      note={t('Your crews keep the models you chose for their roles.')}
     >
       <VisibleModelsList
         label={label}

@@ -23,7 +23,7 @@ import { useEditedText } from '../../settings/widgets/useEditedText.ts'
 
 const SOURCES: Record<CrossagentRouting['ranked'][number]['source'], Message> = {
   'manual-override': msg('Your preference'),
-  'tag-affinity': msg('Good at such tasks'),
+  'tag-affinity': msg('Good at similar tasks'),
   'crossagent-usage': msg('Often given work'),
   favorite: msg('Favourite'),
   'agent-usage': msg('Often used'),
@@ -50,7 +50,9 @@ export function CrossagentRoutingPanel() {
             />
           </span>
         }
-        description={t('In this order, unless the agent that hands out the work asks for somebody else.')}
+        description={t(
+          'Agents are chosen in this order, unless the delegating agent asks for a specific one.',
+        )}
       >
         {ranked.length > 0 && (
           <ol className="max-h-64 divide-y divide-separator overflow-y-auto">
@@ -70,12 +72,12 @@ export function CrossagentRoutingPanel() {
         )}
         <RoutingOverrides ranked={ranked} />
       </SettingsGroup>
-      <SettingsGroup title={t('Learned')} description={t('Agents that did well at tasks of a kind.')}>
+      <SettingsGroup title={t('Learned')} description={t('Agents that did well at certain kinds of tasks.')}>
         <CrossagentMemoryList statuses={statuses} />
       </SettingsGroup>
       <SettingsGroup
         title={t('Guide')}
-        description={t('Your own words on who should do what. Agents read them before they hand out work.')}
+        description={t('Describe who should do what. Agents read this before they delegate work.')}
       >
         <TextArea
           fullWidth
@@ -146,7 +148,7 @@ function RoutingOverrides({ ranked }: Pick<CrossagentRouting, 'ranked'>) {
   return (
     <section aria-label={t('Your preferences')}>
       <h3 className="text-sm font-medium">{t('Your preferences')}</h3>
-      <p className="text-xs text-muted">{t('Tell an agent who should do what, and it is noted here.')}</p>
+      <p className="text-xs text-muted">{t('Tell an agent who should do what, and it appears here.')}</p>
       <ul className="divide-y divide-separator">
         {overrides.map(({ tags, agentKind, modelId, effort, fast }) => {
           const tagText = tags.map((tag) => `#${tag}`).join(' + ')

@@ -30,7 +30,7 @@ export function McpServersSettingsSection({
   return (
     <SettingsPage
       title={t('MCP servers')}
-      description={t('They give your agents tools: to look things up, or to work in other services.')}
+      description={t('Tools for your agents, for example to look things up or to work with other services.')}
     >
       {connectionKey || local ? (
         <>

@@ -12,5 +12,5 @@ export function acceptSignInAddress(address: string, serverName: string): string
   const isPrivate =
     url?.protocol === 'https:' || (url?.protocol === 'http:' && LOOPBACK.includes(url.hostname))
   if (url && isPrivate && !url.username && !url.password) return url.href
-  throw new Error(t("{name} names a sign-in page that isn't safe to open.", { name: serverName }))
+  throw new Error(t("The sign-in page of {name} isn't safe to open.", { name: serverName }))
 }

@@ -65,8 +65,10 @@ export function useMcpServerOauth(location: ProjectLocation | undefined, isEnabl
     busyServerIds,
     async authenticate(server) {
       if (!mcpServerOauthUrl(server)) return false
-      return whileBusy(server, t("The sign-in to {name} couldn't start.", { name: server.name }), (free) =>
-        signIn(server, scope, free),
+      return whileBusy(
+        server,
+        t("The sign-in to {name} couldn't be started.", { name: server.name }),
+        (free) => signIn(server, scope, free),
       )
     },
     async signOut(server) {

@@ -149,7 +149,7 @@ export function ProjectMemorySection({ project }: { project: Project }) {
         />
       )}
       {status?.enabled === false && (
-        <p className="text-sm text-warning">{t("Memory is switched off, so agents aren't told.")}</p>
+        <p className="text-sm text-warning">{t("Memory is off, so agents don't see this.")}</p>
       )}
       <Button variant="ghost" onPress={openGlobalSettings}>
         {t('Memory settings')}
@@ -190,7 +190,7 @@ function MemoryEntriesRow({ connectionKey, count, onOpen }: EntriesProps) {
   return (
     <SettingsRow
       {...texts}
-      description={canManage ? texts.description : t('These can only be changed on that machine itself.')}
+      description={canManage ? texts.description : t('These can only be changed on that machine.')}
     >
       <span className="flex items-center gap-4 text-xs text-muted tabular-nums">
         {count !== undefined && t('{count, plural, one {# memory} other {# memories}}', { count })}
@@ -237,7 +237,7 @@ function TidyUpRow({ status, refresh }: Refresh & { status: MemoryStatus | undef
             isDisabled={dreaming || undoing}
             onPress={() => void undoMemoryDream(refresh)}
           >
-            {t('Undo the last')}
+            {t('Undo last tidy-up')}
           </Button>
         )}
         <Button

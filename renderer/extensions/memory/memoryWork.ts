@@ -42,12 +42,12 @@ export function describeSync({
             },
           )
         : t(
-            '{syncedHosts, plural, one {Shared with one machine} other {Shared with # machines}}. Nothing was new.',
+            '{syncedHosts, plural, one {Shared with one machine} other {Shared with # machines}}. There were no new memories.',
             {
               syncedHosts,
             },
           )),
-    skipped && t('Not shared with {skipped}: memory or its sharing is off there.', { skipped }),
+    skipped && t('Not shared with {skipped}: memory or sharing is off there.', { skipped }),
     failed && t('Failed: {failed}.', { failed }),
   ]
   return { kind: skipped || failed ? 'warning' : 'success', text: texts.filter(Boolean).join(' ') }
@@ -80,7 +80,7 @@ export async function undoMemoryDream(refresh: () => Promise<unknown>): Promise<
   try {
     await callHost('memoryCommand', { action: 'undo' })
     await refresh()
-    setNotice({ kind: 'success', text: t('Your memories are as they were before.') })
+    setNotice({ kind: 'success', text: t('Your memories were restored.') })
   } catch (error) {
     setNotice({ kind: 'error', text: translateErrorMessage(error) })
   }

@@ -22,7 +22,7 @@ export function ProjectPluginsSection({ project }: { project: Project }) {
       {isOnThisHost(project.location) ? (
         <PluginOverrides project={project} />
       ) : (
-        <p className="text-sm text-muted">{t('Choose these on the machine on which the project lives.')}</p>
+        <p className="text-sm text-muted">{t("Choose these on the project's machine.")}</p>
       )}
     </SettingsPage>
   )
@@ -63,7 +63,7 @@ function PluginOverrides({ project }: { project: Project }) {
                 aria-label={t('Use {name} in this project', { name })}
                 className="min-w-40 max-w-full"
                 options={[
-                  { id: 'inherit', label: isOnElsewhere ? t('As elsewhere: on') : t('As elsewhere: off') },
+                  { id: 'inherit', label: isOnElsewhere ? t('Default: on') : t('Default: off') },
                   { id: 'on', label: t('On') },
                   { id: 'off', label: t('Off') },
                 ]}

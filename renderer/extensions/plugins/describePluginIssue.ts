@@ -32,20 +32,20 @@ function summarize({ code, target, message }: PluginIssue): string {
     case 'manifest-not-object':
       return t("The manifest can't be read.")
     case 'manifest-invalid':
-      return t('The manifest has a fault.')
+      return t('The manifest has an error.')
     case 'manifest-schema-unsupported':
-      return t("The manifest has a form that isn't supported.")
+      return t("The manifest's format isn't supported.")
     case 'manifest-unknown-field':
       return t("The manifest has a field that isn't allowed.")
     case 'manifest-extensions-not-object':
     case 'extension-invalid':
-      return t("The manifest's section for Quorvane has a fault.")
+      return t("The manifest's section for Quorvane has an error.")
     case 'extension-unknown-skill':
-      return t("The manifest names a skill that the plugin doesn't have.")
+      return t("The manifest lists a skill that the plugin doesn't have.")
     case 'path-escapes-root':
       return target
-        ? t('{target} leads out of the plugin folder.', { target })
-        : t('A path leads out of the plugin folder.')
+        ? t('{target} points outside the plugin folder.', { target })
+        : t('A path points outside the plugin folder.')
     case 'skills-location-wrong-kind':
     case 'skills-unreadable':
       return t("The skills folder can't be read.")
@@ -55,12 +55,12 @@ function summarize({ code, target, message }: PluginIssue): string {
       return t("The list of MCP servers can't be read.")
     case 'mcp-schema-unsupported':
     case 'mcp-schema-version-mismatch':
-      return t("The list of MCP servers has a form that isn't supported.")
+      return t("The format of the list of MCP servers isn't supported.")
     case 'mcp-servers-not-object':
     case 'mcp-entry-invalid':
       return target
-        ? t('The MCP server “{target}” has a fault.', { target })
-        : t('An MCP server has a fault.')
+        ? t("The MCP server “{target}” isn't valid.", { target })
+        : t("An MCP server isn't valid.")
     case 'mcp-entry-unresolvable':
       return target
         ? t("The MCP server “{target}” can't be found.", { target })

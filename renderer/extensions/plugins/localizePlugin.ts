@@ -33,7 +33,7 @@ const BUILT_IN_PLUGINS: Readonly<Record<string, BuiltInTexts>> = {
       'app-controls': { description: msg('Find and run what Quorvane can do.') },
       commit: { name: msg('Commit'), description: msg('Commit the changes of this thread.') },
       'create-pr': { name: msg('Create a pull request'), description: msg('Push and open a pull request.') },
-      finalize: { name: msg('Finish up'), description: msg('Check, commit and hand in the work.') },
+      finalize: { name: msg('Finish up'), description: msg('Check, commit and submit the work.') },
     },
   },
   terminal: {
@@ -70,7 +70,7 @@ const BUILT_IN_PLUGINS: Readonly<Record<string, BuiltInTexts>> = {
   },
   'subagent-delegation': {
     name: msg('Crossagents'),
-    description: msg('Agents hand work to other agents.'),
+    description: msg('Agents delegate work to other agents.'),
     skills: { 'subagent-delegation': { description: msg('Choose a helper and give it a task.') } },
   },
   github: { name: msg('GitHub'), description: msg('Agents work with issues and pull requests on GitHub.') },

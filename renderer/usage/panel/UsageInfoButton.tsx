@@ -5,7 +5,7 @@ export function UsageInfoButton({ className = 'size-7 min-w-7' }: { className?: 
   return (
     <InfoPopoverButton label={t('About usage')} size="md" placement="bottom" className={className}>
       {t(
-        'Usage is what this machine knows of its agents: the limits of their plans where they tell them, and what was used up here.',
+        'Usage shows what this machine knows about its agents: the limits of their plans, if they report them, and what was used here.',
       )}
     </InfoPopoverButton>
   )

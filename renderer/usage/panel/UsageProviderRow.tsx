@@ -64,7 +64,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const footer =
     props.footer ??
     (snapshot && summary.hasWindows && isOld
-      ? t('Read {fetchedAt}', { fetchedAt: formatFullTime(new Date(snapshot.fetchedAt).toISOString()) })
+      ? t('As of {fetchedAt}', { fetchedAt: formatFullTime(new Date(snapshot.fetchedAt).toISOString()) })
       : undefined)
   const { ref, handleRef } = useSortable({
     id: `usage-order:${id}`,
@@ -78,7 +78,7 @@ export const UsageProviderRow = memo(function UsageProviderRow(props: Props) {
   const { plan, authenticatedAs: account } = snapshot ?? {}
   const planText = plan || (showAccount ? undefined : account)
   const toggle = () => props.onToggleCollapse(id)
-  const toggleLabel = collapsed ? t('Show {label}', { label }) : t('Fold {label}', { label })
+  const toggleLabel = collapsed ? t('Show {label}', { label }) : t('Collapse {label}', { label })
   const status = usageStatusText(snapshot, { appName: label, providerId: id })
 
   return (

@@ -107,7 +107,7 @@ export function ProfileSettings() {
       </div>
       {selection.scope === 'all' && uncounted.length > 0 && (
         <p role="status" className="text-sm text-muted">
-          {t("Not counted, as they can't be reached: {names}", {
+          {t("Not included, because they can't be reached: {names}", {
             names: uncounted.map(({ label }) => label).join(', '),
           })}
         </p>

@@ -36,7 +36,7 @@ export function PairedHostUsagePage(props: { connectionId: string; selector?: Re
     <SettingsPage
       anchorId={PAGE_ROWS.usage.anchor}
       title={settingsSectionLabel('usage')}
-      description={t('What the agents of this paired machine have used up.')}
+      description={t('What the agents on this paired machine have used.')}
       actions={
         <>
           <UsageInfoButton />
@@ -75,7 +75,7 @@ export function PairedHostUsagePage(props: { connectionId: string; selector?: Re
               snapshot={snapshot}
               refreshing={refreshing}
               refreshDisabled={!canRefresh}
-              footer={t('Read {fetchedAt}', { fetchedAt })}
+              footer={t('As of {fetchedAt}', { fetchedAt })}
               onToggleCollapse={toggleCollapsedProvider}
               onRefresh={() => refresh([id])}
             />

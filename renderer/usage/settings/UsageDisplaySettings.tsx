@@ -25,7 +25,7 @@ export function UsageDisplaySettings({ showHostNote = false }: { showHostNote?: 
   return (
     <SettingsGroup
       title={t('Display')}
-      description={showHostNote && t('These hold for this window, not for the other machine.')}
+      description={showHostNote && t('These settings apply to this window, not to the other machine.')}
     >
       <SwitchRow
         row={ROWS.showInSidebar}

@@ -78,7 +78,7 @@ export function UsageProviderSettingsRow({ id, label }: { id: string; label: str
             <IconButton
               label={
                 isExpanded
-                  ? t('Fold the usage of {label}', { label })
+                  ? t('Collapse the usage of {label}', { label })
                   : t('Show the usage of {label}', { label })
               }
               tooltip={false}
@@ -143,7 +143,7 @@ function ProviderDetails({ snapshot, summary }: { snapshot: ProviderUsageSnapsho
       <p className="mt-2 text-2xs text-muted">
         {[
           sharedReset && t('All reset in {time}', { time: sharedReset }),
-          t('Read {fetchedAt}', { fetchedAt: formatFullTime(new Date(snapshot.fetchedAt).toISOString()) }),
+          t('As of {fetchedAt}', { fetchedAt: formatFullTime(new Date(snapshot.fetchedAt).toISOString()) }),
         ]
           .filter(Boolean)
           .join(' · ')}

@@ -34,7 +34,7 @@ export function UsageLoginConfirmationDialog() {
       title={t('Use the signed-in account?')}
       footer={footer}
     >
-      <p>{t('You are signed in to {providerLabel} already.', { providerLabel })}</p>
+      <p>{t('You are already signed in to {providerLabel}.', { providerLabel })}</p>
       <p className="text-sm text-muted">{t('Its usage is read with the account that you choose.')}</p>
     </Modal>
   )

@@ -178,7 +178,7 @@ export function McpServerEditorDialog({ formPlace, opened, server, neighbours, o
         ) : (
           <McpFormField
             label={t('Server as JSON')}
-            hint={t('As in the settings of other agents')}
+            hint={t('In the format that other agents use')}
             error={jsonError}
             value={json.text}
             onChange={(text) => {
@@ -274,7 +274,7 @@ function ServerFields({ form, errors, onChange }: FieldsProps) {
           </McpFormField>
           <McpFormField
             label={t('Arguments')}
-            hint={t('Put double quotes around blanks')}
+            hint={t('Put arguments with spaces in double quotes')}
             {...field('argsText')}
           >
             <TextArea
@@ -321,10 +321,10 @@ function ServerFields({ form, errors, onChange }: FieldsProps) {
       )}
       <McpFormField
         label={t('Description')}
-        hint={t("For you: agents don't see it")}
+        hint={t("Only for you: agents don't see it")}
         {...field('description')}
       >
-        <Input placeholder={t('What it is for')} />
+        <Input placeholder={t('What this server is for')} />
       </McpFormField>
     </>
   )

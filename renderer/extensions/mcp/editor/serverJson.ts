@@ -6,7 +6,7 @@ import { validationText } from './validationTexts.ts'
 
 const PARSE_ERRORS: Record<'invalid-json' | 'invalid-shape' | 'invalid-server', Message> = {
   'invalid-json': msg("This isn't valid JSON."),
-  'invalid-shape': msg('Describe exactly one server, under its name.'),
+  'invalid-shape': msg('Enter exactly one server, with its name as the key.'),
   'invalid-server': msg("This server isn't valid. It needs a name, and a command or an address."),
 }
 

@@ -10,7 +10,7 @@ const TEXTS: Record<McpServerValidationCode, Message> = {
     'Use letters, digits, dots, hyphens and underscores, and begin with a letter or digit.',
   ),
   'name-reserved': msg('This name belongs to a built-in server.'),
-  'name-duplicate': msg('Another server there has this name.'),
+  'name-duplicate': msg('Another server already has this name.'),
   'command-required': msg('Enter the command that starts the server.'),
   'env-invalid': ENV_FORMAT,
   'url-required': msg('Enter the address of the server.'),

@@ -40,11 +40,11 @@ type Props = {
 
 const REASONS: Record<NonNullable<McpImportCandidate['disabledReason']>, Message> = {
   reserved: msg('The name belongs to a built-in server'),
-  existing: msg('The name is taken there'),
+  existing: msg('This name is already taken'),
   duplicate: msg('Found twice'),
-  authentication: msg('Depends on a sign-in of that agent'),
+  authentication: msg("Needs that agent's sign-in"),
   'tool-restrictions': msg('That agent restricts its tools'),
-  'sensitive-values': msg("Holds values that aren't copied"),
+  'sensitive-values': msg("Contains values that aren't copied"),
 }
 
 /** Finds MCP servers in the configurations of other agents on this machine, and imports them. */
@@ -102,13 +102,13 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
               value={destinationId}
               onChange={setDestinationId}
               globalLabel={t('All projects')}
-              ariaLabel={t('Where to import to')}
+              ariaLabel={t('Import to')}
               placement="top end"
               trigger={
                 <Button
                   isIconOnly
                   className="rounded-s-none"
-                  aria-label={t('Where to import to')}
+                  aria-label={t('Import to')}
                   isDisabled={chosen.length === 0}
                 >
                   <ChevronDown />
@@ -129,7 +129,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
           }}
           wslDistros={distros}
           globalLabel={t('This user')}
-          ariaLabel={t('Where to look')}
+          ariaLabel={t('Search in')}
           placement="bottom start"
           trigger={
             <Button variant="secondary" className="min-w-0">
@@ -138,7 +138,7 @@ export function McpImportDialog({ defaultScopeId, projects, userServers, onImpor
             </Button>
           }
         />
-        <IconButton label={t('Look again')} isDisabled={found.isLoading} onPress={refresh}>
+        <IconButton label={t('Search again')} isDisabled={found.isLoading} onPress={refresh}>
           <RefreshCw className={found.isLoading ? 'animate-spin motion-reduce:animate-none' : ''} />
         </IconButton>
       </div>

@@ -85,7 +85,7 @@ export function BuiltInMcpServers({
       description={
         areAllManaged
           ? t('Your plugins decide when agents get these servers.')
-          : t('Switched off here, no agent gets them, whatever a thread asks for.')
+          : t("Servers that are off here aren't given to any agent, even if a thread asks for them.")
       }
     >
       <ul className="divide-y divide-separator">

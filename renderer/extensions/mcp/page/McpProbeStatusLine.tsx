@@ -46,7 +46,7 @@ function StatusText({ state, onViewTools }: Parameters<typeof McpProbeStatusLine
     case 'checking':
       return t('Checking…')
     case 'auth-required':
-      return t('Needs a sign-in')
+      return t('Sign-in required')
     case 'unavailable':
       return state.message ?? t(REASONS[state.errorCode])
     case 'connected': {

@@ -88,7 +88,7 @@ export function McpServerRow({ server, scopeLabel, signIn, probeState, onProbe, 
           <Trash2 className="text-danger" />
         </IconButton>
         <SwitchLabel
-          aria-label={enabled ? t('Switch off {name}', { name }) : t('Switch on {name}', { name })}
+          aria-label={enabled ? t('Turn off {name}', { name }) : t('Turn on {name}', { name })}
           className="ms-1"
           isSelected={enabled}
           onChange={props.onEnabledChange}

@@ -200,7 +200,7 @@ export function McpServersSettings({
           icon={Plug}
           className="py-10"
           title={t('No MCP servers yet')}
-          description={t('Add one, and your agents can use its tools.')}
+          description={t('Add one so that your agents can use its tools.')}
         />
       )}
       {builtIns && shownBuiltIns.length > 0 && (

@@ -36,7 +36,7 @@ export function McpToolsDialog({
   return (
     <Modal isOpen title={label} onOpenChange={onClose}>
       <p className="mb-2 text-xs text-muted">
-        {t('{count, plural, one {# tool} other {# tools}}. Agents neither see nor use those that are off.', {
+        {t("{count, plural, one {# tool} other {# tools}}. Agents can't see or use tools that are off.", {
           count: tools.length,
         })}
       </p>

@@ -32,11 +32,11 @@ export async function importServersFile(
 
 function whyRefused(document: Extract<McpServersJson, { ok: false }> | undefined): string {
   if (document?.code !== 'invalid-server' || !document.describesServers)
-    return t('This file holds no valid MCP servers.')
+    return t('This file contains no valid MCP servers.')
   const misnamed = document.names.filter((name) => !MCP_SERVER_NAME_PATTERN.test(name)).join(', ')
   return misnamed
     ? t(
-        'Nothing was imported. Names of servers hold only letters, digits, dots, hyphens and underscores, and begin with a letter or digit. Change these: {names}',
+        'Nothing was imported. Server names can only contain letters, digits, dots, hyphens and underscores, and must begin with a letter or digit. Change these: {names}',
         { names: misnamed },
       )
     : t("Nothing was imported. These servers aren't valid: {names}", { names: document.names.join(', ') })
@@ -77,7 +77,7 @@ function splitByName(servers: readonly McpServerConfig[], known: readonly McpSer
 function tellTaken(servers: readonly McpServerConfig[]): void {
   if (servers.length === 0) return
   const names = servers.map(({ name }) => name).join(', ')
-  toast.info(t('Not imported, since servers of these names are there already: {names}', { names }), {
+  toast.info(t('Not imported, because servers with these names already exist: {names}', { names }), {
     timeout: 10_000,
   })
 }

@@ -24,7 +24,7 @@ export async function offerRemovalFromAgents(name: string): Promise<void> {
     }
     toast.info(t('{name} is still in the configuration of {agent}.', { name, agent: label }), {
       timeout: READING_MS,
-      actionProps: { children: t('Remove there too'), onPress: () => void remove().catch(showFailure) },
+      actionProps: { children: t('Remove it there too'), onPress: () => void remove().catch(showFailure) },
     })
   }
 }

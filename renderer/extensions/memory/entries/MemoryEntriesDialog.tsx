@@ -140,7 +140,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
         // save again, it replaces the other change.
         setEditor(newest)
         setSaveError(
-          t('This memory was changed meanwhile. Save again to replace it: {text}', {
+          t('This memory has changed in the meantime. Save again to replace it: {text}', {
             text: newest.summary,
           }),
         )
@@ -232,7 +232,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
             <EmptyState
               icon={Brain}
               title={t('Nothing remembered yet')}
-              description={t('Note here what every agent should know before it starts.')}
+              description={t('Add what every agent should know before it starts.')}
             />
           )}
           {entries && entries.length > 0 && shown.length === 0 && (

@@ -91,7 +91,7 @@ export function MemoryEntryEditor(props: Props) {
       footer={
         <>
           <span className="mr-auto text-xs text-muted max-sm:hidden">
-            {entry ? t('{keys} saves', { keys }) : t('{keys} adds', { keys })}
+            {entry ? t('{keys} to save', { keys }) : t('{keys} to add', { keys })}
           </span>
           <Button variant="ghost" isDisabled={isSaving} onPress={onClose}>
             {t('Cancel')}
@@ -110,7 +110,7 @@ export function MemoryEntryEditor(props: Props) {
           className="min-h-[6lh]"
           maxRows={12}
           aria-label={t('What to remember')}
-          placeholder={t('Write tests before you mend a fault.')}
+          placeholder={t('Write a test before you fix a bug.')}
           value={text}
           onChange={(event) => setDraft({ ...draft, text: event.target.value })}
           onKeyDown={handleKey}
@@ -118,7 +118,7 @@ export function MemoryEntryEditor(props: Props) {
         {places.length > 1 && (
           <Select
             fullWidth
-            label={t('Holds for')}
+            label={t('Applies to')}
             options={places}
             value={place}
             isDisabled={isSaving || entry !== undefined}

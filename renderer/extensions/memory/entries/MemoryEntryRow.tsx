@@ -56,9 +56,12 @@ export function MemoryEntryRow(props: Props) {
           {category === 'feedback' && <SettingsBadge>{t('Feedback')}</SettingsBadge>}
           {category === 'reference' && <SettingsBadge>{t('Reference')}</SettingsBadge>}
           {lockedByUser && (
-            <span className="flex items-center gap-1" title={t('Tidying up leaves your own words alone.')}>
+            <span
+              className="flex items-center gap-1"
+              title={t("Tidying up doesn't change what you wrote yourself.")}
+            >
               <Lock aria-hidden className="size-3" />
-              {t('Your words')}
+              {t('Written by you')}
             </span>
           )}
           <RelativeTime iso={updatedAt} />
@@ -101,7 +104,7 @@ function WideActions({
           </IconButton>
         }
         title={t('Delete this memory?')}
-        body={t('Agents forget it, on all machines that share their memory.')}
+        body={t('Agents will forget it on all machines that share their memory.')}
         actions={[
           {
             label: t('Delete'),

@@ -28,7 +28,7 @@ export function PluginAccountsSection({ plugin, accounts }: Props) {
           {accounts.isRemoteServer(name) ? (
             <ServerAccounts serverName={name} accounts={accounts} />
           ) : (
-            <p className="text-xs text-muted">{t('There is nothing to sign in to here.')}</p>
+            <p className="text-xs text-muted">{t('This server needs no sign-in.')}</p>
           )}
         </div>
       ))}
@@ -75,7 +75,7 @@ function ServerAccounts({ serverName, accounts }: { serverName: string; accounts
           </Button>
         </div>
       ) : (
-        <p className="text-xs text-muted">{t('Begin a sign-in on that machine itself.')}</p>
+        <p className="text-xs text-muted">{t('Sign in on that machine instead.')}</p>
       )}
     </>
   )
@@ -94,7 +94,9 @@ function AccountRow({ account, accounts }: { account: PluginAccount; accounts: P
           {selected && <SettingsBadge>{t('In use')}</SettingsBadge>}
         </p>
         <p>{stateText}</p>
-        <p className="truncate">{t('May: {scopes}', { scopes: scopes.join(', ') || t('not said') })}</p>
+        <p className="truncate">
+          {t('Permissions: {scopes}', { scopes: scopes.join(', ') || t('not specified') })}
+        </p>
       </div>
       {!selected && (
         <Button

@@ -81,9 +81,9 @@ function LockedComputerUseSettings() {
           onChange={(isOn) => void change(isOn)}
         />
       </SettingsRow>
-      <SettingsRow title={t('Dim the display meanwhile')}>
+      <SettingsRow title={t('Dim the display while working')}>
         <SwitchLabel
-          aria-label={t('Dim the display meanwhile')}
+          aria-label={t('Dim the display while working')}
           isSelected={dims}
           isDisabled={!isWanted || operation !== undefined}
           onChange={settings.setComputerUseLockedUseDimDisplay}
@@ -111,7 +111,7 @@ function statusText(
   isWanted: boolean,
 ): string {
   if (operation) return operation === 'install' ? t('Installing…') : t('Removing…')
-  if (!status) return t('Looking for the helper…')
+  if (!status) return t('Checking for the helper…')
   const { installed, signed, paused, needsRepair } = status
   if (!installed && !signed) return t("This build isn't signed, so the helper can't be installed.")
   if (installed) return paused ? t('Paused') : isWanted ? t('Installed') : t('Installed, but off')
@@ -120,9 +120,9 @@ function statusText(
 
 const FAILURES: Readonly<Record<string, Message>> = {
   cancelled: msg('The installation was cancelled.'),
-  unsupported_rule: msg("The rules of this system don't allow the helper."),
+  unsupported_rule: msg("This system's policies don't allow the helper."),
   verification_failed: msg("The helper couldn't be verified."),
   unsigned_build: msg("This build isn't signed, so the helper can't be installed."),
   installer_missing: msg('The installer of the helper is missing.'),
-  busy: msg('Another installation is under way. Try again in a moment.'),
+  busy: msg('Another installation is in progress. Try again in a moment.'),
 }

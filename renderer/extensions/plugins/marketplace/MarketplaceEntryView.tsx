@@ -108,9 +108,7 @@ export function MarketplaceEntryView({
           <PackageFacts source={entry?.source ?? installation?.packageSource} />
         </dl>
         <p className="text-xs text-muted">
-          {t(
-            'Look over what a package brings before you install it: its servers are programs that agents start.',
-          )}
+          {t('Review a package before you install it: its servers are programs that agents start.')}
         </p>
         {entry && entry.unavailable.length > 0 && (
           <p className="text-sm text-warning">{t("This package can't be installed on this machine.")}</p>
@@ -196,8 +194,10 @@ function ReviewSection(props: ReviewProps) {
   const isEmpty = skills.length + mcpServers.length === 0
   return (
     <PluginDetailSection
-      title={t('What it brings')}
-      description={t('Exactly this is installed. If the package changes first, you are asked to look again.')}
+      title={t("What's included")}
+      description={t(
+        "You install exactly this version. If the package changes first, you'll be asked to review it again.",
+      )}
     >
       {skills.length > 0 && (
         <>
@@ -233,7 +233,7 @@ function ReviewSection(props: ReviewProps) {
       ))}
       {isNameTaken && <Warning>{t('There is another plugin called {name}.', { name: plugin.name })}</Warning>}
       {!isSupported && <Warning>{t("This plugin doesn't run on this system.")}</Warning>}
-      {isEmpty && <Warning>{t('The package holds neither skills nor servers.')}</Warning>}
+      {isEmpty && <Warning>{t('The package contains no skills or servers.')}</Warning>}
       <div className="flex gap-2 pt-2">
         <Button
           isPending={isBusy}

@@ -34,7 +34,7 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
     return [
       source.type === 'git' && t('Branch: {ref}', { ref: source.ref ?? 'HEAD' }),
       refreshedAt === 0
-        ? t('never read')
+        ? t('never loaded')
         : t('{count, plural, one {# plugin} other {# plugins}}', { count: entries.length }),
       refreshedAt > 0 && time,
     ]
@@ -111,7 +111,7 @@ export function PluginCatalogSourcesDialog({ controller, onClose }: Props) {
           </Button>
         </div>
         <p className="text-xs text-muted">
-          {t('The address of a git repository, or a folder of that machine, with a catalog.json.')}
+          {t('The address of a git repository, or a folder on that machine, with a catalog.json.')}
         </p>
         <FormError text={error} />
       </div>

@@ -9,7 +9,7 @@ export function RemovePackageDialog({ name, ...props }: Props) {
     <ConfirmDialog
       isOpen
       title={t('Remove {name}?', { name })}
-      body={t('Its skills and servers are gone for all agents. You can install it again.')}
+      body={t('All agents lose its skills and servers. You can install it again.')}
       confirmLabel={t('Remove')}
       {...props}
     />

@@ -58,7 +58,7 @@ export function PairedPluginsGate({ connectionKey, hostPlatform }: Props) {
           </div>
         ) : scope.status === 'ready' ? (
           <p role="status" className="text-sm text-muted">
-            {t("This machine's version of Quorvane keeps no plugins yet. Update it there.")}
+            {t("This machine's version of Quorvane doesn't support plugins yet. Update it there.")}
           </p>
         ) : (
           <HostSettingsStatus scope={scope} />

@@ -183,7 +183,7 @@ function CatalogPackageSection({ name, onRemove, ...shown }: CatalogPackage & { 
     <PluginDetailSection title={t('Package')} description={facts}>
       <div className="flex gap-2 pt-2">
         <Button variant="secondary" isDisabled={busy} onPress={onReview}>
-          {t('Look for an update')}
+          {t('Check for an update')}
         </Button>
         <Button variant="danger-soft" isPending={busy} isDisabled={busy} onPress={() => setRemoving(true)}>
           {t('Remove')}

@@ -135,7 +135,7 @@ export function PluginsListView(props: Props) {
         )}
         {busy && (
           <span role="status" className="appears-late text-xs text-muted">
-            {t('Reading the sources…')}
+            {t('Loading sources…')}
           </span>
         )}
       </div>

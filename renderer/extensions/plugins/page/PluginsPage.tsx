@@ -116,7 +116,7 @@ export function PluginsPage({ plugins, hostPlatform, catalog, loading, loadError
     <div ref={root} {...anchorProps(PLUGINS_ROWS.marketplace.anchor)} className="space-y-4">
       {loadError && (
         <div className="mx-auto flex max-w-180 items-center gap-2">
-          <FormError text={t("The plugins couldn't be read.")} />
+          <FormError text={t("The plugins couldn't be loaded.")} />
           <Button size="sm" variant="secondary" onPress={onRetry}>
             {t('Try again')}
           </Button>

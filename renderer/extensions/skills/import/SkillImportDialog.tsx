@@ -137,7 +137,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
             }
           />
           <Select
-            aria-label={t('Who sees them')}
+            aria-label={t('Who can use them')}
             className="min-w-42 max-w-full"
             options={[
               { id: 'shared', label: sharedSkillsLabel() },
@@ -150,7 +150,7 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
             }}
           />
           <Select
-            aria-label={t('How')}
+            aria-label={t('Import as')}
             className="min-w-24"
             options={[
               { id: 'copy', label: t(msg('Copy', 'way to import a skill: a copy, not a link')) },
@@ -169,8 +169,8 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
         </div>
         <p className="text-xs text-muted">
           {mode === 'link'
-            ? t('A link follows every change of the original, and ends when that is deleted.')
-            : t('A copy stays as it is, whatever becomes of the original.')}
+            ? t('A link follows every change to the original, and breaks if the original is deleted.')
+            : t("A copy doesn't change or disappear with the original.")}
         </p>
         {candidates.length === 0 ? (
           <p className="py-6 text-center text-sm text-muted">{t('No other agent has skills here.')}</p>
@@ -207,7 +207,11 @@ export function SkillImportDialog(props: SkillImportDialogProps) {
           </>
         )}
         {candidates.some(({ state }) => state === 'conflict') && (
-          <TickBox label={t('Replace skills of the same name')} isSelected={replace} onChange={setReplace} />
+          <TickBox
+            label={t('Replace skills with the same name')}
+            isSelected={replace}
+            onChange={setReplace}
+          />
         )}
       </div>
     </Modal>
@@ -255,7 +259,7 @@ function CandidateGroup({ members, replace, chosen, onChange }: GroupProps) {
                   description={skill.description}
                   note={
                     state === 'conflict'
-                      ? t('There is one of this name')
+                      ? t('A skill with this name already exists')
                       : state === 'already-imported'
                         ? t('Already shared')
                         : undefined

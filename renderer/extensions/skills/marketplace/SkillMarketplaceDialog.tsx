@@ -119,7 +119,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
             }}
           />
           <Select
-            aria-label={t('Who sees them')}
+            aria-label={t('Who can use them')}
             className="min-w-44 max-w-full"
             options={[
               { id: 'shared', label: sharedSkillsLabel() },
@@ -130,13 +130,13 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
           />
         </div>
         <p className="text-xs text-muted">
-          {t('What people have published on skills.sh. Read a skill before agents follow it.')}
+          {t('Skills that people have published on skills.sh. Read a skill before you let agents follow it.')}
         </p>
         {error !== undefined && (
           <EmptyState
             className="min-h-48"
             title={translateErrorMessage(error)}
-            description={t('Import skills from other agents instead, or have one written.')}
+            description={t('You can also import skills from other agents, or have an agent write one.')}
           />
         )}
         {!listing && error === undefined && (

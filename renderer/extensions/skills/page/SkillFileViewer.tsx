@@ -93,7 +93,9 @@ export function SkillFileViewer(props: Props) {
         // save again, it replaces the other change.
         change(newest)
         setWrittenAtMs(newest.modifiedAtMs)
-        setSaveError(t('This skill was changed meanwhile. Save again to replace it, or cancel to see it.'))
+        setSaveError(
+          t('This skill has changed in the meantime. Save again to replace it, or cancel to see it.'),
+        )
       }
     }
     setSaving(false)

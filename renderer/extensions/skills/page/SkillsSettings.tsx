@@ -220,15 +220,15 @@ export function SkillsSettings({
         {readOnlyReason && <p role="status">{readOnlyReason}</p>}
         <p>
           {t(
-            'Type / in the composer to use a skill. Agents also find fitting ones by themselves, Claude only those in its own folder.',
+            'Type / in the composer to use a skill. Agents also find suitable skills themselves, but Claude only those in its own folder.',
           )}
         </p>
         <p>
           {target.project
             ? t(
-                'A skill that is off is set aside in another folder. If it is in git, worktrees still have it, and committing the move turns it off for everyone.',
+                'Turning a skill off moves it to another folder. If it is in git, worktrees still have it, and committing the move turns it off for everyone.',
               )
-            : t('A skill that is off is set aside in another folder, so that no agent sees it.')}
+            : t('Turning a skill off moves it to another folder, so that no agent sees it.')}
         </p>
       </div>
       {hasSuggestions && (
@@ -289,7 +289,9 @@ export function SkillsSettings({
           icon={BookOpen}
           className="py-10"
           title={t('No skills here yet')}
-          description={t('A skill tells agents how you want a task done. Have one written, or import one.')}
+          description={t(
+            'A skill tells agents how you want a task done. Have an agent write one, or import one.',
+          )}
         />
       )}
       {inPlace.length > 0 && groups.length === 0 && (
@@ -352,11 +354,11 @@ export function SkillsSettings({
 }
 
 function deletionText({ linked, origin, name, providerLabel, absolutePath }: SkillEntry): string {
-  if (linked) return t('The link to {name} is removed. The skill itself stays where it is.', { name })
+  if (linked) return t('The link to {name} will be removed. The skill itself stays where it is.', { name })
   if (origin === 'external')
-    return t('{name} is deleted from the folder of {providerLabel}, which then no longer has it.', {
+    return t('{name} will be deleted from the folder of {providerLabel}, which can then no longer use it.', {
       name,
       providerLabel,
     })
-  return t('{name} is deleted with its folder {absolutePath}.', { name, absolutePath })
+  return t('{name} will be deleted with its folder {absolutePath}.', { name, absolutePath })
 }

@@ -18,7 +18,7 @@ export async function createSkillDraft(
 ): Promise<void> {
   const project = target.project ?? (await findHomeProject(projects, connectionKey))
   if (!project) {
-    toast.warning(t('There is no project in which to write the skill. Add one first.'))
+    toast.warning(t('You need a project to write a skill in. Add one first.'))
     return
   }
   const folder = target.project ? '.agents/skills' : '~/.agents/skills'

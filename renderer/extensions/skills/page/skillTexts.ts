@@ -9,12 +9,12 @@ export const INVALID_SKILL_TEXTS: Record<NonNullable<SkillEntry['invalidReason']
     "SKILL.md doesn't begin with a name and a description between two lines of ---.",
   ),
   'invalid-frontmatter': msg(
-    'The lines between the two --- of SKILL.md are not valid YAML. Put texts with a colon in quotes.',
+    "The lines between the two --- of SKILL.md aren't valid YAML. Put values with a colon in quotes.",
   ),
-  'missing-name': msg('SKILL.md gives no name.'),
-  'invalid-name': msg('The name may hold only lower-case letters, digits and hyphens.'),
-  'name-mismatch': msg('The name differs from that of the folder.'),
-  'missing-description': msg("SKILL.md gives no description, so agents can't tell when to use it."),
+  'missing-name': msg('SKILL.md has no name.'),
+  'invalid-name': msg('The name can only contain lowercase letters, digits and hyphens.'),
+  'name-mismatch': msg("The name doesn't match the name of the folder."),
+  'missing-description': msg("SKILL.md has no description, so agents can't tell when to use it."),
   'description-too-long': msg('The description is too long.'),
 }
 

@@ -108,7 +108,7 @@ function HeadlineHeatmap({
           <p className="text-xs text-muted">{tokenHeatmap ? t('Tokens per day') : t('Prompts per day')}</p>
         </div>
         <SegmentedTabs<StatsMetric>
-          ariaLabel={t('What the days count')}
+          ariaLabel={t('Show activity by')}
           shape="rounded"
           equalWidth
           className="min-w-37.5"

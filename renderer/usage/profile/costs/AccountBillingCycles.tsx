@@ -38,7 +38,7 @@ export function AccountBillingCycles({ snapshots, providerLabels }: Props) {
         <h2 className="text-sm font-medium">{title}</h2>
         <InfoPopoverButton label={t('About billing cycles')}>
           <p>
-            {t('What your accounts have used up in their present periods, as far as that is known here.')}
+            {t('What your accounts have used in their current billing periods, as far as it is known here.')}
           </p>
         </InfoPopoverButton>
         <span className="ml-auto text-xs text-muted">{t('As last reported')}</span>

@@ -70,14 +70,14 @@ export function UsageBreakdownPanel(props: PanelProps) {
     <ContentSurface className={`grid gap-x-8 gap-y-5 p-4 ${columns} ${className}`}>
       {costSegments.length > 0 && (
         <BreakdownBar
-          label={t('Cost by kind')}
+          label={t('Cost by type')}
           segments={costSegments}
           format={(value) => formatStatsMoney(value, currency, locale)}
           aside={costAside}
         />
       )}
       {tokenSegments.length > 0 && (
-        <BreakdownBar label={t('Tokens by kind')} segments={tokenSegments} format={formatTokenCount} />
+        <BreakdownBar label={t('Tokens by type')} segments={tokenSegments} format={formatTokenCount} />
       )}
     </ContentSurface>
   )

@@ -94,7 +94,7 @@ function ModelUsage({
           <header className="flex items-baseline justify-between gap-3">
             <h3 className="text-sm font-medium">{title}</h3>
             {inTokens && (
-              <span className="text-xs text-muted">{t('No prices are known, so these are tokens')}</span>
+              <span className="text-xs text-muted">{t('No prices are known, so tokens are shown')}</span>
             )}
           </header>
           <UsageLineChart

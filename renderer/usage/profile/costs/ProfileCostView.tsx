@@ -46,7 +46,7 @@ export function ProfileCostView({ stats, loading, locale, allDevices, deviceName
       <EmptyState
         icon={ChartSpline}
         title={t('No usage yet')}
-        description={t('Tokens and costs of your agents will show here.')}
+        description={t('The tokens and costs of your agents will appear here.')}
         className="min-h-64"
       />
     )
@@ -81,7 +81,7 @@ function Costs({
             <InfoPopoverButton label={t('About costs')}>
               <p>
                 {t(
-                  'Agents work out what a turn cost from the prices of their models. With a plan, you pay a different amount.',
+                  'Agents calculate the cost of a turn from the prices of their models. If you have a plan, you pay a different amount.',
                 )}
               </p>
               <p>{t('Tokens of agents that report no cost count as tokens without a price.')}</p>
@@ -93,7 +93,7 @@ function Costs({
         </div>
         {bases.length > 1 && (
           <ProfileFilterMenu
-            label={t('Kind of cost')}
+            label={t('Type of cost')}
             value={basis.id}
             options={bases}
             onChange={setChosenBasis}
@@ -184,7 +184,7 @@ function CostHero({
           <h2 className="text-sm font-medium">{chartTitle(measure, byWeeks)}</h2>
           {canSplit && (
             <SegmentedTabs
-              ariaLabel={t('Lines of the chart')}
+              ariaLabel={t('Lines in the chart')}
               shape="rounded"
               active={split}
               onChange={setSplit}
