@@ -133,7 +133,7 @@ describe('commands', () => {
     [[text('/plan')], 'text'],
     [[{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
     [[{ kind: 'text', content: '/audit', selection: true }], 'text'],
-  ])('recognizes a skill only at the start of the prompt: %j', (segments, kinds) => {
+  ])('recognises a skill only at the start of the prompt: %j', (segments, kinds) => {
     expect(
       prepareSlashSegments(segments, [skill('audit'), skill('plan')], gui)
         .map(({ kind }) => kind)

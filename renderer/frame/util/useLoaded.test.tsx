@@ -188,7 +188,7 @@ it("doesn't load a value again while it is fresh, unless asked to reload", async
   expect(asked).toHaveLength(2)
 })
 
-it('renders a screen that was hidden again only if its value has changed', async () => {
+it("doesn't render a reopened screen again unless its value has changed", async () => {
   const drawn = vi.fn<(value: string | undefined) => void>()
   function Screen() {
     drawn(useLoaded('a', ask('a')).value)
