@@ -37,7 +37,7 @@ it('highlights the active row with the colour that has more contrast', () => {
   })
 })
 
-it('uses the same background for the default theme as the stylesheet that is loaded first', () => {
+it('uses the same background for the default theme as `colors.css`', () => {
   const sheet = readFileSync(new URL('./colors.css', import.meta.url), 'utf8')
   for (const appearance of ['light', 'dark'] as const) {
     const block = sheet.slice(sheet.indexOf(`[data-theme='${appearance}']`))
