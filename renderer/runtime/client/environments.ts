@@ -57,8 +57,7 @@ const PairingAnswerSchema = lazy(() => z.looseObject({ pairing: EnvironmentPairi
 type Reading = { signal?: AbortSignal }
 
 /**
- * Requests for environments (machines behind a host), experiments (one prompt given to several agents),
- * transferring threads to another host, and searching conversations.
+ * Requests for environments, experiments, transferring threads to another host, and searching conversations.
  */
 export class HostEnvironments extends HostAutomations {
   async listEnvironments(): Promise<ManagedEnvironment[]> {

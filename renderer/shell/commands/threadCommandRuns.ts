@@ -40,7 +40,7 @@ export function closeFocusedPane(): void {
 
 /**
  * Adds or removes a thread's star. A draft can't have a star, so there the command toggles the favorite mark
- * of the chosen model or crew (a saved team of agents).
+ * of the chosen model or crew.
  */
 export function toggleStarOrFavorite(target?: unknown): void {
   const { project } = resolveCommandTarget()

@@ -53,8 +53,8 @@ export const dropHandlers: DropHandlers = {
       if (isThreadLocked(source.threadId) || view.panes.includes(source.threadId)) return
       placePane(source.threadId, indicator)
       useAppStore.getState().requestComposerFocus(source.threadId)
-      // Don't add the thread to an experiment, in which several agents work on the same prompt. It would
-      // count as one of their attempts, and wait for a worktree that never comes.
+      // Don't add the thread to an experiment. It would count as a candidate, and wait for a worktree that
+      // never comes.
       if (view.activeGroupId && !getExperimentById(view.activeGroupId))
         joinGroup(source.threadId, view.activeGroupId)
     })

@@ -173,10 +173,7 @@ export const textOf = (field: HTMLElement): string =>
     ? field.value
     : (field.textContent ?? '')
 
-/**
- * In an experiment, several agents answer one prompt. The comparison of their answers replaces the message
- * field, and takes the focus itself once it has rendered.
- */
+/** An experiment's comparison replaces the message field, and takes the focus itself once it has rendered. */
 const takesFocusItself = () => useAppStore.getState().view.kind === 'experiment'
 
 function focusOpenMessage(): boolean {

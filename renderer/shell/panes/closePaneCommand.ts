@@ -12,8 +12,7 @@ import { reportCommandFailure } from '../../threads/actions/outcomes/reportComma
  */
 export function closePaneCommand(paneId: string): void {
   const { view, threads, closePane } = useAppStore.getState()
-  // In an experiment, several agents work on the same prompt. Their threads always stay in one group, so only
-  // remove the pane.
+  // The threads of an experiment always stay in one group, so only remove the pane.
   if (view.kind === 'thread' && view.activeGroupId && getExperimentById(view.activeGroupId)) {
     useAppStore.setState({ view: removePanes(view, [paneId]) })
     return
@@ -28,8 +27,8 @@ export function closePaneCommand(paneId: string): void {
 }
 
 /**
- * Ignores the host's refusal to take a thread out of an experiment, in which several agents get the same
- * prompt. The pane is closed anyway, and a browser may not know that the thread belongs to an experiment.
+ * Ignores the host's refusal to take a thread out of an experiment. The pane is closed anyway, and a browser
+ * may not know that the thread belongs to an experiment.
  */
 function reportUnlessKept(error: unknown): void {
   if (error instanceof RemoteRequestError && error.code === 'experiment_owned') return
