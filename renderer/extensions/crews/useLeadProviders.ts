@@ -10,7 +10,7 @@ import { useHostSetting } from '../../remote/settings/hostSettings.ts'
 import { crewScopeOf } from '../../thread-pane/crews/useCrewsForScope.ts'
 import { useMachineAgentStatuses } from '../../thread-pane/crews/useCrewHelperOptions.ts'
 
-/** Returns the agents that can lead a crew on a machine: those that work in a conversation, not in a terminal. */
+/** Returns a machine's agents that can lead a crew: those that work in a conversation, not in a terminal. */
 export function useLeadProviders(
   machineKey: string,
   current: AgentSelection | undefined,

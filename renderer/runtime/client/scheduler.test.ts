@@ -28,7 +28,7 @@ function asker(scheduler: RemoteRequestScheduler) {
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
-test('each limit is at least one, and never exceeds the next wider limit', () => {
+test('each request limit is at least one, and never exceeds the next wider limit', () => {
   const none = new RemoteRequestScheduler({ maxTotal: 0, maxBulk: 0, maxBackground: 0 })
   const lease = none.tryAcquire(host, 'background')
   expect(lease).toBeDefined()

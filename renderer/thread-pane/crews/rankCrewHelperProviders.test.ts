@@ -34,7 +34,7 @@ const offered = (routing?: CrossagentRouting) =>
     capabilities.models.map(({ id }) => id),
   )
 
-it('offers the visible models of all agents that are signed in and not paused', () => {
+it('offers the visible models of all agents that can work', () => {
   expect(offered()).toEqual(['a-max', 'gemini', 'b-pro', 'b-mini', 'b-lite'])
 })
 
