@@ -22,8 +22,8 @@ const MAX_READS = 3
 const MAX_SENDS = 3
 
 /**
- * Reads and changes the host's experiments, in which several agents compete on the same task. Each connection
- * to the host has its own instance. Only that of the current connection updates the window's store.
+ * Reads and changes the host's experiments. Each connection to the host has its own instance. Only that of the
+ * current connection updates the window's store.
  */
 export class AuthorityLink {
   readonly host: ManagedLoopbackHost

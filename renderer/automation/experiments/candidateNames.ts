@@ -6,8 +6,8 @@ import { sanitizeWorktreeName } from '../../threads/actions/worktrees/sanitizeWo
 type Named = Pick<ExperimentCandidate, 'agentKind' | 'agentLabel' | 'model' | 'effort' | 'fast'>
 
 /**
- * The name of a candidate, which is one of the agents that an experiment compares. `name` contains the model
- * and effort, which distinguish the candidates, and `details` the agent.
+ * The name of a candidate. `name` contains the model and effort, which distinguish the candidates, and
+ * `details` the agent.
  */
 export type CandidateName = { name: string; details: string }
 

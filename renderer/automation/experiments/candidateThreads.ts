@@ -14,8 +14,8 @@ import { useThreadLiveWorkflowStore } from '../../threads/workflows/useThreadLiv
 export const candidateIds = ({ candidates }: Experiment) => candidates.map(({ threadId }) => threadId)
 
 /**
- * Returns a thread that is working in the worktree of one of the competing agents. This may also be a fork,
- * for example, whose unfinished changes would be mistaken for those of the competing agent.
+ * Returns a thread that is working in a candidate's worktree. This may also be a fork, for example, whose
+ * unfinished changes would be mistaken for those of the candidate.
  */
 export function findThreadAtWork({ projectId, candidates }: Experiment): Thread | undefined {
   const { liveThreadIds } = useThreadLiveWorkflowStore.getState()

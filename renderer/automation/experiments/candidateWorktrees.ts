@@ -23,8 +23,8 @@ import { normalizeWorktreePathKey } from '../../threads/actions/worktrees/worktr
 export type Removal = { removedIds: string[]; isComplete: boolean; reason?: string | undefined }
 
 /**
- * Returns the location of the worktree in which one of the competing agents works. Rejects if it no longer
- * exists or wasn't created for this agent.
+ * Returns the location of a candidate's worktree. Rejects if it no longer exists or wasn't created for this
+ * candidate.
  */
 export async function candidateWorktreeLocation(
   project: Project,

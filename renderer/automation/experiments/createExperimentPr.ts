@@ -23,8 +23,8 @@ import { commitManagedExperimentRemoval } from './rootExperimentAuthority.ts'
 import { withExperimentOperation } from './withExperimentOperation.ts'
 
 /**
- * Opens a pull request with the changes of one competing agent, and ends the experiment. Its threads and
- * worktrees stay.
+ * Opens a pull request with the changes of one candidate, and ends the experiment. Its threads and worktrees
+ * stay.
  */
 export function createExperimentPr(experimentId: string, threadId: string): Promise<boolean> {
   async function create(experiment: Experiment, project: Project): Promise<boolean> {

@@ -131,8 +131,8 @@ async function mergeCandidate(
 }
 
 /**
- * Warns that the competing agents have changed their files since an agent chose the winner. Includes a button
- * to confirm the winner, because the user can't choose the current winner again in the list.
+ * Warns that the candidates have changed their files since the judge chose the winner. Includes a button to
+ * confirm the winner, because the user can't choose the current winner again in the list.
  */
 function warnOfChanges({ id, candidates }: Experiment, winner: ExperimentCandidate): false {
   const text = t('The candidates have changed since they were judged. Judge again, or crown one yourself.')

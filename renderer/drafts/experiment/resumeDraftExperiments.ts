@@ -10,9 +10,9 @@ import type { ClientSubmission } from '../../threads/submissions/submissionRecor
 import { listClientSubmissions, readClientSubmission } from '../../threads/submissions/submissions.ts'
 
 /**
- * Continues experiments (one prompt given to several agents) whose window was closed while it started them.
- * The agents may not have received the prompt yet, because only a window sends it. If some can't start, a
- * notice offers the prompt to the user. Call this once the host's experiments are known.
+ * Continues experiments whose window was closed while it started them. The agents may not have received the
+ * prompt yet, because only a window sends it. If some can't start, a notice offers the prompt to the user. Call
+ * this once the host's experiments are known.
  */
 export async function resumeDraftExperiments(): Promise<void> {
   if (!hasClientDraftDatabase()) return

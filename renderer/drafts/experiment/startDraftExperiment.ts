@@ -24,8 +24,8 @@ export type DraftExperimentStart = {
 }
 
 /**
- * Starts an experiment, in which several agents get the same prompt. The prompt is stored until all of them
- * have started. If one doesn't start, the prompt returns to the draft. Never rejects.
+ * Starts an experiment. The prompt is stored until all candidates have started. If one doesn't start, the
+ * prompt returns to the draft. Never rejects.
  */
 export async function startDraftExperiment(start: DraftExperimentStart): Promise<void> {
   const { project, baseBranch, prompt, segments, content } = start

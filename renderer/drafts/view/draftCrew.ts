@@ -40,8 +40,7 @@ export function followSavedCrew(
 }
 
 /**
- * Lets the composer's controls read and change the draft's crew, which is a team of sub-agents. Returns
- * undefined until an agent is selected.
+ * Lets the composer's controls read and change the draft's crew. Returns undefined until an agent is selected.
  */
 export function draftCrewOwner(
   { agents, agent, selection, patch, pickModel }: DraftSelectionState,

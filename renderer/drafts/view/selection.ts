@@ -195,7 +195,7 @@ export function pickDraftModel(
     ...(asked.fast !== undefined && { fast: asked.fast }),
     ...(asked.contextSize && { contextSize: asked.contextSize }),
   }
-  // If the user selects a single model, remove the draft's crew, which is a team of sub-agents.
+  // If the user selects a single model, remove the draft's crew.
   const selection = { ...current, crew: crew ?? (current.crew ? null : current.crew) }
   const target = { ...selection, agentKind, presentationMode }
   // In the terminal, some agents can only be configured in their own interface. So only select the agent, and

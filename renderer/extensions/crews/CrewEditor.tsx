@@ -19,7 +19,7 @@ import { validateCrewDraft } from './validateCrewDraft.ts'
 
 type Props = {
   machineKey: string
-  /** The edited crew, which is a team of agents, as it is currently stored. A new crew isn't stored yet. */
+  /** The edited crew as it is currently stored. A new crew isn't stored yet. */
   crew: Crew
   helperOptions: CrewHelperOptions
   leadProviders: readonly ModelPickerProvider[]

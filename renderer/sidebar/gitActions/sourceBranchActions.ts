@@ -23,8 +23,8 @@ export async function pullWorktreeFromSource(projectId: string, worktreePath: st
 }
 
 /**
- * Returns the checkout whose branch to merge. Undefined for a worktree of an experiment, in which several
- * agents solve the same task, because the experiment merges the best solution itself.
+ * Returns the checkout whose branch to merge. Undefined for a worktree of an experiment, because the experiment
+ * merges the winner itself.
  */
 const findMergeTarget = (projectId: string, worktreePath: string) =>
   findExperimentByWorktree(projectId, worktreePath) ? undefined : findReviewTarget(projectId, worktreePath)

@@ -46,8 +46,7 @@ export function useWorktreeGitMenuItems(
   const state = useGitStatusStore(
     useShallow((git) => (worktreePath ? worktreeGitMenuState(git, projectId, worktreePath) : undefined)),
   )
-  // Leave out the merge command for an experiment, in which several agents solve the same task. Experiments
-  // have a separate command to merge the best solution.
+  // Leave out the merge command for an experiment, which has a separate command to merge the winner.
   const isOfExperiment = useExperimentsStore(
     () => findExperimentByWorktree(projectId, worktreePath) !== undefined,
   )

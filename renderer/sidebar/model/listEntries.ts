@@ -42,8 +42,8 @@ export type DoneLabelEntry = {
   collapsed: boolean
   doneCount: number
   /**
-   * The threads that the section's button removes. Excludes those of experiments, in which several agents
-   * solve the same task, because such threads can only be removed together.
+   * The threads that the section's button removes. Excludes those of experiments, which can only be removed
+   * together.
    */
   doneThreads: Thread[]
 }

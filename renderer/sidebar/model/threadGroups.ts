@@ -48,7 +48,7 @@ function leaveGroupView(groupId: string): void {
 
 /**
  * Groups the threads on screen, unless they belong to several projects, or one of them belongs to an
- * experiment (several agents with the same task), which is a group already.
+ * experiment, which is a group already.
  */
 export function groupOpenThreads(groupName: string): void {
   const { view, threads } = useAppStore.getState()

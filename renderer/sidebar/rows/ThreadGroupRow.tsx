@@ -40,10 +40,7 @@ const renameExperiment = (id: string, title: string) =>
     actions.renameExperiment(id, title),
   )
 
-/**
- * The header of threads that the user has grouped, or of an experiment in which several agents solve the same
- * task.
- */
+/** The header of threads that the user has grouped, or of an experiment. */
 export function ThreadGroupRow({ group, project, isTagged }: Props) {
   const { groupId, groupName, threads } = group
   const key = threadGroupKey(groupId)

@@ -65,10 +65,7 @@ type Props = {
 export const useExperimentOf = (groupId: string | undefined) =>
   useExperimentsStore(({ experiments }) => experiments[groupId ?? ''])
 
-/**
- * A thread of an experiment, in which several agents solve the same task, has only few actions, because these
- * threads are managed together.
- */
+/** A thread of an experiment has only few actions, because these threads are managed together. */
 export function ThreadMenu(props: Props) {
   const { thread, surface, canRename } = props
   const { id, status, worktreePath, projectId } = thread

@@ -33,10 +33,7 @@ import { ExperimentWinnerCrewCard } from './ExperimentWinnerCrewCard.tsx'
 import { useExperimentJudge } from './useExperimentJudge.ts'
 import { useOperation } from './useOperation.ts'
 
-/**
- * Compares the results of several agents for the same prompt. If the experiment no longer exists, shows the
- * home view.
- */
+/** Compares the candidates of an experiment. If the experiment no longer exists, shows the home view. */
 export function ExperimentComparisonView({ experimentId }: { experimentId: string }) {
   const experiment = useExperimentsStore(({ experiments }) => experiments[experimentId])
   const project = useProject(experiment?.projectId)

@@ -14,7 +14,7 @@ import type { ExperimentOperation } from './useOperation.ts'
 type Props = {
   experiment: Experiment
   operation: ExperimentOperation | undefined
-  /** Whether one of the competing agents is still working. */
+  /** Whether a candidate is still working. */
   isActive: boolean
   hasJudge: boolean
   onJudge: () => void

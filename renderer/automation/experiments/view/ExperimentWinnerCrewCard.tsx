@@ -21,7 +21,7 @@ import { crewScopeFor, useCrewsForScope } from '../../../thread-pane/crews/useCr
 
 const MAX_NAME_LENGTH = 40
 
-/** Offers to use the winner's crew, which is its team of sub-agents, for new threads in the project. */
+/** Offers to use the winner's crew for new threads in the project. */
 export function ExperimentWinnerCrewCard({ project, winner }: { project: Project; winner: Thread }) {
   const { crews, upsertCrew } = useCrewsForScope(crewScopeFor(project.location, undefined))
   /**

@@ -42,10 +42,7 @@ type Options = {
   onRefused?: (reason: { message: string }) => void
 }
 
-/**
- * Returns the actions for an environment, which is a machine that a host reaches over SSH. They are in the
- * order used on phones.
- */
+/** Returns the actions for an environment, in the order used on phones. */
 export function useEnvironmentActions(
   environment: ManagedEnvironment,
   controller: EnvironmentController,

@@ -34,8 +34,8 @@ const NOTHING: ParentEnvironments = { environments: [] }
 const CONNECTING_POLL_MS = 2000
 
 /**
- * Returns a host's environments, which are machines that it reaches over SSH, with all actions on them.
- * `canUse` and `canManage` say which of these actions this device may use.
+ * Returns a host's environments with all actions on them. `canUse` and `canManage` say which of these actions
+ * this device may use.
  */
 export function useManagedEnvironments(parent: EnvironmentParentRef, parentScopes: readonly Scope[]) {
   const parentKey = parentKeyOf(parent)
