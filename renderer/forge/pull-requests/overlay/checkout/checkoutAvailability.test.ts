@@ -60,7 +60,7 @@ it.each([
   ],
   ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'origin/fix', false],
 ])(
-  'for %s: %j, recognizes a branch of the same name that tracks "%s": %s',
+  'recognizes the local branch of a pull request: %s (%j), tracking "%s": %s',
   (_name, head, tracking, isTaken) => {
     const worktrees = [{ ...worktree, tracking }]
     const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
