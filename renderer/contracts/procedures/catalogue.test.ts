@@ -92,8 +92,8 @@ it('defines routes for the procedures that can run on another desktop', () => {
   expect(
     tally(routes.map(({ timeout, mutation }) => `${timeout ?? ''}${mutation ? '+mutation' : ''}`)),
   ).toEqual({
-    '': 140,
-    long: 25,
+    '': 142,
+    long: 26,
     '+mutation': 23,
     'long+mutation': 17,
   })

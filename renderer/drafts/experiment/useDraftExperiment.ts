@@ -16,8 +16,8 @@ export type DraftExperimentCandidate = ExperimentCandidateSpec & {
 }
 
 /**
- * Settings that can't be changed for each agent of an experiment, in which several agents get the same
- * prompt. The list of agents doesn't show them, so all entries with the same agent share them.
+ * Settings that can't be changed for each candidate. The list of candidates doesn't show them, so all entries
+ * with the same agent share them.
  */
 const SHARED_KEYS = [
   'mode',
@@ -32,7 +32,7 @@ const SHARED_KEYS = [
 
 export type DraftExperiment = ReturnType<typeof useDraftExperiment>
 
-/** Manages experiment mode, in which the prompt of a draft is sent to several agents. */
+/** Manages the experiment mode of a draft. */
 export function useDraftExperiment(
   props: ThreadDraftViewProps,
   { agent, selection, launchConfig }: DraftSelectionState,
@@ -79,8 +79,7 @@ export function useDraftExperiment(
   }
 
   return {
-    // The quick composer can't start experiments. It still shows the list of agents if the draft already has
-    // one, so that its text isn't sent to a single agent.
+    // The quick composer can't start experiments, because only the main window shows them.
     isOffered:
       candidates !== undefined || (isReady && isOwnDraft && !props.quickComposer && !isHomeProject(project)),
     candidates,

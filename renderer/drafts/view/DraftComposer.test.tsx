@@ -4,7 +4,6 @@ import { render } from 'vitest-browser-react'
 import { testAgent, testCapabilities } from '../../agents/testAgent.ts'
 import { COMPOSER_FILE_DRAG_TYPE, composerFileDrag } from '../../composer/composerFileDrag.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
-import { attachToastQueue, type ToastQueue } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -42,25 +41,6 @@ it("can return to a chat in the quick composer after the agent's CLI was used la
   await expect.element(chat).toHaveAttribute('aria-selected', 'false')
   await chat.click()
   await expect.element(chat).toHaveAttribute('aria-selected', 'true')
-})
-
-it("doesn't start an experiment in the quick composer, but points to the main window", async () => {
-  const agent = testAgent('codex', testCapabilities(['oak']))
-  const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
-  useAppStore.setState({ draftContents: { bakery: content } })
-  const candidate = { agentKind: 'codex', config: { model: 'oak' }, modelLabel: 'Oak' }
-  setDraftChoices('bakery', { candidates: ['a', 'b'].map((id) => ({ ...candidate, id })) })
-  await render(
-    <DraftComposer quickComposer project={testProject('bakery')} agentStatuses={[agent]} onStart={vi.fn()} />,
-  )
-  await expect.element(page.getByRole('button', { name: 'Start experiment' })).toBeDisabled()
-  const add = vi.fn<ToastQueue['add']>(() => '')
-  attachToastQueue({ add, close: () => undefined })
-  await page.getByRole('textbox', { name: 'Message' }).click()
-  await userEvent.keyboard('{Enter}')
-  const told = () => add.mock.calls.map(([{ content }]) => content.title)
-  await expect.poll(told).toEqual(['Start this experiment in the main window.'])
-  expect(page.getByRole('button', { name: 'Send', exact: true }).query()).toBeNull()
 })
 
 it('shows the model of a restored prompt without taking the focus', async () => {

@@ -56,7 +56,7 @@ export function useDraftSubmit(props: ThreadDraftViewProps, draft: Draft) {
   const isRunning = useRef(false)
   const startedId = useRef<string>(undefined)
   const choiceReason = useBlockedReason(props, choice)
-  const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree, props) : choiceReason
+  const blockedReason = candidates ? experimentBlockedReason(candidates, draft.worktree) : choiceReason
 
   const voice = useDraftVoiceStart(draft.composerKey)
   const { selection, launchConfig: config } = choice
@@ -202,9 +202,7 @@ function runLocalAction(action: SlashCommandAction, { composerKey, choice }: Dra
 function experimentBlockedReason(
   candidates: readonly unknown[],
   { branch }: DraftWorktree,
-  { quickComposer }: ThreadDraftViewProps,
 ): string | undefined {
-  if (quickComposer) return t('Start this experiment in the main window.')
   if (candidates.length < 2) return t('Add a second candidate: choose its model, then press + above.')
   return branch ? undefined : t('An experiment needs a branch to start from.')
 }
