@@ -29,7 +29,7 @@ journey(
     await save(desk)
     await expect.poll(prompts).toEqual(['Written on the browser'])
     await save(phone)
-    await phone.page.getByText('The prompt was changed meanwhile.').waitFor()
+    await phone.page.getByText('The prompt has changed in the meantime.').waitFor()
     expect(await prompts()).toEqual(['Written on the browser'])
     await save(phone)
     await expect.poll(prompts).toEqual(['Written on the phone'])
@@ -38,7 +38,7 @@ journey(
     const { id } = (await readSchedules(phone.world))[0]!
     await phone.world.client.post('/api/schedules/command', { kind: 'delete', id })
     await save(phone)
-    await phone.page.getByText('This schedule was deleted meanwhile.').waitFor()
+    await phone.page.getByText('This schedule has been deleted.').waitFor()
     await save(phone)
     await expect.poll(prompts).toEqual(['Written after lunch'])
 
@@ -52,7 +52,7 @@ journey(
     await save(desk)
     await desk.page.getByText('Written on the browser').waitFor()
     await save(phone)
-    await phone.page.getByText('This skill was changed meanwhile.').waitFor()
+    await phone.page.getByText('This skill has changed in the meantime.').waitFor()
     await save(phone)
     await phone.page.getByRole('dialog').getByRole('button', { name: 'Edit' }).waitFor()
     await phone.page.getByRole('dialog').getByText('Written on the phone').waitFor()
@@ -95,7 +95,7 @@ journey(
     await world.prompt(thread, scripted('And rolls?', { say: 'Rolls, too.' }))
     await page.getByText('Rolls, too.', { exact: true }).waitFor()
     list()
-    await page.getByText('Somebody has written there since you pressed').waitFor()
+    await page.getByText('Somebody has written there in the meantime').waitFor()
     await page.keyboard.press('Escape')
     await page.getByText('Rolls, too.', { exact: true }).waitFor()
   },
