@@ -24,7 +24,7 @@ it.each([
   expect(matchProjectPathRef(text, roots)).toEqual(reference)
 })
 
-it('recognizes files but no folders while the root is unknown', () => {
+it("recognizes paths of files but not of folders while the project's folders are unknown", () => {
   expect(matchProjectPathRef('lib/util.json')?.kind).toBe('file')
   expect(matchProjectPathRef('and/or')).toBeUndefined()
 })

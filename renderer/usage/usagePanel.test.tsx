@@ -72,7 +72,7 @@ const textOf = (id: string) =>
   expect.poll(() => document.querySelector(`[data-usage-provider-id="${id}"]`)?.textContent)
 const button = (name: string) => page.getByRole('button', { name, exact: true })
 
-it('shows limits, a forecast, and the current time until the reset', async () => {
+it('shows limits, a forecast, and an up-to-date countdown to the reset', async () => {
   const resetsAt = Date.now() + 84.5 * HOUR_MS
   installHost({ claude: { windows: [{ id: 'weekly', label: 'Week', usedPercent: 80, resetsAt }] } })
   vi.useFakeTimers({ toFake: ['setInterval', 'clearInterval'] })

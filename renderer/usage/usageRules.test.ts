@@ -29,7 +29,7 @@ it.each([
   [70, 'warning'],
   [89.99, 'warning'],
   [90, 'danger'],
-])('gives %s percent the tone %s', (percent, tone) => expect(usageTone(percent)).toBe(tone))
+])('shows a usage of %s percent in the tone %s', (percent, tone) => expect(usageTone(percent)).toBe(tone))
 
 it.each([
   [90_061, '1d 1h'],
@@ -122,7 +122,7 @@ it('lists providers in the stored order, then the default one, without disabled 
   expect(rows.slice(0, 5).map(({ id }) => id)).toEqual(['fx', 'devin:own', 'claude:work', 'codex', 'devin'])
 })
 
-it("uses the other host's names for its agents", () => {
+it('shows the agents of another host with the names that they have there', () => {
   const snapshot = (providerId: string): ProviderUsageSnapshot => ({
     providerId,
     status: 'ok',

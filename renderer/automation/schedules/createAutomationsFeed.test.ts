@@ -39,7 +39,7 @@ async function setUp(lastStatus: Schedule['lastStatus']) {
   return { host, feed, state: () => feed.store.getState() }
 }
 
-it('reloads the later pages only when the first one has changed', async () => {
+it('reloads later pages of runs only when the first page has changed', async () => {
   const { host, feed, state } = await setUp('running')
   expect([state().runs.length, state().hasMore]).toEqual([50, true])
   feed.loadMore()
@@ -54,7 +54,7 @@ it('reloads the later pages only when the first one has changed', async () => {
   expect(state().runs).toEqual(host.runs)
 })
 
-it('polls less often when nothing is running', async () => {
+it('polls schedules less often when none is running', async () => {
   const { host } = await setUp('running')
   host.schedules = []
   await pass(3000)
@@ -79,7 +79,7 @@ it("doesn't bring back a schedule that was deleted during a poll", async () => {
   expect(state().schedules).toEqual([])
 })
 
-it('ignores pages of the former filter', async () => {
+it('ignores runs that arrive for a former filter', async () => {
   const { feed, state } = await setUp('succeeded')
   feed.loadMore()
   feed.loadMore()
@@ -89,7 +89,7 @@ it('ignores pages of the former filter', async () => {
   expect(state()).toMatchObject({ runs: [], loading: false })
 })
 
-it('keeps its runs while the host is offline, and clears the error when it is back', async () => {
+it('keeps showing runs while the host is offline, and clears the error when it is back', async () => {
   const { host, state } = await setUp('succeeded')
   host.isAway = true
   await pass(15_000)

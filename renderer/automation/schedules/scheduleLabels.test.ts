@@ -10,7 +10,7 @@ it.each<[string, Partial<Schedule>, string]>([
   ['the retry before the next run', { nextRunAt: LATER, retryAt: EARLIER }, EARLIER],
   ['the last retry of one that runs once', { nextRunAt: null, retryAt: LATER }, LATER],
   ['the next run', { nextRunAt: LATER }, LATER],
-])('shows the right time for %s', (_what, times, next) => {
+])('shows when a schedule runs next: %s', (_what, times, next) => {
   const schedule: Schedule = {
     id: 'id',
     name: 'Check',

@@ -12,7 +12,7 @@ it.each<[PageQuestion, object]>([
     { isAccepted: true, text: 'Annx' },
   ],
   [{ kind: 'leave', message: '' }, { isAccepted: false }],
-])('can be answered with the keyboard alone: %o', async (question, answer) => {
+])("lets the user answer a web page's dialog with the keyboard alone: %o", async (question, answer) => {
   const onAnswer = vi.fn<(answer: object) => void>()
   const { getByRole } = await render(<PageQuestionDialog question={question} onAnswer={onAnswer} />)
   const name = 'site' in question ? `${question.site} says` : undefined

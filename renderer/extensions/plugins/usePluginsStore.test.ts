@@ -18,7 +18,7 @@ beforeEach(() => {
   resetPluginsStore()
 })
 
-it('scans again after an installation, even while another load is running', async () => {
+it('scans for plugins again after an installation, even while another load is running', async () => {
   let answer = (_list: PluginList) => {}
   host.mockReturnValueOnce(new Promise((resolve) => (answer = resolve)))
   const first = load()
@@ -30,7 +30,7 @@ it('scans again after an installation, even while another load is running', asyn
   expect(names()).toEqual(['oven'])
 })
 
-it('ignores a result from before a reset, and loads again', async () => {
+it('ignores plugins that were loaded before a reset, and loads again', async () => {
   host.mockResolvedValueOnce(found('old')).mockResolvedValueOnce(found('new'))
   const loading = load()
   resetPluginsStore()
@@ -47,7 +47,7 @@ it("keeps its plugins when a host fails, and shows the user's until the project'
   expect(usePluginsStore.getState()).toMatchObject({ revision, loadedScopes: { '/code/bakery': true } })
 })
 
-it('distinguishes folders with the same path on two machines', async () => {
+it('distinguishes the plugins of folders with the same path on two machines', async () => {
   host.mockResolvedValueOnce(found('here')).mockResolvedValueOnce(found('there'))
   const remote = { ...project, remoteServerId: 'server' }
   await load({ projectLocation: project })

@@ -19,7 +19,7 @@ it.each([
   expect(changesOf(`new${end}${text}`)).toEqual({ ...marksAt(3), addedLines: [1, 3] })
 })
 
-it("keeps the marks of the diff if it doesn't match the text", () => {
+it("keeps git change marks where they are if the diff doesn't match the text", () => {
   expect(followGitChanges(DIFF, 'other\n')('more\nother\n')).toEqual(marksAt(2))
 })
 

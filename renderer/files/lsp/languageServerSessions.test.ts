@@ -40,7 +40,7 @@ beforeEach(() => {
   sessions = new LspSessionManager(() => ({ dispose() {} }))
 })
 
-it('starts one server per language, and the next one only after the first has stopped', async () => {
+it('starts one language server per language, and the next one only after the first has stopped', async () => {
   const release = sessions.retainProject('p')
   await Promise.all(['a.ts', 'b.js', 'c.md'].map((path) => sessions.ensureServer('p', location, path)))
   let finishStop = () => {}
@@ -55,7 +55,7 @@ it('starts one server per language, and the next one only after the first has st
   await expect.poll(() => host.calls).toEqual(['lspStart', 'lspStop', 'lspStart', 'lspStop'])
 })
 
-it('sends a restarted server only the current text and the last save', async () => {
+it('sends a restarted language server only the current text and the last save', async () => {
   let type = () => {}
   const nothing = { dispose() {} }
   const model = {

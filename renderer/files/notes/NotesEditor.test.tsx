@@ -4,7 +4,7 @@ import { userEvent } from 'vitest/browser'
 import '../../theme/theme.css'
 import { NotesEditor } from './NotesEditor.tsx'
 
-it('links web addresses, but not file names', async () => {
+it('links web addresses in notes, but not file names', async () => {
   const screen = await render(<NotesEditor projectId="bakery" isReadOnly={false} />)
   const notes = screen.getByRole('textbox', { name: 'Notes' })
   await notes.click()
@@ -12,7 +12,7 @@ it('links web addresses, but not file names', async () => {
   await expect.element(notes.getByRole('link')).toHaveTextContent(/^https:\/\/example.org\/a$/)
 })
 
-it('focuses the editor at once when the user clicks below the text', async () => {
+it('focuses the notes at once when the user clicks below the text', async () => {
   const screen = await render(
     <div style={{ height: 300 }}>
       <NotesEditor projectId="tides" isReadOnly={false} />

@@ -62,7 +62,7 @@ it.each([
   expect(mergeNotes(before!, ours!, others!)?.doc).toEqual(text(merged))
 })
 
-it('merges the first words of two windows', () => {
+it('merges the first notes that two windows have written', () => {
   expect(mergeNotes(notes(''), notes('', text('mine')), notes('', text('theirs')))?.doc).toEqual(
     text('theirs mine'),
   )

@@ -66,7 +66,7 @@ async function open(isReadable = true) {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('saves several quick edits once, and edits made during that save once more', async () => {
+it('saves several quick edits of notes once, and edits made during that save once more', async () => {
   await open()
   notes().addTodo(id, 'a')
   notes().addTodo(id, ' b ')
@@ -105,7 +105,7 @@ it('restores a removed todo in its place, even after the host has saved the remo
   expect(texts(host.todos)).toBe('theirs last')
 })
 
-it('merges what another window has saved while an edit is waiting here', async () => {
+it('merges notes that another window has saved while an edit is waiting here', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
   notes().addTodo(id, 'mine')
@@ -119,7 +119,7 @@ it('merges what another window has saved while an edit is waiting here', async (
   ])
 })
 
-it('keeps both versions of a conflict until the user reloads', async () => {
+it('keeps both versions of conflicting notes until the user reloads', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, doc: 'Theirs' })
   notes().setDoc(id, 'Mine')
@@ -158,7 +158,7 @@ it("doesn't duplicate a paragraph when the connection is lost after a save", asy
   expect(host.doc).toEqual(doc('Bread and butter'))
 })
 
-it("doesn't repeat a save that the host refused before the next edit", async () => {
+it("doesn't retry a save that the host has refused until the next edit", async () => {
   await open()
   Object.assign(host, { fault: 'refused', tries: 0 })
   notes().addTodo(id, 'mine')

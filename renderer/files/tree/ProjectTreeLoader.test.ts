@@ -27,7 +27,7 @@ beforeEach(async () => {
 })
 afterEach(() => void vi.useRealTimers())
 
-it('reloads once for several quick changes', async () => {
+it('reloads the file tree once for several quick changes', async () => {
   for (const token of [1, 2, 3]) {
     expect(asked).toEqual([])
     loader.update(view, token, true)
@@ -48,7 +48,7 @@ it('reloads all folders together when one is opened after a change, so that no m
   expect(asked).toEqual([])
 })
 
-it("doesn't reload while hidden, but does so at once when it is shown again", async () => {
+it("doesn't reload the file tree while it is hidden, but at once when it is shown again", async () => {
   loader.update(view, 1, false)
   await vi.advanceTimersByTimeAsync(1000)
   expect(asked).toEqual([])

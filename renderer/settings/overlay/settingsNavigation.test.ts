@@ -40,7 +40,7 @@ it.each<[string, SettingsNavigation, string[]]>([
   expect(wayBack(state)).toEqual(screens)
 })
 
-it('opens the requested machine, and keeps a separate choice for crews', () => {
+it('opens the settings of the requested machine, and keeps a separate choice for crews', () => {
   const state = applyRequest(startNavigation(request('git', 'attic')), request('crews', 'cellar'))
   expect(state).toMatchObject({ hostMachineId: 'attic', crewsMachineId: 'cellar' })
 })

@@ -32,7 +32,7 @@ afterEach(() => void vi.restoreAllMocks())
 
 const ofEach = (field: keyof Project) => useAppStore.getState().projects.map((project) => project[field])
 
-it('skips an offline machine, and warns only once about several quick changes', () => {
+it('changes a project on all online machines, and warns only once about an offline one', () => {
   const warning = vi.spyOn(toast, 'warning')
   setGroupProjectName('here', 'sto')
   setGroupProjectName('here', 'store')
@@ -49,7 +49,7 @@ it("keeps each machine's own commands, and doesn't add an action that a machine 
   ])
 })
 
-it('restores a removed action only on the machine that had it', () => {
+it('restores a removed project action only on the machine that had it', () => {
   const before = ofEach('scripts')
   const restore = removeGroupProjectAction('here', 'test')
   expect(ofEach('scripts')[0]).toMatchObject({ actions: [] })
@@ -58,7 +58,7 @@ it('restores a removed action only on the machine that had it', () => {
   expect(ofEach('scripts')[1]).toMatchObject({ actions: [] })
 })
 
-it('sets an icon on all machines, but an image only on this one', () => {
+it("sets a project's icon on all machines, but an image only on this one", () => {
   setGroupProjectIcon('here', 'lucide:bug')
   setGroupProjectIcon('here', 'file:logo.png')
   expect(ofEach('icon')).toEqual(['file:logo.png', 'lucide:bug', undefined])

@@ -7,10 +7,10 @@ const listed = (value: ExcludeMap) =>
     inherited ? `(${pattern})` : pattern,
   )
 
-it('lists the locked pattern once, whatever is stored for it, and no disabled ones', () => {
+it('lists the locked exclude pattern once, whatever is stored for it, and no disabled ones', () => {
   expect(listed({ own: true, '**/.git': false, other: false })).toEqual(['(**/.git)', '(dist)', 'own'])
 })
 
-it.each([[{ dist: true }], [{}]])('removes an inherited pattern in one step from %j', (value) => {
+it.each([[{ dist: true }], [{}]])('removes an inherited exclude pattern in one step from %j', (value) => {
   expect(listed(withoutExcludePattern(baseline, value, 'dist'))).toEqual(['(**/.git)'])
 })

@@ -21,11 +21,14 @@ function Editor() {
   )
 }
 
-it.each(['**/new', '**/old-3'])('scrolls to %s in a long list after adding it', async (pattern) => {
-  await render(<Editor />)
-  document.querySelector('ul')!.scrollTop = 300
-  await page.getByRole('textbox').fill(pattern)
-  await page.getByRole('button', { name: 'Add', exact: true }).click()
-  const row = page.getByText(pattern, { exact: true })
-  await expect.element(row).toBeInViewport({ ratio: 1 })
-})
+it.each(['**/new', '**/old-3'])(
+  'scrolls to the pattern %s in a long list after adding it',
+  async (pattern) => {
+    await render(<Editor />)
+    document.querySelector('ul')!.scrollTop = 300
+    await page.getByRole('textbox').fill(pattern)
+    await page.getByRole('button', { name: 'Add', exact: true }).click()
+    const row = page.getByText(pattern, { exact: true })
+    await expect.element(row).toBeInViewport({ ratio: 1 })
+  },
+)

@@ -18,7 +18,7 @@ vi.mock('../../remote/clients/withClient.ts', () => ({
     }),
 }))
 
-it('shows changes before a slow host answers, and keeps what others changed there', async () => {
+it('shows changed settings before a slow host answers, and keeps what others changed there', async () => {
   host.settings = { ...DEFAULT_SHARED_SETTINGS, searchExclude: { a: true } }
   remoteServers.setState({ runtime: { attic: { status: 'online', projects: [], threads: [] } } })
   const { result, act } = await renderHook(() => usePairedHostSettingsView('attic'))

@@ -42,7 +42,7 @@ it('reports the size of a program that prints nothing, also to later watchers', 
 })
 
 it.each([1, 2] as const)(
-  "ends up with the host's text over an unreliable connection: version %s",
+  "shows exactly the host's output over an unreliable connection: version %s",
   (cursorSyncVersion) => {
     vi.useFakeTimers()
     let seed = 7

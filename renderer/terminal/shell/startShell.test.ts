@@ -7,7 +7,7 @@ import { closeShells } from './startShell.ts'
 vi.mock('../../runtime/bridge.ts', () => ({ callHost: vi.fn() }))
 vi.mock('../../runtime/connections/onHostReached.ts', () => ({ onHostReached: vi.fn() }))
 
-it('closes a shell once its host is back online', async () => {
+it('closes a shell once its offline host is back', async () => {
   const stopWaiting = vi.fn()
   vi.mocked(onHostReached).mockReturnValue(stopWaiting)
   vi.mocked(callHost).mockRejectedValue(hostUnreachableError())

@@ -207,7 +207,7 @@ it.each([
   ],
   ['before a word', '  https://a.example\r\n  Then press Enter', 'https://a.example'],
   ['before a list', 'go https://a.example\r\n1. next', 'https://a.example'],
-])('links an address %s', async (_name, text, url) => {
+])('links a whole web address %s', async (_name, text, url) => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   await new Promise<void>((resolve) => widget.write(text, resolve))
   const answer = vi.fn()

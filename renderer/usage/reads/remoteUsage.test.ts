@@ -32,7 +32,7 @@ beforeEach(() => {
   setStatus('online')
 })
 
-it('falls back to the read-only request on an older host', async () => {
+it('falls back to the read-only usage request on an older host', async () => {
   client.callRemoteProcedure.mockImplementation(() => Promise.reject(unknown()))
   client.providerUsage.mockResolvedValue(answer(snapshot('claude')))
   await fetchRemoteProviderUsage('desk', true, { force: true })
@@ -46,7 +46,7 @@ it('falls back to the read-only request on an older host', async () => {
   })
 })
 
-it('ignores the answer of a lost connection, and forgets a removed host', async () => {
+it('ignores usage data from a lost connection, and forgets a removed host', async () => {
   let finish = (_answer: object) => {}
   client.callRemoteProcedure.mockReturnValue(new Promise<object>((resolve) => (finish = resolve)))
   const read = fetchRemoteProviderUsage('desk')

@@ -35,7 +35,7 @@ it('forgets the usage of the former host when a browser switches hosts, even if 
   expect(useProviderUsageStore.getState().snapshots.claude?.windows[0]?.usedPercent).toBe(10)
 })
 
-it('accepts only the answer to the latest request to a host', () => {
+it('accepts only the answer to the latest usage request to a host', () => {
   const { begin, complete, fail, invalidate, remove } = useRemoteUsageStore.getState()
   const entry = () => useRemoteUsageStore.getState().hosts.h!
   const old = begin('h')

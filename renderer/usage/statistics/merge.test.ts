@@ -55,7 +55,7 @@ it('joins the days of two devices into one streak', () => {
   expect(incompleteDetails).toEqual({ skills: false, mcps: false, streaks: false })
 })
 
-it('leaves out lists and streaks that a device has sent only in part', () => {
+it('leaves out merged lists and streaks if a device has sent only a part of them', () => {
   const skill = (runCount: number) => ({
     name: 'review',
     displayName: 'Review',
@@ -179,7 +179,7 @@ it('adds up the tokens of a period, and its costs by currency', () => {
   })
 })
 
-it("splits days by provider unless a device that has costs by provider doesn't", () => {
+it('splits daily costs by provider only if every device with costs by provider does', () => {
   const bucket = (key: string) => ({ key, label: key, totals: costTotals(10) })
   const costs = (provider: string) => ({
     totals: costTotals(10),

@@ -170,7 +170,7 @@ it.each<[string, Partial<DevicePreview>, string, string]>([
   ['a device named twice', {}, 'WS /helper/ws?device=d1&device=d1', 'invalid_device_preview_resource'],
   ['the socket of the other platform', {}, 'WS /ws', 'invalid_device_preview_channel'],
   ['input without the right', { access: 'view' }, 'WS /helper/ws?frame-meta=1', 'device_control_denied'],
-])('refuses a request with %s', async (_what, change, request, outcome) => {
+])('refuses the request of a device preview with %s', async (_what, change, request, outcome) => {
   const preview: DevicePreview = {
     id: 'p1',
     sessionId: 's1',

@@ -44,7 +44,7 @@ it('puts a promotion second, and at least three other items between two promotio
   }
 })
 
-it('starts with an urgent item', () => {
+it('starts the news with an urgent item', () => {
   const all = sources({
     usage: [item('usage', 'low'), item('usage', 'full', { urgent: true })],
     tips: several('tip', 3),
@@ -54,7 +54,7 @@ it('starts with an urgent item', () => {
   }
 })
 
-it('adds items as the user moves on, and plans the next ones again when a new kind appears', () => {
+it('adds news as the user moves on, and plans the next items again when a new kind appears', () => {
   const tips = several('tip', 6)
   const first = planNewsStream(emptyStream(1), sources({ tips }), newsStreamTarget(0), 0).stream
   expect(planNewsStream(first, sources({ tips }), newsStreamTarget(2), 2).stream).toBe(first)
@@ -68,7 +68,7 @@ it('adds items as the user moves on, and plans the next ones again when a new ki
   expect(idsOf(renewed).slice(3, 6)).toContain('announcement:0')
 })
 
-it('drops items that no longer exist, and works with very few items', () => {
+it('drops news that no longer exist, and works with very few items', () => {
   const tips = several('tip', 3)
   const { stream } = planNewsStream(emptyStream(1), sources({ tips }), 5, 0)
   const fewer = planNewsStream(stream, sources({ tips: tips.slice(1) }), 5, 0)

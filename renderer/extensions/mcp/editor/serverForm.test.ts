@@ -46,7 +46,7 @@ it.each<[string, Partial<McpServerForm>, object]>([
   ['half a millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
   ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
   ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
-])('validates a form with %s', (_name, typed, errors) => {
+])('validates the form of an MCP server with %s', (_name, typed, errors) => {
   const form = { ...blankMcpServerForm(), ...typed }
   expect(validateMcpServerForm(form, new Set(['docs', 'old']), 'old').errors).toEqual(errors)
 })

@@ -22,7 +22,7 @@ it('keeps the longer text of a memory when only its summary is edited', () => {
   expect(toSavedMemory(edited, entry({ body: 'Long' }))).toMatchObject({ summary: 'New', body: 'Long' })
 })
 
-it("offers a filter also for projects that this client doesn't know", () => {
+it("offers a filter for memories of projects that this client doesn't know", () => {
   const entries = [
     entry({ scope: 'project', projectId: 'far' }),
     entry({ scope: 'project', projectId: null }),

@@ -23,7 +23,7 @@ function lookAsOnPhone(rules: CSSRuleList): void {
   }
 }
 
-it('moves when the user drags its thumb, but not when a swipe starts beside it', async () => {
+it('moves the slider when the user drags its thumb, but not when a swipe starts beside it', async () => {
   for (const sheet of document.styleSheets) lookAsOnPhone(sheet.cssRules)
   const onChange = vi.fn(async () => true)
   await render(

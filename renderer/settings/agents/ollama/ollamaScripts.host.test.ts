@@ -52,7 +52,7 @@ it.each([
   ['embed:1b', 'source-unsupported', undefined],
   ['taken:1b', 'alias-collision', undefined],
   ['coder:7b', 'unreachable', 'http://127.0.0.1:1'],
-])('creates no alias for %s and reports %s', async (model, reason, address) => {
+])('creates no context alias for %s and reports %s', async (model, reason, address) => {
   const before = ollama.created.length
   const { isSuccess, printed } = await type(aliasScript(model), address)
   expect([isSuccess, readAliasResult(printed), ollama.created.length]).toEqual([false, reason, before])
@@ -67,7 +67,7 @@ it.each(['posix', 'windows'] as const)(
   },
 )
 
-it('reads the output when its start marker is split in two or has scrolled away', () => {
+it("reads a script's output even if its start marker is split in two or has scrolled away", () => {
   const tracker = createContextAliasOutputTracker()
   for (const chunk of ['echo QUORVANE_OLLAMA_C', 'TX_BEGIN', 'x'.repeat(9000)]) tracker.push(chunk)
   expect(tracker.current()).toBe('x'.repeat(8192))

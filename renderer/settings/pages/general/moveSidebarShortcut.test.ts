@@ -17,6 +17,6 @@ it('moves a shortcut past an unavailable one, and keeps hidden ones hidden', () 
 it.each([
   [0, -1],
   [2, 3],
-])('ignores a move from %i to %i, outside the list', (from, to) => {
+])('ignores moving a shortcut from %i to %i, outside the list', (from, to) => {
   expect(moveSidebarShortcut(stored, listed, from, to)).toBe(stored)
 })

@@ -50,7 +50,7 @@ it("doesn't import a session again while its import is running", async () => {
   expect(host.sendThreadCommand).toHaveBeenCalledOnce()
 })
 
-it('continues after a session that has neither a folder nor a project', async () => {
+it('continues the import after a session that has neither a folder nor a project', async () => {
   expect(await importSessions({ sessions: [session('homeless', false), session('fine')] })).toEqual({
     imported: 1,
     failed: 1,

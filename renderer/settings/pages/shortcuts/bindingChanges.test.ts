@@ -43,7 +43,7 @@ it.each([
   ['ctrl+f', 'mine', 'Find'],
   ['ctrl+f', 'find.open', undefined],
   ['ctrl+j', 'find.open', 'mine'],
-])('finds the conflict for %s when it is recorded for %s', (chord, commandId, name) => {
+])('finds the conflicting command when %s is recorded for %s', (chord, commandId, name) => {
   expect(findConflict(bindings, rowsOf(bindings), { chord, commandId, platform })).toBe(name)
 })
 

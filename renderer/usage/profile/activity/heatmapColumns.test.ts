@@ -18,7 +18,7 @@ function labels(firstDay: string, days: number): string {
 it.each([
   ['2025-03-02', 0, 'a Sunday'],
   ['2025-03-01', 6, 'a Saturday'],
-])('puts %s in slot %i, as it is %s', (day, slot) => {
+])('puts %s in row %i of the heatmap, because it is %s', (day, slot) => {
   const { columns } = buildHeatmapColumns(heatmap(day, [1, 1]).cells, MONTHS)
   expect(columns[0]!.findIndex(Boolean)).toBe(slot)
   expect(columns.every((column) => column.length === 7)).toBe(true)

@@ -55,7 +55,7 @@ it('draws a curve that never leaves the range of its points', () => {
   expect(path).toContain('C1.33,10.00 1.67,10.00 2.00,10.00')
 })
 
-it('ends a line where a value is missing', () => {
+it('interrupts the line of a chart where a value is missing', () => {
   const runs = buildRuns([0, undefined, 5, 7], 7)
   expect(runs.map(({ points, area }) => [points.length, area !== undefined])).toEqual([
     [1, false],
@@ -71,7 +71,7 @@ it.each([
   expect(findHover(pointer, { width: 600, height: 200 }, { points: 10, lines: 1 })).toEqual(expected)
 })
 
-it("leaves a gap on days when a model's share is unknown", () => {
+it("leaves a gap in the chart on days when a model's share is unknown", () => {
   const day = (number: number, tokens: number) => ({ day: `2025-01-0${number}`, totals: costTotals(tokens) })
   const stats = {
     days: [day(1, 10), day(2, 10), day(3, 10), day(4, 0)],

@@ -142,7 +142,7 @@ it('keeps the former totals on reload until all hosts have answered', async () =
   expect(run.shown()).toBe(22)
 })
 
-it('ignores an answer that arrives after loading was stopped', async () => {
+it('ignores statistics that arrive after loading was stopped', async () => {
   const host = heldSource('mine', 1)
   const run = load([host.source])
   run.stop()

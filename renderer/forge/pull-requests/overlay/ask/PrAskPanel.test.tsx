@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { PrAskFloatingButton } from './PrAskPanel.tsx'
 import type { PrAskSession } from './askSession.ts'
 
-it('hides the floating button while the keyboard of a tablet is open', async () => {
+it("hides the button for questions about a pull request while a tablet's keyboard is open", async () => {
   const session = { available: true, open: false } as PrAskSession
   await render(<PrAskFloatingButton session={session} />)
   const button = page.getByRole('button')

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { askedQuestion } from './askedQuestion.ts'
 import { buildPrAskPrompt } from './buildPrAskPrompt.ts'
 
-it('leaves out unknown facts, and ends with the question', () => {
+it('leaves unknown facts about a pull request out of the prompt, and ends with the question', () => {
   const prompt = buildPrAskPrompt({ prNumber: 7, description: ' ', question: ' Why? ', checkout: 'head' })
   expect(prompt).toContain('\n\n{"prNumber":7}\n\n')
   expect(prompt).toContain("of this pull request's head commit. Read files")
@@ -23,7 +23,7 @@ it('keeps untrusted text from ending its own quotation', () => {
   expect(askedQuestion(prompt)).toBe('Why?')
 })
 
-it('truncates long texts and lists, and says so', () => {
+it('truncates long texts and lists in the prompt, and says so', () => {
   const files = Array.from({ length: 300 }, (_, index) => ({ path: `f${index}`, additions: 1, deletions: 0 }))
   const prompt = buildPrAskPrompt({ prNumber: 7, files, context: '😀'.repeat(20_000), question: 'Why?' })
   expect(prompt).toContain('and 100 more')

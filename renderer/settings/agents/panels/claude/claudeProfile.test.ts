@@ -93,7 +93,7 @@ it.each([
   [{ value: 'nameless' }, 'name'],
   [{ key: 'A B' }, 'name'],
   [{ key: ' REGION ' }, 'duplicate'],
-])('validates the new variable %j: %s', (row, fault) => {
+])('validates the new environment variable %j: %s', (row, fault) => {
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
 })
 

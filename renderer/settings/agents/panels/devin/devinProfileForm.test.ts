@@ -37,7 +37,7 @@ it.each([
     { cloud: empty },
     { runtimeTarget: 'cloud' },
   ],
-])('builds the right profile for %s', (_what, stored, change, built) => {
+])('builds the right Devin profile for %s', (_what, stored, change, built) => {
   const config = { auth, ...stored }
   expect(buildDevinProfileConfig(config, { ...devinFormFromConfig(config), ...change })).toStrictEqual({
     format: 2,
@@ -54,7 +54,7 @@ it.each([
     ['repository-overflow'],
   ],
   [{ personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
-] as const)('reports the errors in a cloud form (case %#)', (change, faults) => {
+] as const)('reports the errors in the cloud form of a Devin profile (case %#)', (change, faults) => {
   expect(validateDevinCloudForm({ ...empty, ...change })).toEqual(faults)
 })
 
