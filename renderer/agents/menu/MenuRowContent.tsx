@@ -184,7 +184,7 @@ export function menuRowTooltip(item: SelectableMenuItem): string | undefined {
   const { providerKind, tooltipDescription, priceLine } = item
   if (!priceLine) return tooltipDescription
   const explanation = parseModelPrice(providerKind, tooltipDescription)?.explanation
-  return `${explanation ?? t('Input and output, for a million tokens')}\n\n${tooltipDescription ?? priceLine}`
+  return `${explanation ?? t('Input and output, per million tokens')}\n\n${tooltipDescription ?? priceLine}`
 }
 
 const fastLabel = (isFast: boolean) => (isFast ? t('Fast mode is on') : t('Supports fast mode'))

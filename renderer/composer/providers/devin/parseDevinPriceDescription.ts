@@ -11,8 +11,8 @@ export function parseDevinPriceDescription(description: string): ModelPrice | un
   const price = lines.every((line) => line !== undefined) ? mergePriceRanges(lines) : undefined
   if (!price) return undefined
   const explanation = price.components
-    ? t('Input and output, for a million tokens: of the lead, plus of the sidekick')
-    : t('Input and output, for a million tokens')
+    ? t('Input and output, per million tokens: lead plus sidekick')
+    : t('Input and output, per million tokens')
   return { hint: formatPriceRange(price), explanation, price }
 }
 
