@@ -30,7 +30,7 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
 
   await choose('menu.md', 'Rename')
   await name('hours.md')
-  await page.getByText(/exists already/).waitFor()
+  await page.getByText(/already exists/).waitFor()
   await name('bread.md')
   await page.getByRole('tab', { name: 'bread.md' }).waitFor()
 

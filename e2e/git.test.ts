@@ -266,13 +266,13 @@ journey(
     const { page, press, world } = app
     const { git } = world.projects.bakery
     await openReview(app)
-    await page.getByText('held back').waitFor()
+    await page.getByText('blocked until you allow them').waitFor()
     await actOnFile(app, 'Changes', 'menu.txt', 'Stage')
     await page.getByRole('alertdialog').getByText('tr a-z A-Z').waitFor()
     expect(git('diff', '--cached', '--name-only')).not.toContain('menu.txt')
     await press(page.getByRole('button', { name: 'Allow' }))
     await expect.poll(() => git('diff', '--cached', '--', 'menu.txt')).toContain('+RYE')
-    await expect.poll(() => page.getByText('held back').count()).toBe(0)
+    await expect.poll(() => page.getByText('blocked until you allow them').count()).toBe(0)
   },
 )
 

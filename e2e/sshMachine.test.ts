@@ -74,7 +74,7 @@ journeys(
       await machine.listen({ newKey: true })
       await press(dialog.getByRole('button', { name: 'Reconnect' }))
       await page
-        .getByText(/shows another host key than before/)
+        .getByText(/has a different host key than before/)
         .first()
         .waitFor()
     }),

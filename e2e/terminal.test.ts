@@ -82,7 +82,7 @@ journey(
     await run('KEPT=$((6 * 7)); echo "in $KEPT"')
     await expect.poll(screen).toContain('in 42')
     await app.restartHost(undefined, 'SIGKILL')
-    await expect.poll(screen).toMatch(/in 42[^]*A new one follows/)
+    await expect.poll(screen).toMatch(/in 42[^]*A new one is starting/)
     await run('echo "now ${KEPT:-another}"')
     await expect.poll(screen).toContain('now another')
   },

@@ -22,7 +22,9 @@ export const stops: TourStops = {
     async reach(app) {
       await openPorts(app)
       const text =
-        app.windowKind === 'desktop' ? 'Programs on this machine that take connections.' : 'Found on the host'
+        app.windowKind === 'desktop'
+          ? 'Programs on this machine that accept connections.'
+          : 'Found on the host'
       await app.page.getByText(text).waitFor()
     },
   },

@@ -48,7 +48,7 @@ export const stops: TourStops = {
     seed: applyPatchInVain,
     async reach(app) {
       await openReview(app)
-      await app.page.getByText("A patch doesn't fit here").waitFor()
+      await app.page.getByText("A patch doesn't apply").waitFor()
     },
   },
   'held-programs': {
@@ -57,7 +57,12 @@ export const stops: TourStops = {
       projects.bakery.git('config', 'filter.prices.clean', './tools/clean-prices --in %f'),
     async reach(app) {
       await openReview(app)
-      await app.press(app.page.getByText('held back').locator('..').getByRole('button', { name: 'Review' }))
+      await app.press(
+        app.page
+          .getByText('blocked until you allow them')
+          .locator('..')
+          .getByRole('button', { name: 'Review' }),
+      )
       await app.page.getByText('./tools/clean-prices').waitFor()
     },
   },

@@ -164,7 +164,7 @@ export async function startAgentProcess(options: Options): Promise<AgentProcess>
       timeLimit(START_LIMIT_MS, `${definition.label} did not answer within a minute.`),
     ])
     if (about.protocolVersion > PROTOCOL_VERSION) {
-      throw new AgentGoneError(`${definition.label} speaks a newer protocol than Quorvane. Update Quorvane.`)
+      throw new AgentGoneError(`${definition.label} uses a newer protocol than Quorvane. Update Quorvane.`)
     }
     return { agent: connection.agent, about, exited, explain, stop }
   } catch (error) {

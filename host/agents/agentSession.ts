@@ -808,7 +808,7 @@ function commandIn(prompt: readonly ContentBlock[]): string | undefined {
   return /^\s*\/(\S+)/.exec(said)?.[1]
 }
 
-const STOP_ALL = 'The agent is at work. Stop it, and the workflow ends as well.'
+const STOP_ALL = 'The agent is working. If you stop it, the workflow stops as well.'
 
 /**
  * Changes an option of the session, such as its model. Returns all options afterwards, if the agent reports

@@ -59,7 +59,7 @@ function remarkOfPi(update: SessionUpdate): ModelTrouble | undefined {
   const { text } = update.content
   const [, attempt, limit] = /^Retrying \(attempt (\d+)\/(\d+), [^)]*\)\.\.\.$/.exec(text) ?? []
   if (attempt) {
-    const message = `The model's service gave no answer. Attempt ${attempt} of ${limit} follows.`
+    const message = `The model didn't answer. Trying again (attempt ${attempt} of ${limit}).`
     return { kind: 'retry', message }
   }
   return PI_NOTES.test(text) ? { kind: 'none' } : undefined
@@ -88,7 +88,7 @@ export function retryOfClaude(message: Record<string, unknown>): string | undefi
   const { attempt, max_retries: limit, error_status: status, error } = message
   const reason = [status, isText(error) && error !== 'unknown' && error.replaceAll('_', ' ')]
   const cause = reason.filter(Boolean).join(' ') || 'no connection'
-  return `The model's service gave no answer (${cause}). Attempt ${String(attempt)} of ${String(limit)} follows.`
+  return `The model didn't answer (${cause}). Trying again (attempt ${String(attempt)} of ${String(limit)}).`
 }
 
 /** Returns why a turn has failed. Claude's adapter doesn't report this for turns that Claude began itself. */
@@ -119,7 +119,7 @@ const RetryEvent = z.object({
 export function retryOfOpenCode(event: unknown, sessionId: string): string | undefined {
   const { sessionID, status } = RetryEvent.safeParse(event).data?.payload.properties ?? {}
   if (!status || sessionID !== sessionId) return undefined
-  return `The model's service gave no answer (${status.message}). Attempt ${status.attempt + 1} follows.`
+  return `The model didn't answer (${status.message}). Trying again (attempt ${status.attempt + 1}).`
 }
 
 const isText = (value: unknown): value is string => typeof value === 'string' && value !== ''

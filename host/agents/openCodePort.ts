@@ -30,7 +30,7 @@ export async function askOpenCode(
   const post = body && { method: 'POST', body: JSON.stringify(body) }
   const search = query ? `?${new URLSearchParams(query).toString()}` : ''
   const answer = await fetch(`http://127.0.0.1:${port}${path}${search}`, { headers, signal, ...post })
-  if (!answer.ok) throw new Error(`OpenCode answered ${path} with ${answer.status}.`)
+  if (!answer.ok) throw new Error(`OpenCode answered ${path} with status ${answer.status}.`)
   return answer
 }
 

@@ -163,7 +163,7 @@ export async function startPageBrowser(dataDir: string, handlers: Handlers): Pro
       creating.add(created)
       const { targetId } = await created.finally(() => creating.delete(created))
       const page = pages.get(targetId)
-      if (!page) throw new Error('The page closed as it opened.')
+      if (!page) throw new Error('The page closed while it was opening.')
       return page
     },
     pressedAt: () => pressedAt,

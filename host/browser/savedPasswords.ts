@@ -97,7 +97,7 @@ export function createSavedPasswords(secrets: SecretStore, onChange: () => void)
       )
       const lost = same?.[1] ?? (known && updatedAt !== undefined && known.updatedAt !== updatedAt && known)
       if (lost && lost.password !== fields.password && !replaces) {
-        const sentence = `A different password for "${lost.username}" on ${lost.origin} is saved already.`
+        const sentence = `A different password for "${lost.username}" on ${lost.origin} is already saved.`
         throw new HostError(409, PASSWORD_SAVED_CODE, sentence)
       }
       if (same) all.delete(same[0])

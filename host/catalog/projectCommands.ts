@@ -126,15 +126,19 @@ function folderProjectName(path: string, projects: readonly Project[]): string {
 
 function makeFolder(parentPath: string, name: string): string {
   if (name === '.' || name === '..' || /[/\\\0]/.test(name)) {
-    throw new HostError(422, 'invalid_project_name', `"${name}" cannot be the name of a folder.`)
+    throw new HostError(422, 'invalid_project_name', `"${name}" is not a valid name for a folder.`)
   }
   const folder = join(requireFolder(parentPath), name)
   try {
     mkdirSync(folder)
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
-    if (code === 'EEXIST') throw new HostError(422, 'project_folder_exists', `${folder} exists already.`)
-    throw new HostError(422, 'project_directory_failed', `The folder ${folder} could not be made (${code}).`)
+    if (code === 'EEXIST') throw new HostError(422, 'project_folder_exists', `${folder} already exists.`)
+    throw new HostError(
+      422,
+      'project_directory_failed',
+      `The folder ${folder} could not be created (${code}).`,
+    )
   }
   return folder
 }

@@ -74,7 +74,7 @@ export async function launchEngine(options: EngineOptions): Promise<Engine> {
     endGroup(child)
     if (fault) throw new EngineError(`${options.program} could not be started (${fault.message}).`)
     throw new EngineError(
-      `${options.program} did not answer. It needs a display, and no policy may forbid its remote debugging.`,
+      `${options.program} did not answer. It needs a display, and its remote debugging must not be blocked by a policy.`,
     )
   }
   return {

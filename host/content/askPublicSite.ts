@@ -30,10 +30,10 @@ export async function askPublicSite(address: string, options: Options): Promise<
     if (statusCode === 200) return response
     response.destroy()
     if (statusCode < 300 || statusCode >= 400 || !headers.location)
-      throw new Error(`The site answered ${statusCode}.`)
+      throw new Error(`The site answered with status ${statusCode}.`)
     url = new URL(headers.location, url)
   }
-  throw new Error('The site leads nowhere.')
+  throw new Error('The site redirects too many times.')
 }
 
 function open(

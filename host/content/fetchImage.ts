@@ -35,7 +35,7 @@ export async function fetchImage(
   } catch (error) {
     if (error instanceof HostError) throw error
     if (error instanceof NotPublicError)
-      throw new HostError(403, 'own_network', "This image lies in the host's own network.")
+      throw new HostError(403, 'own_network', "This image is in the host's own network.")
     throw new HostError(502, 'image_unreachable', "The image's site can't be reached.", { cause: error })
   }
 }

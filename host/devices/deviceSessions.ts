@@ -171,7 +171,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
       const device = inventory.devices.find(({ id }) => id === deviceId)
       if (!device) throw notFound('This device is no longer connected.')
       if (seen !== inventory.generation) {
-        throw new HostError(409, 'devices_changed', 'The list of devices has changed. Read it again.')
+        throw new HostError(409, 'devices_changed', 'The list of devices has changed. Reload it.')
       }
       const id = randomUUID()
       const session: HeldDevice = {

@@ -66,7 +66,7 @@ export function createDevicesModule({ agentPath, devices }: HostContext): HostMo
       post(`${path}/actions`, 'session:operate', '64 KB', DeviceActionRequestSchema, ({ params, body }) => {
         const session = devices.require(params)
         if (session.access !== 'control')
-          throw new HostError(403, 'view_only', 'This session may only look at the device.')
+          throw new HostError(403, 'view_only', 'This session may only view the device.')
         return devices.act(session, body)
       }),
       post(`${path}/detach`, 'session:operate', '64 KB', AnyBody, ({ params }) =>

@@ -27,6 +27,6 @@ export async function typeText(shell: (line: string) => Promise<string>, text: s
   throw new HostError(
     422,
     'not_on_keyboard',
-    'From here, the device takes only the characters of an English keyboard.',
+    'Only the characters of an English keyboard can be typed on this device from here.',
   )
 }

@@ -12,13 +12,13 @@ it.skipIf(!hasSshServer)('no longer trusts the former key of a machine once its 
     await trust()
     await machine.disconnect()
     await machine.listen({ newKey: true })
-    await expect(runSsh(to, 'echo hello')).rejects.toThrow('another host key')
+    await expect(runSsh(to, 'echo hello')).rejects.toThrow('a different host key')
     const wayOut = `remove line 1 of ${to.knownHosts}, then reconnect.`
     await expect(runSsh({ ...to, acceptsNewKey: true }, 'echo hello')).rejects.toThrow(wayOut)
     await trust()
     expect(await runSsh(to, 'echo hello')).toBe('hello\n')
     await machine.disconnect()
     await machine.listen()
-    await expect(runSsh(to, 'echo hello')).rejects.toThrow('another host key')
+    await expect(runSsh(to, 'echo hello')).rejects.toThrow('a different host key')
   }),
 )

@@ -22,7 +22,7 @@ export async function probeHostKey(to: SshTarget): Promise<HostKey> {
       (error: unknown) => error,
     )
     const lines = await readFile(knownHosts, 'utf8').catch(() => '')
-    if (lines === '') throw failure ?? new HostError(502, 'ssh_failed', `${to.target} showed no host key.`)
+    if (lines === '') throw failure ?? new HostError(502, 'ssh_failed', `${to.target} sent no host key.`)
     const { stdout } = await promisify(execFile)('ssh-keygen', ['-lf', knownHosts])
     const fingerprint = /SHA256:\S+/.exec(stdout)?.[0]
     if (!fingerprint) throw new HostError(502, 'ssh_failed', `The host key of ${to.target} can't be read.`)
@@ -36,7 +36,11 @@ export async function probeHostKey(to: SshTarget): Promise<HostKey> {
 export async function trustHostKey(to: SshTarget, fingerprint: string): Promise<void> {
   const key = await probeHostKey(to)
   if (key.fingerprint !== fingerprint) {
-    throw new HostError(409, 'ssh_host_key_changed', `${to.target} shows another key by now. Check it again.`)
+    throw new HostError(
+      409,
+      'ssh_host_key_changed',
+      `${to.target} has a different host key now. Check it again.`,
+    )
   }
   await mkdir(dirname(to.knownHosts), { recursive: true, mode: 0o700 })
   const names = new Set(key.lines.split('\n').flatMap((line) => line.split(' ')[0] || []))

@@ -94,7 +94,7 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
     throw new HostError(
       409,
       'environment_changed',
-      'Somebody else changed this environment. Read it again first.',
+      'Somebody else has changed this environment. Reload it first.',
     )
   }
 
@@ -151,7 +151,11 @@ export function createManagedEnvironments({ store, dataDir, log, appVersion }: H
       const childDesktopId = await readIdentity(tunnel, signal)
       signal.throwIfAborted()
       if (stored.childDesktopId && stored.childDesktopId !== childDesktopId) {
-        throw new HostError(409, 'environment_identity_changed', 'Another host answers on that machine now.')
+        throw new HostError(
+          409,
+          'environment_identity_changed',
+          'A different host is running on that machine now.',
+        )
       }
       if (!stored.childDesktopId) change(id, { childDesktopId })
     } catch (error) {

@@ -43,7 +43,7 @@ export async function startRemoteHost(
   const { link: address = '', otherVersion } = answer.kind === 'running' ? answer : {}
   const link = URL.canParse(address) ? new URL(address) : undefined
   const credential = link && new URLSearchParams(link.hash.slice(1)).get('token')
-  if (!link || !credential) throw remoteFailure(to, `The host on ${to.target} does not start.`)
+  if (!link || !credential) throw remoteFailure(to, `The host on ${to.target} didn't start.`)
   return { port: Number(link.port), credential, otherVersion }
 }
 

@@ -9,7 +9,7 @@ it.each([
     name: 'a machine that lets nobody in with a key alone',
     said: 'baker@oven: Permission denied (keyboard-interactive).',
     code: 'ssh_login_refused',
-    advice: 'baker@oven wants a password or a code',
+    advice: 'baker@oven requires a password or code',
   },
   {
     name: 'a machine on the way that refuses the key',

@@ -134,7 +134,7 @@ export async function runSsh(
 export function remoteFailure({ target }: SshTarget, said?: string): HostError {
   const reason = /ENOSPC|EDQUOT|no space left|insufficient space|quota exceeded/i.test(said ?? '')
     ? `The disk of ${target} is full. Free some space there, then connect again.`
-    : said || `${target} gave no answer that we understand.`
+    : said || `The answer from ${target} can't be read.`
   return new HostError(502, 'far_host_failed', reason)
 }
 
@@ -157,7 +157,7 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
   const said = (pattern: RegExp) => pattern.test(errors)
   const refuseKey = (reason: string) => new HostError(403, 'ssh_host_key_refused', reason)
   if (said(/REMOTE HOST IDENTIFICATION HAS CHANGED/i)) {
-    const news = `${target} shows another host key than before, so nothing was sent. Check that it is still your machine.`
+    const news = `${target} has a different host key than before, so nothing was sent. Check that it is still your machine.`
     return refuseKey(acceptsNewKey ? news + forgetOldKey(errors) : news)
   }
   if (said(/Host key verification failed/i)) {
@@ -166,7 +166,7 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
     const isOnTheWay = said(/^kex_exchange_identification:|UNKNOWN port/m)
     return refuseKey(
       isOnTheWay
-        ? `The way to ${target} leads over a machine whose host key is not trusted yet. Run "ssh ${target}" in a terminal once.`
+        ? `The connection to ${target} goes through a machine whose host key is not trusted yet. Run "ssh ${target}" in a terminal once.`
         : `The host key of ${target} is not trusted yet.`,
     )
   }
@@ -174,8 +174,8 @@ export function explainSshFailure({ target, acceptsNewKey }: SshTarget, errors: 
   if (denied || said(/Too many authentication failures|no such identity/i)) {
     const advice =
       /^(password|keyboard-interactive)(,|$)/.test(methods) && !methods.includes('publickey')
-        ? `${who} wants a password or a code at each login, which can't be asked for here. Let a key be enough there.`
-        : `${who} refused the login. Load your key into the SSH agent or choose its file; passwords are not asked for.`
+        ? `${who} requires a password or code at each login, which isn't supported here. Allow logins there with only a key.`
+        : `${who} refused the login. Load your key into the SSH agent or choose its file. Passwords aren't supported.`
     return new HostError(401, 'ssh_login_refused', advice)
   }
   const line = errors.trim().split('\n').at(-1)?.trim()

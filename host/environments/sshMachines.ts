@@ -177,7 +177,7 @@ export function createSshMachines({ dataDir, appVersion }: Pick<HostContext, 'da
     }: ProcedurePayload<'sshConnect'>): Promise<SshMachine> {
       const { id: connectionId, target, port, identityFile, authentication, hostKeyFingerprint } = connection
       if (authentication === 'password') {
-        throw new HostError(422, 'ssh_password', 'Use an SSH key: passwords are neither asked for nor kept.')
+        throw new HostError(422, 'ssh_password', "Use an SSH key. Passwords aren't supported.")
       }
       const to: SshTarget = {
         target,

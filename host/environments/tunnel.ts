@@ -112,7 +112,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
       throw new HostError(
         502,
         'ssh_forwarding_refused',
-        `${to.target} lets this account forward no ports, over which its host is reached. Allow it there (AllowTcpForwarding in sshd_config), then connect again.`,
+        `${to.target} doesn't let this account forward ports, which the connection to its host needs. Allow it there (AllowTcpForwarding in sshd_config), then connect again.`,
       )
     }
     if (Date.now() > limit) {

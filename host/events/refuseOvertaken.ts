@@ -37,6 +37,6 @@ export function refuseOvertaken(
   })
   if (!isOvertaken) return
   const message =
-    'Somebody has written there since you pressed, so nothing was changed. Look at it, then try again.'
+    'Somebody has written there in the meantime, so nothing was changed. Take a look, then try again.'
   throw new HostError(409, 'overtaken', message)
 }

@@ -19,13 +19,13 @@ export function applyExperimentCommand(host: HostContext, command: ExperimentCom
   const { experimentId } = command
   const known = Object.hasOwn(experiments, experimentId) ? experiments[experimentId] : undefined
   if (command.kind !== 'create' && command.revision !== revision)
-    throw new HostError(409, 'experiment_revision_conflict', 'The experiments have changed meanwhile.')
+    throw new HostError(409, 'experiment_revision_conflict', 'The experiments have changed in the meantime.')
   if (command.kind === 'remove') {
     // Removing an unknown experiment succeeds, because the command to create it may never have arrived.
     if (known) remove(host, known, command.candidateDisposition)
     return writeExperiment(host.store, experimentId, undefined)
   }
-  if (command.record.id !== experimentId) refuse('The record is that of another experiment.')
+  if (command.record.id !== experimentId) refuse('The record belongs to another experiment.')
   if (command.kind === 'replace') replace(host, known ?? refuse('This experiment no longer exists.'), command)
   else if (known) refuse('This experiment has already been created.')
   else create(host, command)
@@ -38,7 +38,7 @@ function create({ catalog }: HostContext, { record, threads }: CommandOf<'create
   if (threadIdsOf(threads) !== threadIdsOf(record.candidates)) refuse('Each candidate needs one thread.')
   // Each new thread is put first in the list, so begin with the last.
   for (const { threadId: id, presentationMode = 'gui', ...entry } of threads.toReversed()) {
-    if (catalog.thread(id)) refuse('A candidate needs a thread of its own.')
+    if (catalog.thread(id)) refuse('A candidate needs its own thread.')
     catalog.saveThread({
       ...newThread({ ...entry, id, projectId }, entry),
       // Opening the thread must not start an agent before there is a worktree.
@@ -59,10 +59,10 @@ function replace(
     record.projectId !== known.projectId ||
     threadIdsOf(record.candidates) !== threadIdsOf(known.candidates)
   )
-    refuse('An experiment keeps its project and its candidates.')
+    refuse("The project and the candidates of an experiment can't be changed.")
   for (const row of rows) {
     if (!known.candidates.some(({ threadId }) => threadId === row.threadId))
-      refuse('This thread is no candidate of the experiment.')
+      refuse('This thread is not a candidate of the experiment.')
     const thread = catalog.thread(row.threadId)
     if (thread) catalog.saveThread(withRow(thread, row))
   }

@@ -20,7 +20,7 @@ export async function createCandidateWorktree(
   if (await hasBranch(folder, branch)) {
     const made = await findCandidateWorktree(folder, candidate)
     if (made) return made.path
-    throw new HostError(409, 'branch_exists', `The branch "${branch}" exists already.`)
+    throw new HostError(409, 'branch_exists', `The branch "${branch}" already exists.`)
   }
   // Note the owner on the branch before creating the worktree. If a hook fails or the host is killed halfway,
   // this note shows that the remains are ours and can be removed.

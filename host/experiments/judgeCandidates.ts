@@ -55,7 +55,7 @@ export async function judgeCandidates(
 
 const tooFew = () => {
   const sentence =
-    'Judging needs at least two candidates that have finished. Let the others go on, or crown one yourself.'
+    'Judging needs at least two candidates that have finished. Let the others continue, or crown one yourself.'
   return new HostError(422, 'too_few_candidates', sentence)
 }
 

@@ -11,7 +11,7 @@ export function fileError(error: unknown, path: string): Error {
       return new HostError(404, 'ENOENT', `"${path}" doesn't exist.`)
     case 'EEXIST':
     case 'ENOTEMPTY':
-      return new HostError(409, 'EEXIST', `"${path}" exists already.`)
+      return new HostError(409, 'EEXIST', `"${path}" already exists.`)
     case 'ENOTDIR':
       return new HostError(409, 'ENOTDIR', `"${path}" is not in a folder.`)
     case 'EBUSY':

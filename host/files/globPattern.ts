@@ -36,7 +36,7 @@ export function globPattern(patterns: readonly string[]): (path: string) => bool
     const progress = remembered.get(key) ?? { steps, isMatch, after: new Map() }
     remembered.set(key, progress)
     if (remembered.size <= MAX_REMEMBERED) return progress
-    throw new HostError(400, 'invalid_request', 'The patterns to exclude are too intricate.')
+    throw new HostError(400, 'invalid_request', 'The patterns to exclude are too complex.')
   }
 
   const start = progressAt(first)

@@ -54,7 +54,7 @@ export function requireFullPath(typed: string): string {
   throw new HostError(
     422,
     'invalid_project_path',
-    `"${typed}" is not a full path. Name the folder from the top, or from ~.`,
+    `"${typed}" is not a full path. Enter the whole path, or one that starts with ~.`,
   )
 }
 

@@ -30,7 +30,7 @@ export function createImageRoutes(host: HostContext): Route[] {
    */
   async function findImage(named: string, session: Session | undefined): Promise<string> {
     const path = expandHomeBelowRoot(named)
-    if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image is named by its full path.')
+    if (!isAbsolute(path)) throw new HostError(400, 'invalid_path', 'An image needs a full path.')
     const place = isForeignNetworkPath(host, path) ? undefined : await realpath(path).catch(() => undefined)
     if (place === undefined) throw notFound('This image no longer exists.')
     if (!mediaType(place)?.startsWith('image/')) {

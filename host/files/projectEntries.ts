@@ -22,7 +22,7 @@ export async function createEntry(
 
 export async function renameEntry(location: ProjectLocation, path: string, nextName: string): Promise<void> {
   if (/^\.{0,2}$|[/\\\0]/.test(nextName)) {
-    throw new HostError(400, 'invalid_name', `"${nextName}" cannot be a name.`)
+    throw new HostError(400, 'invalid_name', `"${nextName}" is not a valid name.`)
   }
   const place = await resolveProjectEntry(location, path)
   await move(place, join(dirname(place), nextName), { path, nextPath: nextName })
@@ -58,7 +58,7 @@ async function move(place: string, target: string, names: { path: string; nextPa
   const present = await lstat(target).catch(() => undefined)
   const isSameName = foldPath(place) === foldPath(target)
   if (present && !(isSameName && present.ino === (await lstat(place)).ino)) {
-    throw new HostError(409, 'EEXIST', `"${names.nextPath}" exists already.`)
+    throw new HostError(409, 'EEXIST', `"${names.nextPath}" already exists.`)
   }
   await orExplain(names.path, () => rename(place, target))
 }

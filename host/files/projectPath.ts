@@ -47,4 +47,4 @@ export function requireInside(root: string, place: string): string {
   throw outside()
 }
 
-const outside = () => new HostError(403, 'outside_project', 'This path leads out of the project.')
+const outside = () => new HostError(403, 'outside_project', 'This path is outside the project.')

@@ -72,6 +72,5 @@ function requireReadable(path: string, found: Stats, maxBytes: number): void {
   if (found.size > maxBytes) throw failure('EFBIG', `${path} is too large.`)
 }
 
-const silence = (path: string) =>
-  failure('ETIMEDOUT', `${path} can't be read. The disk on which it lies may be out of reach.`)
+const silence = (path: string) => failure('ETIMEDOUT', `${path} can't be read. Its disk may be unavailable.`)
 const failure = (code: string, message: string) => Object.assign(new Error(message), { code })

@@ -33,7 +33,7 @@ export async function relocateProject(
     .projects()
     .find(({ id, location }) => id !== projectId && isSamePath(projectLocationPath(location), path))
   if (other)
-    throw new HostError(409, 'project_folder_taken', `The project "${other.name}" uses this folder already.`)
+    throw new HostError(409, 'project_folder_taken', `The project "${other.name}" already uses this folder.`)
 
   const location: ProjectLocation = { kind: process.platform === 'win32' ? 'windows' : 'posix', path }
   const moved = { ...project, location }

@@ -57,9 +57,5 @@ export async function checkFolders(folders: Iterable<string>): Promise<Map<strin
 export async function requireReachableFolder(folder: string): Promise<'there' | 'missing'> {
   const found = await checkFolder(folder)
   if (found !== 'silent') return found
-  throw new HostError(
-    422,
-    'folder_silent',
-    `${folder} doesn't answer. The disk on which it lies may be out of reach.`,
-  )
+  throw new HostError(422, 'folder_silent', `${folder} doesn't answer. Its disk may be unavailable.`)
 }

@@ -162,7 +162,7 @@ async function describeChangesOutside(folder: string, error: unknown): Promise<E
   const named = Array.from(error.printed.matchAll(/^\t(.+)$/gm), ([, path = '']) => path)
   const outside = named.filter((path) => !path.startsWith(prefix))
   if (outside.length === 0) return undefined
-  const sentence = `Changes outside this project are in the way: ${listSome(outside)}. Commit them there or throw them away, then switch again.`
+  const sentence = `Changes outside this project are in the way: ${listSome(outside)}. Commit or discard them there, then switch again.`
   return new HostError(409, 'changes_outside', sentence)
 }
 
@@ -197,7 +197,7 @@ export async function deleteBranch(
   // tracks, or at the one that is checked out.
   const isOnlyHere = !(await isKeptElsewhere(folder, branch))
   if (isOnlyHere && !force) {
-    const sentence = `The branch "${branch}" is not fully merged: it has commits that are nowhere else.`
+    const sentence = `The branch "${branch}" is not fully merged: it has commits that exist nowhere else.`
     const commits = await listOwnCommits(folder, branch)
     throw new HostError(409, 'branch_not_merged', [sentence, ...commits].join('\n'))
   }
@@ -229,7 +229,7 @@ async function deleteRemoteBranch(folder: string, remote: string, branch: string
   const remove = () =>
     git(folder, ['push', lease, '--', remote, `:refs/heads/${branch}`]).catch((error: unknown) => {
       if (!(error instanceof GitFailure) || !error.printed.includes('stale info')) throw error
-      const sentence = `Others have pushed to "${branch}" since it was last fetched, so it was not deleted. Fetch, and look at it first.`
+      const sentence = `Others have pushed to "${branch}" since it was last fetched, so it was not deleted. Fetch it and review their commits first.`
       throw new HostError(409, 'branch_moved', sentence)
     })
   const others = await git(folder, ['for-each-ref', '--format=%(refname)', `--contains=${commit}`, ...PLACES])

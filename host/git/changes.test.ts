@@ -183,7 +183,9 @@ describe('staging and reverting', () => {
     folder.write({ 'inner/a': '2' })
     const [changed] = (await call('getGitStatus', { projectLocation })).unstaged
     expect(changed).toMatchObject({ path: 'inner', hasOnlyOwnChanges: true, isRepository: true })
-    await expect(call('gitRevert', { projectLocation, filePath: 'inner' })).rejects.toThrow(/of its own/)
+    await expect(call('gitRevert', { projectLocation, filePath: 'inner' })).rejects.toThrow(
+      /separate repository/,
+    )
     await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
       /submodule/,
     )
@@ -250,7 +252,7 @@ describe('staging and reverting', () => {
     const part = testFolder(join(folder.path, 'part'))
     await expect(commitHere(part.location)).rejects.toThrow('There is nothing to commit.')
     part.git('clone', '--quiet', inner.path, 'clone')
-    await expect(commitHere()).rejects.toThrow('"part/clone" is ignored or a repository of its own')
+    await expect(commitHere()).rejects.toThrow('"part/clone" is ignored or a separate repository')
   })
 
   it.each(NASTY)('stages, unstages and reverts only the file named %j', async (name) => {
@@ -525,7 +527,7 @@ describe('commits', () => {
     await call('gitCommit', { projectLocation, message: 'x', addAll: true, shown })
     expect(folder.git('show', '--format=', '--name-only')).toBe('a\n')
     await expect(call('gitCommit', { projectLocation, message: 'x', addAll: true })).rejects.toThrow(
-      '"lib [1]" is ignored or a repository of its own',
+      '"lib [1]" is ignored or a separate repository',
     )
     await call('gitStage', { projectLocation, filePath: 'lib [1]' })
     expect(await status(folder)).toMatchObject({ staged: ['A lib [1] +1 -0'] })

@@ -104,8 +104,7 @@ export async function revertFile(folder: string, path: string): Promise<void> {
   throw new HostError(409, 'revert_refused', leftAlone(path))
 }
 
-export const leftAlone = (path: string) =>
-  `"${path}" is ignored or a repository of its own, so it was left alone.`
+export const leftAlone = (path: string) => `"${path}" is ignored or a separate repository, so it was skipped.`
 
 /**
  * Discards all unstaged changes. If `shown` is given, discards only the changes of these files, which the

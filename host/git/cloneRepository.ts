@@ -29,7 +29,7 @@ export async function cloneRepository(
   const { name, source } = options
   const parentPath = requireFullPath(options.parentPath)
   if (/^\.{0,2}$|[/\\\0]/.test(name)) {
-    throw new HostError(422, 'invalid_folder_name', `"${name}" cannot be the name of a folder.`)
+    throw new HostError(422, 'invalid_folder_name', `"${name}" is not a valid name for a folder.`)
   }
   const url = checkRemoteUrl(source.kind === 'url' ? source.url : forgeUrl(source))
   const gh = findGh(host)

@@ -87,7 +87,7 @@ async function commitUnfinished(
 ): Promise<MadeCommit | undefined> {
   if (options.contents) {
     const sentence =
-      'Nothing was committed, because a merge or rebase has begun meanwhile. Finish that first.'
+      'Nothing was committed, because a merge or rebase has begun in the meantime. Finish that first.'
     throw new HostError(409, 'changed_meanwhile', sentence)
   }
   const hasStaged = async () => !(await gitSucceeds(folder, ['diff', '--cached', '--quiet']))
@@ -273,6 +273,6 @@ async function explainNothing(folder: string, shown: readonly string[] | undefin
   const left = files.filter(({ path }) => isMeant(path))
   if (left.length === 0 || !left.every(({ path }) => submodules.has(path)))
     return new HostError(409, 'nothing_to_commit', 'There is nothing to commit.')
-  const sentence = 'What has changed lies in a submodule. Commit it there first.'
+  const sentence = 'The changes are in a submodule. Commit them there first.'
   return new HostError(409, 'submodule_changed', sentence)
 }

@@ -128,7 +128,7 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
   [
     'a file was committed in another version',
     (folder) => commitByAgent(folder, { a: '3' }),
-    /meanwhile: a\./,
+    /in the meantime: a\./,
   ],
   [
     'a file was renamed',
@@ -138,7 +138,7 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
       folder.git('commit', '--quiet', '--message=Theirs')
       folder.git('stash', 'pop', '--quiet')
     },
-    /meanwhile: a\./,
+    /in the meantime: a\./,
   ],
   [
     'a merge has begun',

@@ -289,7 +289,7 @@ async function runSignedIn(
 }
 
 const LEFT_OUT =
-  'A part of this repository is missing, and its settings name a program to fetch it. Fetch it in a terminal if you trust them.'
+  'A part of this repository is missing, and its settings name a program to fetch it. If you trust that program, fetch the rest in a terminal.'
 
 /** Returns the commands from the repository's settings that the user hasn't allowed yet. */
 export const unallowedPrograms = async (folder: string): Promise<string[]> =>

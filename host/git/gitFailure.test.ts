@@ -46,7 +46,7 @@ and the repository exists.`,
   ],
   [
     'fatal: cannot switch branch in the middle of an am session\nConsider "git am --quit" or "git worktree add".',
-    'A merge, rebase or the like is not finished here. Finish or abort it first.',
+    'A merge, rebase or similar command is not finished here. Finish or abort it first.',
   ],
   [
     `ERROR: Repository not found.
@@ -87,7 +87,7 @@ fatal: Could not reset index file to revision 'HEAD'.`,
   [
     `git-lfs filter-process: 1: git-lfs: not found
 fatal: the remote end hung up unexpectedly`,
-    'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
+    'This repository stores large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
   ],
   [
     `error: unknown option \`no-write-fetch-head'

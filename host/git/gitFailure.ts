@@ -26,7 +26,7 @@ export class GitFailure extends HostError {
     const command = args.find((argument, index) => !argument.startsWith('-') && args[index - 1] !== '-c')
     const known = KNOWN_REFUSALS.find(([pattern]) => pattern.test(errors))
     const locked =
-      lock && `Git is locked. If no git command is at work there, delete ${lock}, then try again.`
+      lock && `Git is locked. If no git command is running there, delete ${lock}, then try again.`
     const sentence =
       locked ??
       ownerRefusal(errors) ??
@@ -89,7 +89,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   [
     // These errors are common behind company proxies, so explain how to trust the proxy's certificate.
     /SSL certificate problem: .*(issuer certificate|self.signed)|server certificate verification failed/,
-    "Git doesn't trust the certificate that it was shown. Behind a company's proxy, run git config --global http.sslCAInfo FILE with the company's own certificate, then try again.",
+    "Git doesn't trust the server's certificate. Behind a company proxy, run git config --global http.sslCAInfo FILE with the company's certificate, then try again.",
   ],
   [
     // macOS comes with a placeholder for Git that only asks the user to install the real one.
@@ -99,7 +99,7 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   [
     // Git LFS is missing. Git itself only reports that "the remote end hung up".
     /git-lfs: (command )?not found|'lfs' is not a git command/,
-    'This repository keeps large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
+    'This repository stores large files with Git LFS, which is not installed on this machine. Install git-lfs, then try again.',
   ],
   [
     // Git only prints this on Windows.
@@ -116,20 +116,20 @@ const KNOWN_REFUSALS: [RegExp, string][] = [
   ],
   [
     /\[rejected\].*\((fetch first|non-fast-forward)\)/,
-    'The push was rejected: the remote has commits that you lack. Sync to get them and push yours.',
+    "The push was rejected: the remote has commits that you don't have. Sync to get them and push yours.",
   ],
   [
     // Replace Git's own advice to use `--quit`, which would leave the merge or rebase unfinished.
     /cannot switch branch (while|in the middle of) /,
-    'A merge, rebase or the like is not finished here. Finish or abort it first.',
+    'A merge, rebase or similar command is not finished here. Finish or abort it first.',
   ],
   [
     /does not have a commit checked out/,
-    'One of these folders is a repository of its own that has no commit yet. Commit there first, or add the folder to .gitignore.',
+    'One of these folders is a separate repository without commits. Commit there first, or add the folder to .gitignore.',
   ],
   [
     /index file (corrupt|smaller than expected)/,
-    "Git's index is damaged, as after a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
+    "Git's index is damaged, perhaps by a power failure. Run git read-tree HEAD in a terminal there: only what was staged is lost.",
   ],
   [
     // Suggest `ssh-add`. Committing in a terminal wouldn't help: Git would ask for the passphrase each time,
@@ -156,7 +156,7 @@ function ownerRefusal(errors: string): string | undefined {
   const command = /^\s*(git config --global --add safe\.directory .*\S)/m.exec(errors)?.[1]
   return (
     command &&
-    `This folder belongs to another user, so git doesn't touch it. If you trust what is in it, run ${command} in a terminal, then try again.`
+    `This folder belongs to another user, so git won't use it. If you trust its contents, run ${command} in a terminal, then try again.`
   )
 }
 

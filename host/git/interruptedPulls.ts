@@ -61,7 +61,7 @@ export async function recoverInterruptedPulls(
       const kept = await bringChangesBack(folder, note).catch((): Kept => ({}))
       writeNote(store, folder, kept && { ...note, kept })
       if (!kept) return
-      log('git', `A pull in ${folder} was cut short. Your local changes are in the stash there.`)
+      log('git', `A pull in ${folder} was interrupted. Your local changes are in the stash there.`)
       void firstWindow.then(() => {
         events.publish({ type: 'stash-kept', folder, ...kept })
         writeNote(store, folder, undefined)

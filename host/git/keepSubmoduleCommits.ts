@@ -44,7 +44,7 @@ export async function keepSubmoduleCommits(root: string): Promise<KeptInSubmodul
   throw new HostError(
     409,
     'unpushed_submodules',
-    `Submodules have commits that only this worktree holds: ${homeless.join(', ')}. Push those submodules, or run git submodule update --init in the project's folder, then try again.`,
+    `Submodules have commits that exist only in this worktree: ${homeless.join(', ')}. Push those submodules, or run git submodule update --init in the project's folder, then try again.`,
   )
 }
 

@@ -36,7 +36,7 @@ import { MERGE_FOLDER } from './isFolderDeleted.ts'
 import { listWorktrees } from './worktrees.ts'
 
 const OVERTAKEN =
-  'Somebody has gone on here since you pressed, so nothing was aborted. Look at it, then try again.'
+  'Something has changed here in the meantime, so nothing was aborted. Take a look, then try again.'
 const CONFLICTS = 'The merge has conflicts. Resolve them, then commit.'
 
 type MergeToSource = {
@@ -60,7 +60,7 @@ export async function mergeToSource(
   if (expectedWorktreeCommit !== undefined && commit !== expectedWorktreeCommit) {
     return {
       merged: false,
-      error: 'The worktree has new commits since you decided to merge it. Look at them first.',
+      error: 'The worktree has new commits since you decided to merge it. Review them first.',
     }
   }
   // Refuse the merge if the worktree is on another branch. It may be removed right after the merge, together
@@ -79,7 +79,7 @@ export async function mergeToSource(
     }
     const unpushed = await listUnpushedSubmodules(checkout, worktreeFolder, branch)
     if (unpushed.length > 0) {
-      const error = `Submodules have commits that only this worktree holds: ${unpushed.join(', ')}. Push those submodules, then merge again.`
+      const error = `Submodules have commits that exist only in this worktree: ${unpushed.join(', ')}. Push those submodules, then merge again.`
       return { merged: false, error }
     }
     const result = await merge(checkout, branch)
@@ -97,7 +97,7 @@ export async function mergeToSource(
     // Name the folder with the uncommitted changes, because Git's message doesn't. It isn't the worktree, at
     // which the user is looking.
     const error = /would be overwritten/.test(printed)
-      ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit them or throw them away, then merge again.`
+      ? `Uncommitted changes in ${checkout} are in the way of the merge. Commit or discard them, then merge again.`
       : sentence
     return { merged: false, error }
   })
@@ -111,15 +111,15 @@ async function describeObstacle(worktreeFolder: string, { kind, paths }: OnlyHer
       // user wouldn't find them otherwise.
       const { prefix } = await requireRepository(worktreeFolder)
       return paths.some((path) => path.startsWith(prefix))
-        ? 'The worktree has uncommitted changes. Commit them or throw them away first.'
-        : `The worktree has uncommitted changes outside this project: ${names}. Commit them there or throw them away first.`
+        ? 'The worktree has uncommitted changes. Commit or discard them first.'
+        : `The worktree has uncommitted changes outside this project: ${names}. Commit or discard them there first.`
     }
     case 'worktrees':
       return `Worktrees inside this one have uncommitted changes: ${names}. Commit them there, or remove those worktrees.`
     case 'submodules':
-      return `Submodules have changes that no commit here has: ${names}. Commit them there or throw them away first.`
+      return `Submodules have changes that aren't committed here: ${names}. Commit or discard them there first.`
     case 'repositories':
-      return `Repositories inside the worktree hold work that is nowhere else: ${names}. Move them out of the worktree, or delete their .git folders to commit their files.`
+      return `Repositories inside the worktree have work that exists nowhere else: ${names}. Move them out of the worktree, or delete their .git folders to commit their files.`
     case 'links':
       return `The branch has only links to these folders, not their files: ${names}. Move them out of the worktree. Or run "git rm --cached" on them, delete their .git folders, and commit their files.`
   }

@@ -29,7 +29,7 @@ export async function requireAnswer(folder: string, remote: string): Promise<voi
   } catch (error) {
     await inCheckoutQueue(folder, () => git(folder, ['remote', 'remove', remote]))
     if (!(error instanceof GitFailure)) throw error
-    const sentence = 'No repository answers at this address. Correct it, or add it anyway.'
+    const sentence = 'There is no repository at this address. Correct it, or add it anyway.'
     throw new HostError(422, 'no_repository_there', withDetails(sentence, `${error.printed}\n`))
   }
 }
@@ -206,7 +206,7 @@ async function refuseFormerMain(folder: string, branch: string, remote: string):
   // was pushed. In this case, the main branch wasn't renamed: the remote has none, or it still has this name.
   const head = await git(folder, ['ls-remote', '--symref', '--', remote, 'HEAD'])
   if (head === '' || head.startsWith(`ref: refs/heads/${branch}\t`)) return
-  const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one beside it, run git remote set-head ${remote} --auto in a terminal first.`
+  const sentence = `The main branch of ${remote} isn't called "${branch}" any more. Switch to the new one. To push this one as well, run git remote set-head ${remote} --auto in a terminal first.`
   throw new HostError(409, 'main_branch_renamed', sentence)
 }
 
@@ -269,7 +269,7 @@ async function refuseToDropMergedChanges(folder: string, ref: string): Promise<v
   const { exitCode, output } = await runGit(folder, args)
   if (exitCode !== 0 || output.toString().trim() === '') return
   const sentence =
-    'A merge on this branch has changes of its own, which a rebase would drop. Pull with a merge instead.'
+    'A merge on this branch contains extra changes, which a rebase would drop. Pull with a merge instead.'
   throw new HostError(409, 'merge_has_changes', sentence)
 }
 
@@ -393,7 +393,7 @@ async function readPushSettings(folder: string, branch: string, tracking: string
 }
 
 const FOREIGN =
-  'This branch is a copy of a pull request that only its author can push to. Create a branch of your own for your commits, then push that.'
+  'This branch is a copy of a pull request that only its author can push to. Create your own branch for your commits, then push that.'
 
 /** Reads from the settings which branch is tracked. This also works if that branch was never fetched. */
 const readFollowed = async (folder: string, branch: string) =>
@@ -470,7 +470,7 @@ async function explainFirstPush(
     ...(isRelated ? [] : ['--allow-unrelated-histories']),
   ]
   const command = ['git pull --no-rebase', ...options, remote, branch].join(' ')
-  const sentence = `The push was rejected: ${branch} on ${remote} has commits that you lack. Run ${command} in a terminal to get them, then push again.`
+  const sentence = `The push was rejected: ${branch} on ${remote} has commits that you don't have. Run ${command} in a terminal to get them, then push again.`
   return new HostError(status, code, withDetails(sentence, printed))
 }
 

@@ -79,7 +79,7 @@ export async function requireCurrentBranch(folder: string): Promise<string> {
   // rebase.
   const sentence =
     (await unfinishedCommand(folder)) === 'rebase'
-      ? 'A rebase is under way here. Have an agent finish it, or run git rebase --continue in a terminal.'
+      ? 'A rebase is in progress here. Let an agent finish it, or run git rebase --continue in a terminal.'
       : 'No branch is checked out. Switch to a branch first.'
   throw new HostError(409, 'detached_head', sentence)
 }

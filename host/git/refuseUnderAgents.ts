@@ -19,8 +19,8 @@ export async function refuseToMoveChangesUnderAgents(
   const { title, status } = thread
   const isWaiting = status === 'needs_approval' || status === 'needs_reply'
   const message = isWaiting
-    ? `The agent of "${title}" waits for you in this folder, and its changes would be moved as well. Answer or stop it first.`
-    : `The agent of "${title}" is at work in this folder, and its changes would be moved as well. Wait until it has finished.`
+    ? `The agent of "${title}" is waiting for you in this folder, and its changes would be moved as well. Answer or stop it first.`
+    : `The agent of "${title}" is working in this folder, and its changes would be moved as well. Wait until it has finished.`
   throw new HostError(409, 'agent_at_work', message)
 }
 
@@ -34,7 +34,7 @@ export async function refuseToSwitchUnderAgents(
 ): Promise<void> {
   const thread = await findAgentAtWork(host, folder)
   if (!thread) return
-  const message = `The agent of "${thread.title}" has not finished in this folder, and its work would land on the other branch. Wait for it or stop it first.`
+  const message = `The agent of "${thread.title}" has not finished in this folder, and its work would end up on the other branch. Wait for it or stop it first.`
   throw new HostError(409, 'agent_at_work', message)
 }
 

@@ -88,7 +88,7 @@ export const misreadPathError = () =>
   new HostError(
     422,
     'repository_misread',
-    "This repository's settings can't be checked: a folder on the way to them has a name that is not valid UTF-8. Rename it in a terminal.",
+    "This repository's settings can't be checked: a folder in their path has a name that is not valid UTF-8. Rename it in a terminal.",
   )
 
 /** In worktrees and submodules, `.git` is a file that contains the path of the Git folder. */

@@ -90,7 +90,7 @@ export const heldProgramsError = (held: readonly RepositoryProgram[]) =>
     409,
     PROGRAMS_HELD,
     withDetails(
-      "This repository's own settings start programs, which nobody has allowed yet. Review them in the Git panel.",
+      "This repository's own settings start programs that you haven't allowed yet. Review them in the Git panel.",
       `\n${held.map(({ command }) => command).join('\n')}`,
     ),
   )

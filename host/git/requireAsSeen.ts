@@ -12,7 +12,7 @@ const OTHER_BRANCH = 'other_branch'
 export async function requireBranchOfCommit(folder: string, branch: string | undefined): Promise<void> {
   if (branch === undefined || (await currentBranch(folder)) === branch) return
   const sentence =
-    'Nothing was committed, because another branch was checked out here meanwhile. Look at it, then commit again.'
+    'Nothing was committed, because another branch was checked out here in the meantime. Take a look, then commit again.'
   throw new HostError(409, OTHER_BRANCH, sentence)
 }
 
@@ -20,7 +20,7 @@ export async function requireBranchOfCommit(folder: string, branch: string | und
 export async function requireBranchOfSync(folder: string, asSeen: AsSeen): Promise<void> {
   if (!asSeen || (await currentBranch(folder)) === asSeen.branch) return
   const sentence =
-    'Nothing was pushed or pulled, because another branch was checked out here meanwhile. Look at it, then try again.'
+    'Nothing was pushed or pulled, because another branch was checked out here in the meantime. Take a look, then try again.'
   throw new HostError(409, OTHER_BRANCH, sentence)
 }
 
@@ -43,5 +43,5 @@ export const changedMeanwhile = (paths: readonly string[]): HostError =>
   new HostError(
     409,
     'changed_meanwhile',
-    `Nothing was committed, because these files have changed in the repository meanwhile: ${listSome(paths)}. Check the message, then commit again.`,
+    `Nothing was committed, because these files have changed in the repository in the meantime: ${listSome(paths)}. Check the message, then commit again.`,
   )

@@ -32,7 +32,7 @@ export async function requireUnshared(
 
   for (const { name, location } of catalog.projects()) {
     if (!(await isThere(locationHostPath(location)))) continue
-    throw new HostError(409, 'worktree_shared', `The project "${name}" lies in this worktree.`)
+    throw new HostError(409, 'worktree_shared', `The project "${name}" is inside this worktree.`)
   }
   const threads: Thread[] = []
   for (const thread of catalog.threads()) {
@@ -42,7 +42,7 @@ export async function requireUnshared(
       throw new HostError(
         409,
         'worktree_shared',
-        `A thread of the project "${name}" uses this worktree, too.`,
+        `A thread of the project "${name}" also uses this worktree.`,
       )
     }
     threads.push(thread)

@@ -133,7 +133,7 @@ export async function withCopyKept<T>(
   const lost = leftOut.filter((name) => mayLose !== 'everything' && !mayLose.includes(name))
   if (lost.length > 0) {
     await drop()
-    const sentence = `No copy can be kept of ${listSome(lost)}, so nothing was changed. Move it away first, then try again.`
+    const sentence = `Quorvane can't keep a copy of ${listSome(lost)}, so nothing was changed. Move it elsewhere first, then try again.`
     throw new HostError(409, 'no_copy', withDetails(sentence, `\n${lost.join('\n')}`))
   }
   const settle = async () => {

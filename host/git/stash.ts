@@ -37,7 +37,7 @@ export async function stashChanges(folder: string, message: string): Promise<str
     throw new HostError(
       409,
       'merge_unfinished',
-      'A merge, rebase or the like is not finished here. Finish or abort it first.',
+      'A merge, rebase or similar command is not finished here. Finish or abort it first.',
     )
   }
   const { root } = await requireRepository(folder)

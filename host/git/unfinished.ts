@@ -86,7 +86,7 @@ export async function continueSequence(folder: string): Promise<void> {
     throw new HostError(
       409,
       'sequence_stopped',
-      'This step of the rebase is committed. It goes on once the other changes are committed, too.',
+      'This step of the rebase is committed. It continues once the other changes are committed, too.',
     )
   }
   const { gitDir } = await requireRepository(folder)
@@ -111,16 +111,16 @@ export async function continueSequence(folder: string): Promise<void> {
     throw new HostError(
       409,
       'sequence_stopped',
-      `This step of the ${command} is committed, and the next one waits for you. Resolve its conflicts, then commit again.`,
+      `This step of the ${command} is committed, but the next one has conflicts. Resolve them, then commit again.`,
     )
   }
   throw new GitFailure(args, result)
 }
 
 const PATCH_PENDING =
-  "This patch doesn't fit here, and nothing was changed for it. Make its changes in the files, then commit. To leave it out, run git am --skip in a terminal."
+  "This patch doesn't apply, so it has changed nothing. Make its changes in the files, then commit. To skip it, run git am --skip in a terminal."
 const NEXT_PATCH =
-  "This patch is committed, and the next one doesn't fit here. Make its changes in the files, then commit again."
+  "This patch is committed, but the next one doesn't apply. Make its changes in the files, then commit again."
 
 /**
  * Commits a step of a rebase that Git has applied, but not committed. This happens if another program, such
@@ -201,7 +201,7 @@ export async function describeConflictsOutside(
 ): Promise<string | undefined> {
   const outside = (await list(folder)).filter((path) => path.startsWith('../'))
   if (outside.length === 0) return undefined
-  return `Some conflicts lie outside this project: ${listSome(outside)}. Resolve them there to finish.`
+  return `Some conflicts are outside this project: ${listSome(outside)}. Resolve them there to finish.`
 }
 
 /**

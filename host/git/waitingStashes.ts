@@ -98,4 +98,4 @@ export function createWaitingStashes({ store, catalog, events, signals, log }: H
 }
 
 const stillThere = (folder: string) =>
-  `Your changes of before a merge in ${folder} are still in the stash there.`
+  `Your changes from before a merge in ${folder} are still in the stash there.`

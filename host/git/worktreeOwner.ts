@@ -59,11 +59,7 @@ function findBranchSetting(settings: string, branch: string, name: string): stri
  */
 export async function requireOwner(folder: string, branch: string, token: string): Promise<void> {
   if ((await readBranchNote(folder, branch, 'owner')) === token) return
-  throw new HostError(
-    409,
-    'worktree_owner_changed',
-    `The branch "${branch}" belongs to somebody else by now.`,
-  )
+  throw new HostError(409, 'worktree_owner_changed', `The branch "${branch}" belongs to somebody else now.`)
 }
 
 const key = (branch: string, note: Note) => `branch.${branch}.quorvane-${note}`

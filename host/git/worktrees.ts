@@ -199,7 +199,7 @@ export async function addWorktree(
   const start = startPoint === undefined ? 'HEAD' : await startCommit(folder, startPoint)
   if (options.createBranch && !(await hasCommit(folder, start)) && !(await hasCommit(folder, 'HEAD'))) {
     const sentence =
-      "This repository has no commit yet, and a worktree begins with one. Start a thread in the project's folder, or commit something first."
+      "This repository has no commits yet, and a worktree needs one. Start a thread in the project's folder, or commit something first."
     throw new HostError(409, 'no_commit', sentence)
   }
   const known = options.place && rootOf(options.place, repository)
@@ -270,7 +270,7 @@ export async function removeWorktree(
   const { branch, isMain } = worktree
   if (isMain) throw new HostError(409, 'main_worktree', "This is the project's own folder, not a worktree.")
   if (expectedBranch !== undefined && branch !== expectedBranch) {
-    throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" by now.`)
+    throw new HostError(409, 'worktree_branch_changed', `This worktree is on the branch "${branch}" now.`)
   }
   if (expectedOwnerToken !== undefined) await requireOwner(folder, branch, expectedOwnerToken)
   if (!force && (await hasChanges(worktree.root)))

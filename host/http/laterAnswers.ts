@@ -73,7 +73,7 @@ export function createLaterAnswers(events: Pick<EventHub, 'publish'>) {
     throw new HostError(
       404,
       'operation_unknown',
-      'Nobody knows how this ended: the host has started anew since.',
+      'The result is unknown, because the host has restarted since.',
     )
   })
   return { answer, route }

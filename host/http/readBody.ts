@@ -53,7 +53,7 @@ export async function readText(
 }
 
 export const tooMuch = () =>
-  new HostError(429, TOO_MUCH, 'This client asks for too much at once. Try again in a moment.')
+  new HostError(429, TOO_MUCH, 'This client sent too much at once. Try again in a moment.')
 export const TOO_MUCH = 'too_many_requests'
 
 export const tooLarge = () => new HostError(413, 'body_too_large', 'The request is too large.')

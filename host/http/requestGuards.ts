@@ -61,8 +61,8 @@ export function refuseForeignHost(request: IncomingMessage, names: HostNames): v
     403,
     'foreign_host',
     names.isOpen()
-      ? 'This host does not answer to this name. Open it by its address, or enter the name as its public address.'
-      : 'This host does not answer here. To let other devices in, switch on its remote access.',
+      ? "This host can't be opened under this name. Use its address, or enter the name as its public address."
+      : "This host can't be opened from other devices. To allow that, switch on its remote access.",
   )
 }
 

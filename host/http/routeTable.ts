@@ -33,7 +33,7 @@ export function createRouteTable(routes: readonly Route[]): RouteTable {
         if (route.method === method) return { route, params }
         otherMethod = true
       }
-      if (otherMethod) throw new HostError(405, 'method_not_allowed', `This path doesn't take ${method}.`)
+      if (otherMethod) throw new HostError(405, 'method_not_allowed', `This path doesn't support ${method}.`)
       throw notFound('This host has nothing at that path.')
     },
   }

@@ -135,7 +135,7 @@ export function createSessions(store: Store): Sessions {
         throw new HostError(
           401,
           'pairing_credential_refused',
-          'This pairing link was used already or is too old. Make a new one where the host runs.',
+          "This pairing link was already used or has expired. Create a new one on the host's machine.",
         )
       }
       link.isOpen = false

@@ -123,7 +123,7 @@ export function createMcpModule(host: HostContext): HostModule {
         // them.
         requireScope(session, 'projects:manage')
         if (request.sourceScope === 'wsl-user')
-          throw new HostError(422, 'wsl_unsupported', 'Agents inside WSL are out of reach here.')
+          throw new HostError(422, 'wsl_unsupported', "Agents inside WSL can't be reached from here.")
         if (request.sourceScope === 'user') return discoverServers()
         return discoverServers(locationHostPath(request.projectLocation))
       }),

@@ -152,7 +152,7 @@ export async function changeNativeSetup(
   const setup = await readNativeSetup(host, definition)
   const native = definition && NATIVE[definition.kind]
   if (!native || !definition.interactive || setup.revision !== wanted.revision)
-    throw new HostError(409, 'native_mcp_changed', "The agent's configuration has changed. Look at it again.")
+    throw new HostError(409, 'native_mcp_changed', "The agent's configuration has changed. Review it again.")
   const program = { ...definition, command: definition.interactive }
   const run = (args: string[], input?: string) => runAgentCommand(program, args, signal, input)
   const forget = (name: string) => note(host, definition.kind, name, undefined)

@@ -87,7 +87,7 @@ export function unmaskedServer(
   const stored = list && readable(entriesIn(host, list))
   if (stored?.some((each) => isMaskOf(server, each))) return server
   host.secrets.requireReadable()
-  const message = `Enter the hidden values of "${server.name}" again: they were given to another command or address.`
+  const message = `Enter the hidden values of "${server.name}" again: they were entered for another command or address.`
   throw new HostError(422, 'mcp_secret_missing', message)
 }
 
@@ -167,7 +167,7 @@ function put(host: HostContext, scope: McpServerScope, server: McpServerConfig):
     ({ id, name }) => id !== server.id && name.toLowerCase() === server.name.toLowerCase(),
   )
   if (isTaken) {
-    const message = `There is an MCP server "${server.name}" in this list already.`
+    const message = `This list already has an MCP server "${server.name}".`
     throw new HostError(409, 'mcp_server_exists', message)
   }
   const isKnown = entries.some(({ id }) => id === server.id)

@@ -62,11 +62,7 @@ export function createMemories(store: Store) {
       const before = find(id)
       if (!note.summary.trim()) throw new HostError(422, 'memory_empty', 'A memory needs a text.')
       if (Math.max(note.summary.length, note.body.length) > MAX_NOTE_LENGTH)
-        throw new HostError(
-          413,
-          'memory_too_long',
-          'This is too long to be remembered. Keep to what matters.',
-        )
+        throw new HostError(413, 'memory_too_long', 'This is too long for a memory. Keep only what matters.')
       const isChanged = before !== undefined && before.note?.body !== note.body
       const lockedByUser = before?.note?.lockedByUser || isChanged || isWrittenByUser(note)
       const { repoKey, formerPath } = before ?? {}
@@ -90,7 +86,7 @@ export function createMemories(store: Store) {
 
     remove(id: string): void {
       const before = find(id)
-      if (!before?.note) throw notFound('This memory is gone already.')
+      if (!before?.note) throw notFound('This memory no longer exists.')
       store
         .prepare("DELETE FROM memories WHERE record ->> 'note' IS NULL AND record ->> 'updatedAt' < ?")
         .run(oldestDeletion())

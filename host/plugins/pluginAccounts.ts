@@ -85,7 +85,7 @@ export function createPluginAccounts(host: HostContext) {
   function requireAccount(pluginName: string, serverName: string, id: string): StoredAccount {
     const account = findAccount(pluginName, serverName, id)
     if (account) return account
-    throw notFound('This account is gone.')
+    throw notFound('This account no longer exists.')
   }
 
   function remove(account: StoredAccount): void {

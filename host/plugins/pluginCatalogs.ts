@@ -124,7 +124,7 @@ export class PluginCatalogs {
     const known = this.#catalogs().find((each) => isSameSource(each.source))
     // The user may add a catalog again to change its password. Otherwise, adding it twice is an error.
     if (known && !signedInUrl)
-      throw new HostError(409, 'catalog_exists', 'This source is in the list already.')
+      throw new HostError(409, 'catalog_exists', 'This source is already in the list.')
     // If the user has removed this catalog and adds it again, reuse its old id, so that plugins that were
     // installed from it can be updated.
     const former = this.#installations().find(({ catalogSource }) => isSameSource(catalogSource))?.catalogId
@@ -230,7 +230,7 @@ export class PluginCatalogs {
       )
       const target = join(plugins, name)
       if (isFolder(target) && earlier?.pluginName !== name)
-        throw new HostError(409, 'plugin_exists', `There is another plugin "${name}" already.`)
+        throw new HostError(409, 'plugin_exists', `There is already another plugin "${name}".`)
       await replaceFolder(earlier ? [join(plugins, earlier.pluginName)] : [], draft, target)
       if (earlier && earlier.pluginName !== name) this.#accounts.rename(earlier.pluginName, name)
       const installation: PluginInstallation = {

@@ -33,7 +33,7 @@ export function readCatalog(
 ): Pick<PluginCatalog, 'name' | 'entries'> {
   const file = readJson(folder, 'catalog.json')
   if ('missing' in file)
-    throw new HostError(422, 'no_catalog', 'There is no catalog.json, so this is no catalog of plugins.')
+    throw new HostError(422, 'no_catalog', "There is no catalog.json, so this isn't a plugin catalog.")
   if ('fault' in file) throw new HostError(422, 'catalog_unreadable', file.fault)
   const { data, error } = CatalogFileSchema.safeParse(file.value)
   if (!data)

@@ -84,7 +84,7 @@ function readSkillFolders(root: string, diagnostics: Diagnostics): { folder: str
     if (!isWithin(root, path)) {
       diagnostics.push({
         code: 'path-escapes-root',
-        message: 'It leads out of the plugin.',
+        message: "It is outside the plugin's folder.",
         target: 'skills',
       })
       return []
@@ -130,7 +130,7 @@ type JsonFile = { missing: true } | { fault: string } | { value: unknown }
 export function readJson(root: string, name: string): JsonFile {
   const path = join(root, name)
   try {
-    if (!isWithin(root, path)) return { fault: `${name} leads out of its folder.` }
+    if (!isWithin(root, path)) return { fault: `${name} is outside its folder.` }
     return parseJson(name, withoutByteOrderMark(readForeignTextSync(path, MAX_FILE_BYTES)))
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException

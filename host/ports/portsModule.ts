@@ -31,7 +31,7 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
     try {
       return await readWebPorts()
     } catch (cause) {
-      throw new HostError(501, 'ports_unavailable', "This machine doesn't tell which ports are open.", {
+      throw new HostError(501, 'ports_unavailable', "The open ports of this machine can't be listed.", {
         cause,
       })
     }
@@ -82,7 +82,7 @@ export function createPortsModule({ dataDir, sessions, signals }: HostContext): 
           throw new HostError(
             409,
             'forward_browser_unavailable',
-            'Forwarded ports open only where this host is reached under an address of its own.',
+            'Forwarded ports open only if this host has its own address.',
           )
         },
       ),

@@ -35,7 +35,7 @@ export function serveProfile(
   function originOf({ deviceId, utcOffsetMinutes }: ProfileStatsRequest) {
     const device = describeDevice(store)
     if (deviceId && deviceId !== device.id) {
-      throw new HostError(404, 'unknown_device', 'This host knows nothing of that device.')
+      throw new HostError(404, 'unknown_device', "This host doesn't know that device.")
     }
     const timezoneOffsetMinutes = Math.round(utcOffsetMinutes)
     return { scope: 'device' as const, device, generatedAt: Date.now(), timezoneOffsetMinutes }

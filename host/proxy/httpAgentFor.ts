@@ -56,11 +56,11 @@ function openTunnel(proxy: URL, to: string, connected: Connected): void {
     .once('connect', ({ statusCode }, socket) => {
       if (statusCode === 200) return connected(null, socket)
       socket.destroy()
-      connected(new Error(`The proxy ${proxy.host} answered ${statusCode}.`))
+      connected(new Error(`The proxy ${proxy.host} answered with status ${statusCode}.`))
     })
     .once('response', (response) => {
       response.destroy()
-      connected(new Error(`The proxy ${proxy.host} answered ${response.statusCode}.`))
+      connected(new Error(`The proxy ${proxy.host} answered with status ${response.statusCode}.`))
     })
     .once('error', connected)
     .end()

@@ -38,12 +38,12 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
   const ways = proxy.username ? [WITHOUT_ACCOUNT, WITH_PASSWORD] : [WITHOUT_ACCOUNT]
   socket.write(Buffer.from([VERSION, ways.length, ...ways]))
   const [version, way] = await read(2)
-  if (version !== VERSION) throw new Error(`The proxy ${proxy.host} doesn't speak SOCKS 5.`)
+  if (version !== VERSION) throw new Error(`The proxy ${proxy.host} doesn't support SOCKS 5.`)
   if (way === WITH_PASSWORD) {
     socket.write(Buffer.from([1, ...username!, ...password!]))
     if ((await read(2))[1] !== 0) throw new Error(`The proxy ${proxy.host} refused the password.`)
   } else if (way !== WITHOUT_ACCOUNT)
-    throw new Error(`The proxy ${proxy.host} asks for another way to sign in.`)
+    throw new Error(`The proxy ${proxy.host} requires a way to sign in that Quorvane doesn't support.`)
 
   socket.write(Buffer.from([VERSION, 1, 0, NAME, ...sized(hostname), port >> 8, port & 0xff]))
   const [, failure, , kind = 0] = await read(4)

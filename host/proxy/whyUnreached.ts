@@ -4,6 +4,6 @@ import { isUntrustedCertificate } from './isUntrustedCertificate.ts'
 export function whyUnreached(host: string, error: unknown): string {
   const { code } = ((error as Error).cause ?? {}) as NodeJS.ErrnoException
   return isUntrustedCertificate(code)
-    ? `The certificate of ${host} isn't trusted here. Behind a company's proxy, name the company's own one in NODE_EXTRA_CA_CERTS and start Quorvane again.`
+    ? `The certificate of ${host} isn't trusted here. Behind a company proxy, set NODE_EXTRA_CA_CERTS to the company's certificate and start Quorvane again.`
     : `${host} could not be reached.`
 }

@@ -85,7 +85,7 @@ export function createRunLedger(
       // A long run may keep many later ones from starting. Only mark the first skipped run as unread.
       const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
       const summary = isBusy
-        ? 'The run before was still going.'
+        ? 'The previous run was still in progress.'
         : 'The host was not running, or asleep, when this was due.'
       const result = { ...resultOf({ status: 'skipped', stopReason: 'misfire-policy', summary }), unread }
       records.saveRun({ ...newRun(id, iterations + 1, 1), status: 'skipped', result })

@@ -155,7 +155,7 @@ it.each([
   agent.answer = undefined
   await until(35)
   expect(records.schedule(id)?.lastStatus).toBe('running')
-  expect(() => scheduler.runNow(id)).toThrow('running already')
+  expect(() => scheduler.runNow(id)).toThrow('already running')
   agent.finish(DONE)
   await until(36)
   expect(runs()).toEqual(expected)

@@ -278,7 +278,7 @@ export function createScheduler(
     runNow(id: string): StoredSchedule {
       const open = openRunOf(id)
       if (open && open.phase?.kind !== 'retry') {
-        throw new HostError(409, 'schedule_running', 'This schedule is running already.')
+        throw new HostError(409, 'schedule_running', 'This schedule is already running.')
       }
       if (open) ledger.replaceRetry(open)
       ledger.open(requireSchedule(id))

@@ -74,7 +74,7 @@ function requireRoom(
   { threadId, projectId, path }: ThreadCommandOf<'import-session'>,
 ): Project {
   if (catalog.thread(threadId))
-    throw new HostError(409, 'thread_already_exists', 'This thread exists already.')
+    throw new HostError(409, 'thread_already_exists', 'This thread already exists.')
   if (catalog.threads().some(({ config }) => config.importedFrom?.path === path)) {
     throw new HostError(409, 'session_already_imported', 'This session has been imported already.')
   }
@@ -113,6 +113,6 @@ async function replay(
     throw refusal(error instanceof Error ? error.message : String(error))
   })
   await session.close()
-  if (!session.isResumed) throw refusal('It may need the folder in which the session took place.')
+  if (!session.isResumed) throw refusal('It may need the folder in which the session was started.')
   return { replayed, choices: session.choices }
 }

@@ -55,10 +55,11 @@ export function runProfileCommand(host: HostContext, command: AgentProfileComman
 
 export function createProfile(host: HostContext, profile: AgentProfile): AgentProfile {
   const { id, driver, environment = {} } = profile
-  if (!PROFILE_ID.test(id)) throw invalid("A profile's id consists of small letters, digits and hyphens.")
-  if (!PROVIDER_KINDS.some((kind) => kind === driver)) throw invalid(`"${driver}" can have no profiles.`)
+  if (!PROFILE_ID.test(id))
+    throw invalid("A profile's id may contain only lowercase letters, digits and hyphens.")
+  if (!PROVIDER_KINDS.some((kind) => kind === driver)) throw invalid(`"${driver}" can't have profiles.`)
   if (Object.hasOwn(host.settings.read().agentInstances, id))
-    throw new HostError(409, 'profile_exists', `There is a profile "${id}" already.`)
+    throw new HostError(409, 'profile_exists', `There is already a profile "${id}".`)
   return storeWithEnvironment(host, profile, environment, {})
 }
 
@@ -103,9 +104,9 @@ function storeWithEnvironment(
     // Don't repeat the name in the error: the user may have pasted a key into the wrong field.
     if (!VARIABLE_NAME.test(name))
       throw invalid(
-        "A variable's name consists of letters, digits and underscores, and begins with no digit.",
+        "A variable's name may contain only letters, digits and underscores, and must not start with a digit.",
       )
-    if (value.includes('\0')) throw invalid(`The value of ${name} holds a NUL character.`)
+    if (value.includes('\0')) throw invalid(`The value of ${name} contains a NUL character.`)
     if (!sensitive || value === '') {
       environment[name] = { value, sensitive }
       continue

@@ -5,11 +5,11 @@ import { HostError } from '../http/hostError.ts'
 /** The error for each limit. Write whole sentences, because clients translate them. */
 const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> = {
   maxActiveAgentSessions: (limit) =>
-    `This machine runs as many agents as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
+    `This machine has reached its limit of running agents (${limit}). Stop one, or raise the limit in Settings, under Threads.`,
   maxActiveTerminalShells: (limit) =>
-    `This machine runs as many terminals as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
+    `This machine has reached its limit of running terminals (${limit}). Close one, or raise the limit in Settings, under Threads.`,
   maxActiveGenerationHelpers: (limit) =>
-    `This machine runs as many writing helpers as it may (${limit}). Let one end, or raise the limit in Settings, under Threads.`,
+    `This machine has reached its limit of writing helpers (${limit}). Wait until one has finished, or raise the limit in Settings, under Threads.`,
 }
 
 /**

@@ -19,7 +19,7 @@ import { foldersOfDisabled, type SkillPlace, skillRoots } from './skillFolders.t
 async function requireSkill(place: SkillPlace, absolutePath: string): Promise<SkillEntry> {
   const { skills } = await scanSkills(place)
   const skill = skills.find((each) => each.absolutePath === absolutePath)
-  if (!skill) throw notFound('This skill is gone. Refresh the list.')
+  if (!skill) throw notFound('This skill no longer exists. Refresh the list.')
   if (!skill.mutable) throw new HostError(403, 'skill_read_only', `${skill.name} can't be changed here.`)
   return skill
 }
@@ -32,7 +32,7 @@ export async function setSkillEnabled(
   const skill = await requireSkill(place, absolutePath)
   if (skill.enabled === enabled) return
   if (enabled && !canSwitchOn(skill))
-    throw new HostError(422, 'skill_invalid', `${skill.name} has a fault and can't be switched on.`)
+    throw new HostError(422, 'skill_invalid', `${skill.name} has an error and can't be switched on.`)
   const folder = enabled ? skill.rootPath : foldersOfDisabled(skill.rootPath)[0]
   if (skill.scope === 'project') await refuseOutside(place.project, folder)
   await mkdir(folder, { recursive: true })
@@ -84,7 +84,7 @@ type PreparedImport = { skill: SkillEntry; target: string; copy: () => Promise<v
 async function prepareImport(request: SkillImport): Promise<PreparedImport> {
   const { source, destination, destinationScope, availability, replace } = request
   const skill = await requireSkill(source, request.sourcePath)
-  if (!skill.valid) throw new HostError(422, 'skill_invalid', `${skill.name} has a fault.`)
+  if (!skill.valid) throw new HostError(422, 'skill_invalid', `${skill.name} has an error.`)
   const root = skillRoots(destination).find(
     ({ scope, keeper }) => scope === destinationScope && keeper.availability === availability,
   )
@@ -101,7 +101,7 @@ async function prepareImport(request: SkillImport): Promise<PreparedImport> {
     resolve(target) === resolve(skill.absolutePath) ||
     replaced.includes(await realpath(skill.absolutePath))
   )
-    throw new HostError(409, 'skill_exists', `${skill.name} lies there already.`)
+    throw new HostError(409, 'skill_exists', `${skill.name} already exists there.`)
   if (!replace) for (const place of places) await refuseTaken(join(place, skill.folderName))
   return { skill, target, copy: () => placeSkill(skill, root.path, request) }
 }
@@ -148,5 +148,5 @@ async function refuseTaken(path: string): Promise<void> {
     () => false,
   )
   if (isTaken)
-    throw new HostError(409, 'skill_exists', `There is a skill in a folder "${basename(path)}" already.`)
+    throw new HostError(409, 'skill_exists', `There is already a skill in a folder "${basename(path)}".`)
 }

@@ -49,5 +49,5 @@ export function skillRoots({ home, dataDir, project }: SkillPlace): SkillRoot[] 
  */
 export async function requireWithinProject({ scope, base }: SkillRoot, path: string): Promise<void> {
   if (scope === 'project' && !isInside(await realpath(base), await realpath(path)))
-    throw new HostError(403, 'outside_project', 'This skill lies outside the project.')
+    throw new HostError(403, 'outside_project', 'This skill is outside the project.')
 }

@@ -95,7 +95,7 @@ async function ask<Answer>(address: string, schema: z.ZodType<Answer>, gone: Abo
   try {
     const response = await fetch(address, { signal })
     if (response.status === 404) throw notFound('This skill is not in the marketplace.')
-    if (!response.ok) throw new Error(`It answered ${response.status}.`)
+    if (!response.ok) throw new Error(`It answered with status ${response.status}.`)
     const decoder = new TextDecoder()
     for await (const piece of response.body as unknown as AsyncIterable<Uint8Array>) {
       text += decoder.decode(piece, { stream: true })

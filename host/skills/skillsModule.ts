@@ -17,7 +17,8 @@ import { installSkill, searchSkills } from './skillMarketplace.ts'
 export function createSkillsModule(host: HostContext): HostModule {
   const { dataDir, settings } = host
   function placeOf(location: ProjectLocation | undefined, wslDistro: string | undefined): SkillPlace {
-    if (wslDistro) throw new HostError(422, 'wsl_unsupported', 'Skills inside WSL are out of reach here.')
+    if (wslDistro)
+      throw new HostError(422, 'wsl_unsupported', "Skills inside WSL can't be reached from here.")
     return { home: homedir(), dataDir, project: location && locationHostPath(location) }
   }
   return {

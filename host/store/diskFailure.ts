@@ -36,7 +36,7 @@ export const isDamage = (error: unknown): boolean =>
   error instanceof Error && /^(?:database disk image is malformed|file is not a database)/.test(error.message)
 
 export const DAMAGED =
-  "A part of the host's data file is damaged and can't be read. End Quorvane there, and put a backup of quorvane.sqlite in its place."
+  "A part of the host's data file is damaged and can't be read. Quit Quorvane there, and replace quorvane.sqlite with a backup."
 
 /**
  * Returns the error to show for a disk failure, or undefined for other errors. The user can repeat the failed

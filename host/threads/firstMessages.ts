@@ -179,7 +179,7 @@ export function withFirstMessages(
       if (underWay.has(threadId))
         throw new HostError(409, 'thread_starting', "A thread can't be moved while it starts.")
       if (thread.worktreePath)
-        throw new HostError(409, 'thread_in_worktree', 'This thread works in a worktree already.')
+        throw new HostError(409, 'thread_in_worktree', 'This thread already works in a worktree.')
       const hadAgent = threads.isLive(threadId)
       store.transaction(() => {
         states.write(threadId, { newPlace: { ...place, createBranch: true, isMove: true } })

@@ -231,7 +231,7 @@ export class LiveThread {
     // The agent may already have read the message that the user wants to withdraw (`meant`). The pending
     // message is then another one, perhaps by another user, and must stay.
     if (isOther || (id && this.session?.takeBack(id) === false)) {
-      const message = 'The agent has this message already. Stop the agent to take it back.'
+      const message = 'The agent already has this message. Stop the agent to take it back.'
       throw new HostError(409, 'steer_handed_over', message)
     }
     followUps.steer(this.#id, null)
@@ -317,7 +317,7 @@ export class LiveThread {
     // may not expect it, for instance after choosing a new context size. A handoff to another agent needs no
     // warning: the user ends the earlier agent on purpose.
     if (!input.isHandoff && this.#hasLeftRunning(session)) {
-      const message = `${session.definition.label} had to start anew, which ended what it had left running in the background.`
+      const message = `${session.definition.label} had to restart, which stopped its work in the background.`
       this.#parts.feed.record(this.#id, errorItem(this.#id, { message, severity: 'warning' }))
     }
     ignoreFailure(this.#end(session, input))
@@ -452,7 +452,7 @@ export class LiveThread {
     if (!this.#hasOwnWork(session)) return true
     if (agent.isToldOfDelay) return false
     // A restart would end other work of the agent, so only warn the user.
-    const message = `${session.definition.label} keeps its earlier MCP servers and sign-ins until its work in the background ends and you write again.`
+    const message = `${session.definition.label} keeps its earlier MCP servers and sign-ins until its work in the background ends and you send another message.`
     this.#parts.host.store.afterCommit(() => {
       agent.isToldOfDelay = true
       this.#parts.feed.record(this.#id, errorItem(this.#id, { message, severity: 'warning' }))

@@ -112,7 +112,7 @@ it("shows why the agent can't restart after the move", async () => {
   await other.until('working')
   folder.write({ go: '' })
   await thread.until('error')
-  expect((await row()).errorMessage).toMatch(/as many agents as it may/)
+  expect((await row()).errorMessage).toMatch(/limit of running agents/)
   await other.post('close')
   await limit(0)
 })

@@ -202,7 +202,7 @@ export async function makePlace(
       kind: 'command',
       category: 'command',
       description: 'Setup',
-      progress: 'The agent waits for it.',
+      progress: 'The agent is waiting for this.',
       command,
       startedAt: Date.now(),
       ...taskActions(itemId),
@@ -233,8 +233,8 @@ async function requireFreeBranch(folder: string, branch: string): Promise<void> 
   const holder = await worktreeOn(folder, branch)
   if (!holder && (await hasBranch(folder, branch))) return
   const sentence = holder
-    ? `This thread's worktree was deleted, and its branch "${branch}" is checked out in ${holder.path} by now. Fork the thread to go on in the project's folder.`
-    : `This thread's worktree and its branch "${branch}" were deleted. Fork the thread to go on in the project's folder.`
+    ? `This thread's worktree was deleted, and its branch "${branch}" is now checked out in ${holder.path}. Fork the thread to continue in the project's folder.`
+    : `This thread's worktree and its branch "${branch}" were deleted. Fork the thread to continue in the project's folder.`
   throw new HostError(409, 'worktree_lost', sentence)
 }
 

@@ -5,9 +5,9 @@ import type { AgentDefinition } from '../agents/agentTable.ts'
 import type { Failure, Outcome } from './turnOutcome.ts'
 
 const UNFINISHED: Partial<Record<string, string>> = {
-  refusal: 'The agent refused to go on.',
+  refusal: 'The agent refused to continue.',
   max_tokens: 'The answer reached the length limit of the model.',
-  max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it go on.',
+  max_turn_requests: 'The agent reached its limit of steps for one turn. Send a message to let it continue.',
 }
 
 /** Converts the agent's stop reason into the outcome of the turn. */

@@ -209,7 +209,7 @@ export function refuseAgentsAtWork(
     unlessOthersWork?.includes(id) ? [] : (catalog.thread(id) ?? []),
   )
   if (!threads.some(isThreadAtWork)) return
-  const message = 'An agent has begun to work there in the meantime, so the thread was left as it is.'
+  const message = 'An agent has started working there in the meantime, so the thread was left as it is.'
   throw new HostError(409, 'agent_at_work', message)
 }
 
@@ -222,7 +222,7 @@ export function isTurnOver({ catalog }: HostContext, threadId: string, turnId: s
   if (!turnId || !thread || thread.turnId === turnId) return false
   if (!isThreadAtWork(thread)) return true
   const message =
-    'What you wanted to stop had already ended. The agent is at work on something else now, and goes on.'
+    "What you wanted to stop had already ended. The agent is working on something else now and wasn't stopped."
   throw new HostError(409, 'turn_over', message)
 }
 
@@ -239,7 +239,7 @@ export function refuseOvertakenPermissions(
   // Accept permissions that the thread already has: a client that got no answer repeats the command.
   if (!unlessOtherThan || [permissions, ...unlessOtherThan].some((known) => isSameData(known, held))) return
   // Names the thread, as the user may be looking at another one by now.
-  const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice was left out.`
+  const message = `The permissions of "${title}" were changed elsewhere, so your earlier choice wasn't applied.`
   throw new HostError(409, 'permissions_overtaken', message)
 }
 

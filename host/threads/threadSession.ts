@@ -553,7 +553,7 @@ export class ThreadSession {
       // on it.
       if (turn.wasStopped) outcome = { kind: 'cancelled' }
       // Throw, so that the message is shown as unsent and the user can send it again.
-      else if (this.isEnding) throw new Error('The agent is gone.')
+      else if (this.isEnding) throw new Error('The agent has ended.')
       else {
         this.#isFirstTurn = false
         const appContext = context.takeAppContext()
@@ -653,7 +653,7 @@ export class ThreadSession {
       const { results, said } = await this.#awaitNews(turn, delegation)
       // The agent has ended, and can't take the results of its delegated tasks any more. The caller finds out
       // why it has ended, and reports that instead of this error.
-      if (this.isEnding && !turn.wasStopped) throw new Error('The agent is gone.')
+      if (this.isEnding && !turn.wasStopped) throw new Error('The agent has ended.')
       if (results.length + said.length === 0 || turn.wasStopped) break
       this.#recordSpent()
       this.#report(this.#mapper.endTurn({ kind: 'completed' }))

@@ -127,7 +127,7 @@ it("runs the next message in the project's new folder after a move, or in a newl
   await thread.post('send', { ...trusted, prompt: script({ run: 'pwd' }) })
   await expect.poll(async () => (await thread.lines()).join()).toMatch(`> ${worktreePath}\n`)
   // Only the first restart had a running command to end.
-  expect((await thread.lines()).join().match(/ended what it had left running/g)).toHaveLength(1)
+  expect((await thread.lines()).join().match(/stopped its work in the background/g)).toHaveLength(1)
   await rm(path, { recursive: true })
 })
 
@@ -209,7 +209,7 @@ describe('a turn', () => {
       'error',
     ],
     ['dies', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
-    ['refuses', { stop: 'refusal' }, 'error: The agent refused to go on.', 'error'],
+    ['refuses', { stop: 'refusal' }, 'error: The agent refused to continue.', 'error'],
   ])('shows the reason when the agent %s, and can continue afterwards', async (_name, step, line, status) => {
     const thread = await startThread(script({ say: 'Half a' }, step))
     await thread.until(status)

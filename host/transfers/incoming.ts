@@ -90,14 +90,10 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
       () => undefined,
     )
     if (size === undefined) {
-      throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer under way.')
+      throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer in progress.')
     }
     if (size !== byteLength) {
-      throw new HostError(
-        409,
-        'thread_transfer_incomplete',
-        'The package of the thread has not arrived whole.',
-      )
+      throw new HostError(409, 'thread_transfer_incomplete', 'The package of the thread is incomplete.')
     }
     if ((await sha256Of(file)) !== sha256) {
       throw new HostError(422, 'thread_transfer_mismatch', 'The package of the thread arrived damaged.')

@@ -38,7 +38,7 @@ const REFUSALS: Record<Blocker, string> = {
   busy: 'The agent is still working in this thread.',
   not_chat: 'Only chats can be moved.',
   no_history: 'Nothing has happened in this thread yet.',
-  unsupported_location: "The thread's folder is gone.",
+  unsupported_location: "The thread's folder no longer exists.",
 }
 
 /** Sends threads to another host. The thread here doesn't change, whatever the outcome. */
@@ -154,7 +154,8 @@ export function createOutgoing({ host, histories, feed, followUps }: ThreadParts
 
     async read({ transferId, offset, length }: { transferId: string; offset: number; length: number }) {
       const known = packages.get(transferId)
-      if (!known) throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer under way.')
+      if (!known)
+        throw new HostError(410, 'thread_transfer_expired', 'This transfer is no longer in progress.')
       known.touchedAt = Date.now()
       const file = await open(fileOf(transferId))
       try {

@@ -107,7 +107,7 @@ export const folderNotTrusted = ({ folder, branch }: Untrusted): HostError =>
   new HostError(
     409,
     FOLDER_NOT_TRUSTED,
-    'Programs start here only once you trust the files in this folder. Try again, and answer the question. If none appears, update Quorvane on this device.',
+    "Programs can't start here until you trust the files in this folder. Try again, and answer the question. If none appears, update Quorvane on this device.",
     { details: { projectLocation: nativeLocation(folder), ...(branch && { branch }) } },
   )
 

@@ -22,7 +22,7 @@ export function readKeybindings(path: string): StoredKeybindings {
     throw new HostError(
       422,
       'invalid_keybindings',
-      `The shortcuts in ${path} can't be read. Mend or remove the file.`,
+      `The shortcuts in ${path} can't be read. Fix or delete the file.`,
     )
   }
   const file = migrateKeybindingsFile(stored)

@@ -47,7 +47,7 @@ export function createWindowModule({ store, dataDir }: HostContext): HostModule 
 
 async function createProjectDirectory(parent: string, name: string): Promise<{ path: string }> {
   if (name !== basename(name) || name === '.' || name === '..') {
-    throw new HostError(422, 'invalid_name', `"${name}" can't be the name of a folder.`)
+    throw new HostError(422, 'invalid_name', `"${name}" is not a valid name for a folder.`)
   }
   await requireReachableFolder(requireFullPath(parent))
   const path = join(requireFolder(parent), name)

@@ -20,10 +20,10 @@ export async function askToAllowPrograms(
 ): Promise<boolean> {
   const programs = [...new Set(commands)]
   const isAllowed = await askToConfirm({
-    title: t('Let git run programs of this repository?'),
+    title: t("Let git run programs from this repository's settings?"),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
-        <p>{t("The repository's own settings name them. Allow only what you know.")}</p>
+        <p>{t('They come with the repository. Allow only programs that you trust.')}</p>
         <AreaToAllow label={t('Programs')} className="max-h-[min(15rem,30vh)]">
           <ul className="flex flex-col gap-1 font-mono text-xs whitespace-pre-wrap text-foreground">
             {programs.map((command) => (

@@ -85,10 +85,10 @@ function RunView({ run, onClose }: { run: LoginTerminalSession; onClose: () => v
           <h2 className={`truncate text-sm font-semibold ${hasFailed ? 'text-danger' : ''}`}>{title}</h2>
           <p className="text-xs text-muted">
             {exitCode === -1
-              ? t('It gave no result. Try again.')
+              ? t('There was no result. Try again.')
               : hasFailed
                 ? t('The command ended with exit code {exitCode}. Its output below says why.', { exitCode })
-                : t('Follow the steps in the terminal. It closes by itself when all went well.')}
+                : t('Follow the steps in the terminal. It closes by itself when everything has worked.')}
           </p>
         </div>
         <IconButton label={t(words.close)} tooltip={false} onPress={onClose}>

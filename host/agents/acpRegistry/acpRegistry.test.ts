@@ -136,8 +136,8 @@ it('refuses downloads that are unverified or write outside of their folder', asy
     [binary('a.tgz', archive, { archive: 'http://example.invalid/a.tgz' }), 'only over https'],
     [binary('b.tgz', packTar({ 'bin/agent': telltale, '../out': '' })), 'could not be unpacked'],
     [binary('b.zip', zipSync({ 'bin/agent': Buffer.from(telltale), '../out': Buffer.from('') })), 'outside'],
-    [{ npx: { package: 'git+https://makers.example/agent' } }, 'no plain package'],
-    [{ npx: { package: '--global' } }, 'no plain package'],
+    [{ npx: { package: 'git+https://makers.example/agent' } }, 'no valid package name'],
+    [{ npx: { package: '--global' } }, 'no valid package name'],
     [{ uvx: { package: 'agent' } }, 'needs uvx'],
   ]
   for (const [distribution, reason] of cases) {

@@ -18,7 +18,7 @@ export async function download(address: string, { maxBytes, timeoutMs, signal }:
     let length = 0
     for await (const chunk of response.body as unknown as AsyncIterable<Uint8Array>) {
       length += chunk.length
-      if (length > maxBytes) throw failure(`What ${host} sends is too large.`)
+      if (length > maxBytes) throw failure(`The answer from ${host} is too large.`)
       chunks.push(chunk)
     }
     return Buffer.concat(chunks)

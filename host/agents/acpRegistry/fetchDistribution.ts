@@ -40,7 +40,7 @@ export async function fetchDistribution(
   if (binary?.sha256) return fromArchive(agent, binary, place)
   const uvxProgram = findExecutable('uvx', host.agentPath)
   if (uvx && uvxProgram) {
-    if (!PYTHON_PACKAGE.test(uvx.package)) throw refusal(`${agent.name} names no plain package.`)
+    if (!PYTHON_PACKAGE.test(uvx.package)) throw refusal(`${agent.name} has no valid package name.`)
     return { command: uvxProgram, args: [uvx.package, ...(uvx.args ?? [])], env: uvx.env }
   }
   if (uvx) throw refusal(`${agent.name} needs uvx, which is not installed on this machine.`)
@@ -57,7 +57,7 @@ async function fromNpm(
   place: Place,
 ): Promise<Launch> {
   const [, name, version = agent.version] = NPM_PACKAGE.exec(spec) ?? []
-  if (!name || !/^\d/.test(version)) throw refusal(`${agent.name} names no plain package.`)
+  if (!name || !/^\d/.test(version)) throw refusal(`${agent.name} has no valid package name.`)
   await installPackage({ name, version, omitOptional: false }, place)
   const modules = join(place.folder, 'node_modules')
   const { bin } = JSON.parse(await readForeignText(join(modules, name, 'package.json'))) as {
@@ -70,7 +70,7 @@ async function fromNpm(
     names.includes(ownName) ? ownName : (names[0] ?? ownName),
     join(modules, '.bin'),
   )
-  if (!command) throw refusal(`${name} ${version} holds no program.`)
+  if (!command) throw refusal(`${name} ${version} contains no program.`)
   return { command, args, env }
 }
 
@@ -86,7 +86,7 @@ async function fromArchive(
     throw refusal(`The download of ${agent.name} is not what the registry lists: its checksum differs.`)
   await unpackArchive(bytes, { name: new URL(archive).pathname, folder, command })
   await chmod(command, 0o755).catch(() => {
-    throw refusal(`The download of ${agent.name} holds no ${cmd}.`)
+    throw refusal(`The download of ${agent.name} contains no ${cmd}.`)
   })
   return { command, args, env }
 }

@@ -51,7 +51,7 @@ export async function readRegistryIndex(
 
 function parseIndex(bytes: Buffer): RegistryIndex {
   const index = IndexSchema.safeParse(parseJson(bytes.toString('utf8'))).data
-  if (!index) throw new HostError(502, 'registry_unreadable', 'Its answer is no list of agents.')
+  if (!index) throw new HostError(502, 'registry_unreadable', "Its answer isn't a list of agents.")
   const agents = index.agents.flatMap((entry) => ListedAgentSchema.safeParse(entry).data ?? [])
   return {
     version: index.version,

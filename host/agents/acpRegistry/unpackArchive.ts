@@ -20,7 +20,7 @@ export async function unpackArchive(bytes: Buffer, { name, folder, command }: Ta
 export function pathInside(folder: string, name: string): string {
   const path = resolve(folder, name)
   if (path.startsWith(folder + sep)) return path
-  throw new HostError(422, 'agent_not_installable', `"${name}" lies outside the agent's own folder.`)
+  throw new HostError(422, 'agent_not_installable', `"${name}" is outside the agent's own folder.`)
 }
 
 async function unpackZip(bytes: Buffer, folder: string): Promise<void> {

@@ -87,7 +87,7 @@ export function followGoal({ threadId, read, shown, tell, record, isAtWork }: Op
       const before = await read()
       if (!before) throw new HostError(409, 'thread_goal_none', 'This thread has no goal.')
       if (goalItemId !== undefined && goalItemId !== itemIdOf(before)) {
-        const message = 'The agent has another goal by now, so nothing was changed.'
+        const message = 'The agent has a different goal now, so nothing was changed.'
         throw new HostError(409, 'thread_goal_replaced', message)
       }
       let outcome: { error?: unknown } | undefined

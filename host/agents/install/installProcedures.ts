@@ -73,7 +73,11 @@ export function createInstallProcedures(
       const foreign = Object.keys(environment).find((name) => !taken.includes(name))
       if (foreign) throw new HostError(400, 'invalid_request', `${label} does not ask for ${foreign}.`)
       if (Object.values(environment).some((value) => value.includes('\0')))
-        throw new HostError(400, 'invalid_request', 'A value holds a character that no variable can.')
+        throw new HostError(
+          400,
+          'invalid_request',
+          "A value contains a character that isn't allowed in variables.",
+        )
       host.secrets.requireReadable()
       const scope = credentialsScope(kind)
       const stored = Object.entries({ ...host.secrets.read(scope), ...environment }).filter(

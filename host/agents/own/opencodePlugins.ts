@@ -64,7 +64,7 @@ function without({ path, text, value }: Config, target: string, plugin: unknown[
   throw new HostError(
     422,
     'config_unclear',
-    `Remove the plugin from ${path} by hand: it has comments beside it.`,
+    `Remove the plugin from ${path} yourself, because the file contains comments.`,
   )
 }
 

@@ -14,16 +14,16 @@ const VERSION = /^\d+\.\d+\.\d+/
 /** Procedures for what agents store themselves: their configuration, their sign-ins and their plugins. */
 export function createOwnProcedures({ dataDir }: HostContext, agents: AgentRegistry): Procedure[] {
   function requireOpencode(agentKind: string, target: string) {
-    if (agentKind !== 'opencode') throw notFound('This host does not manage this of the agent.')
+    if (agentKind !== 'opencode') throw notFound("This host can't manage this for the agent.")
     // The agent's command would take a name such as `--all` for an option.
-    if (/^-|\s/.test(target)) throw new HostError(400, 'invalid_request', `"${target}" is no name for this.`)
+    if (/^-|\s/.test(target)) throw new HostError(400, 'invalid_request', `"${target}" is not a valid name.`)
     return agents.require(agentKind)
   }
 
   return [
     procedure('getAgentConfigDefaults', async ({ agentKind }) => {
       const isCodex = agentKind === 'codex' || agentKind.startsWith('codex:')
-      if (!isCodex) throw notFound('This host does not read the configuration of this agent.')
+      if (!isCodex) throw notFound("This host can't read the configuration of this agent.")
       const agent = agents.find(agentKind)
       // This profile isn't available. Don't return the user's own configuration instead, because a profile
       // has another account.

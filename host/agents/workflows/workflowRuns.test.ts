@@ -90,8 +90,8 @@ it.each([
   [`/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`, 'a'],
   ['', '../../../../secret'],
 ])('refuses to read other files: %s %s', async (path, agentId) => {
-  await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/No workflow/)
-  expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/No workflow/)
+  await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
+  expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
 })
 
 it("lets read-only clients read workflows only in Claude's own folder", async () => {

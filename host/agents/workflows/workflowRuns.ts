@@ -39,7 +39,7 @@ export function transcriptPath(transcriptDir: string, agentId: string): string {
   return join(transcriptDir, `agent-${agentId}.jsonl`)
 }
 
-const notARun = () => new HostError(400, 'not_a_workflow_run', 'No workflow keeps its run there.')
+const notARun = () => new HostError(400, 'not_a_workflow_run', 'There is no workflow run at this path.')
 
 async function readText(file: string): Promise<string | undefined> {
   return readForeignText(file).catch((error: NodeJS.ErrnoException) => {

@@ -188,7 +188,7 @@ export async function editComment(forge: ForgeReach, number: number, edit: Edit)
   if (!isSameText(node.body, expectedBody)) {
     refuse(
       'forge_comment_changed',
-      'This comment changed meanwhile. Reload the pull request before you edit it.',
+      'This comment has changed in the meantime. Reload the pull request before you edit it.',
     )
   }
   await (threadId

@@ -255,7 +255,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     const { id: commentId } = await world.call('ghPostPrComment', { ...pr, body: 'First' })
     const edit = (expectedBody: string, id = commentId) =>
       world.call('forgeEditPrComment', { ...pr, commentId: id, body: 'Second', expectedBody })
-    await expect(edit('Something else')).rejects.toThrow(/changed meanwhile/)
+    await expect(edit('Something else')).rejects.toThrow(/changed in the meantime/)
     await edit('First')
     expect(opened.comments[0]!.body).toBe('Second')
     opened.comments.push({ ...opened.comments[0]!, id: 'C_grace', author: 'grace' })

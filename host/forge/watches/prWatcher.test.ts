@@ -617,7 +617,7 @@ it("keeps showing why it doesn't merge: the forge refuses, or an agent waits for
   expect(toldMeanwhile.slice(0, 2)).toEqual([undefined, 'Sign your commits.'])
   useCheckout('asks')
   await pass(2)
-  expect(watch()?.lastError).toMatch(/waits for your answer/)
+  expect(watch()?.lastError).toMatch(/is waiting for your answer/)
   refuseMerge(undefined)
   useCheckout(false)
   await pass()

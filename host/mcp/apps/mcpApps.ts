@@ -95,11 +95,12 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 
   async function act(place: AppPlace, { app, action }: Control, signal: AbortSignal): Promise<Answer> {
     const server = place.servers.find((one) => sessionIdOf(place, one) === app.sessionId)
-    if (!server) throw refusal('The MCP server of this app is gone or switched off.')
+    if (!server) throw refusal('The MCP server of this app was removed or is switched off.')
     const ask = askerOf(place, server, signal)
     const tools = await toolsOf(place, server)
     const own = tools.find(({ name }) => name === app.toolName)
-    if (!own || toolUiResourceUri(own) !== app.resourceUri) throw refusal('The tool of this app is gone.')
+    if (!own || toolUiResourceUri(own) !== app.resourceUri)
+      throw refusal('The tool of this app no longer exists.')
     const isOffered = (tool: Tool) =>
       isMcpToolVisible(tool, 'app') && !server.disabledTools?.includes(tool.name)
     switch (action.type) {

@@ -138,7 +138,7 @@ export function createSignIns({
       const code = answer.get('error')
       const refusal =
         answer.get('error_description') || (code === 'access_denied' ? 'The sign-in was refused.' : code)
-      flow.end(failed(refusal?.slice(0, 200) ?? 'The service sent no answer.'))
+      flow.end(failed(refusal?.slice(0, 200) ?? "The service didn't answer."))
     }
     return flow.ended
   }
@@ -171,18 +171,18 @@ export function createSignIns({
       }
       // The server has chosen this address, and it will be opened in a browser, so check it.
       if (!authorizationUrl || !parseHttpUrl(authorizationUrl))
-        return failed('The service named no page to sign in on.')
+        return failed('The service has no page to sign in on.')
       const flow = openFlow({ target, provider, state })
       flows.set(flowId, flow)
       setTimeout(() => {
-        flow.end(failed('Nobody signed in for a quarter of an hour.'))
+        flow.end(failed('The sign-in timed out after 15 minutes.'))
         flows.delete(flowId)
       }, FLOW_LIMIT_MS).unref()
       return { status: 'redirect', flowId, authorizationUrl }
     },
     async wait(flowId, callbackUrl) {
       const flow = flows.get(flowId)
-      if (!flow) return failed('This sign-in has ended. Begin it again.')
+      if (!flow) return failed('This sign-in has ended. Start it again.')
       // If the browser has reached this machine after all, the login is already being completed, and the
       // pasted address isn't needed.
       if (callbackUrl === undefined || flow.isAnswered) return flow.ended

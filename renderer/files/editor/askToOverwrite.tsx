@@ -14,7 +14,7 @@ export function askToOverwrite(path: string, text: string, present: ProjectFile)
       <div className="flex flex-col gap-3">
         <p>
           {t(
-            '{path} has changed or disappeared since you opened it. Your text would take the place of what is there now.',
+            '{path} has been changed or deleted since you opened it. Your text would replace what is there now.',
             { path },
           )}
         </p>

@@ -79,7 +79,7 @@ function restore(): void {
     ),
   })
   guardUnsavedChanges()
-  toast.info(t('The editor still holds unsaved changes in {name}.', { name: rootContext.rootLabel }), {
+  toast.info(t('{name} has unsaved changes in the editor.', { name: rootContext.rootLabel }), {
     timeout: 0,
     actionProps: {
       children: t('Show'),

@@ -41,7 +41,8 @@ async function save(path: string): Promise<void> {
     useFileEditorStore.getState().updateBuffer(path, merged)
     isJoined = true
   }
-  if (isJoined) toast.info(t('{path} had changed on disk. Those changes and yours are in it now.', { path }))
+  if (isJoined)
+    toast.info(t('{path} had changed on disk. It now contains those changes and yours.', { path }))
   for (const listener of listeners) listener(path)
 }
 

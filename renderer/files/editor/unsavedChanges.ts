@@ -45,7 +45,7 @@ export async function closeEditorTab(path: string): Promise<void> {
 export async function requestEditorClose(close: () => void): Promise<void> {
   const question = {
     title: t('Close the editor with unsaved changes?'),
-    body: t('They wait in their tabs, but are lost when this window closes.'),
+    body: t('They stay in their tabs, but are lost when this window closes.'),
     confirmLabel: t('Close editor'),
   }
   if (isSaving()) await savesEnded()

@@ -69,7 +69,7 @@ export function useLanguageServer(
 function offerPrograms(projectLocation: ProjectLocation, onAllowed: () => void): void {
   // The host refuses this call until the user trusts the project's files, so it asks them.
   const review = () => callHost('requireTrustedFolder', { projectLocation }).then(onAllowed)
-  toast.info(t('Language support could do more with programs that come with this project.'), {
+  toast.info(t('This project comes with programs that improve language support.'), {
     timeout: 10_000,
     actionProps: { children: t('Review'), onPress: () => void review().catch(showFailure) },
   })

@@ -59,7 +59,7 @@ export function LocalPortsView() {
   return (
     <div className="flex size-full flex-col overflow-y-auto px-2 pb-2">
       <p className="px-2 pt-1 pb-2 text-xs text-muted">
-        {t('Programs on this machine that take connections.')}
+        {t('Programs on this machine that accept connections.')}
       </p>
       <ul className="flex flex-col">
         {ports.map((port) => (
@@ -83,7 +83,7 @@ export function LocalPortsView() {
         <ConfirmDialog
           isOpen
           title={t('Close port {port}?', { port: String(closing.port) })}
-          body={t("{process} (process {pid}) is ended. What it hasn't saved is lost.", {
+          body={t('{process} (process {pid}) will be stopped. Unsaved work in it will be lost.', {
             process: closing.processName ?? String(closing.pid),
             pid: String(closing.pid),
           })}
@@ -136,7 +136,7 @@ function PortRow({ port, onOpen, onMenu }: RowProps) {
         </span>
       </button>
       {port.url && (
-        <Globe aria-label={t('Answers as a web page')} className="mx-1.5 size-4 shrink-0 text-muted" />
+        <Globe aria-label={t('Serves a web page')} className="mx-1.5 size-4 shrink-0 text-muted" />
       )}
       <IconButton
         size="sm"

@@ -40,7 +40,7 @@ function PortForm({ onForward, onClose }: Props) {
   }
   return (
     <div className="flex flex-col gap-3">
-      <p className="text-sm text-muted">{t('The page that answers there opens in a tab of its own.')}</p>
+      <p className="text-sm text-muted">{t('The web page on this port opens in a new tab.')}</p>
       <TextField
         autoFocus
         label={t('Port')}

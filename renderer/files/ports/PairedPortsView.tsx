@@ -36,7 +36,7 @@ export function PairedPortsView() {
       <EmptyState
         icon={Network}
         title={t("This pairing isn't allowed to forward ports.")}
-        description={t('Pair again with a link that gives the permission.')}
+        description={t('Pair again with a link that includes this permission.')}
       />
     )
   }
@@ -108,7 +108,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
                   forward={forward}
                   title={titleOf(forward)}
                   compact={isCompact}
-                  meta={t('Open at port {port} of the host', { port: String(forward.listenPort) })}
+                  meta={t('Open as port {port} of the host', { port: String(forward.listenPort) })}
                   opening={busy.opening === forward.id}
                   onOpen={() => actions.open(forward)}
                   onActions={(position = { x: 0, y: 0 }) => setChosen({ forward, position })}

@@ -135,7 +135,7 @@ async function listPorts(key: string, signal: AbortSignal): Promise<HostPorts> {
 function warnUnavailable({ browserForwardAvailable }: RemoteServer): void {
   toast.warning(
     browserForwardAvailable
-      ? t('Forwarded ports open only where this host is reached under an address of its own.')
+      ? t('Forwarded ports open only if this host has its own address.')
       : t("This host can't open its ports in a browser. Update it first."),
   )
 }
@@ -151,8 +151,8 @@ function showPortFailure(failure: unknown): void {
 
 function portErrorText(failure: unknown): string {
   if (failure instanceof RemoteRequestError) {
-    if (failure.code === 'ports_unavailable') return t("This host can't tell which ports are open.")
-    if (failure.status === 404) return t("This host doesn't offer its ports.")
+    if (failure.code === 'ports_unavailable') return t("This host can't list its open ports.")
+    if (failure.status === 404) return t("This host doesn't support port forwarding.")
   }
   return translateErrorMessage(failure)
 }

@@ -113,8 +113,8 @@ export function projectTreeActions({ root, isReadOnly, onSelectFile, onPinFile, 
   async function deleteEntry({ path, type }: TreeTarget) {
     const body = t(
       type === 'directory'
-        ? 'The folder and everything in it is deleted for good.'
-        : 'The file is deleted for good.',
+        ? 'The folder and everything in it will be permanently deleted.'
+        : 'The file will be permanently deleted.',
     )
     if (!(await askToConfirm({ title: t('Delete {path}?', { path }), body, confirmLabel: t('Delete') })))
       return

@@ -30,12 +30,12 @@ const namesIn = (error: unknown) => describeError(error).details.split('\n').fil
 
 const askToLose = (names: readonly string[]) =>
   askToConfirm({
-    title: t('Go on without a copy?'),
+    title: t('Continue without a copy?'),
     body: (
       <div className="flex flex-col gap-1">
-        <p>{t('No copy can be kept of these, so they are lost for good:')}</p>
+        <p>{t("Quorvane can't keep a copy of these, so they will be permanently lost:")}</p>
         <FileNames names={names} />
       </div>
     ),
-    confirmLabel: t('Go on'),
+    confirmLabel: t('Continue'),
   })

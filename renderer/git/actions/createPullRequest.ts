@@ -115,7 +115,9 @@ const onOneLine = (title: string): string => title.trim().replace(/\s+/g, ' ')
  */
 function warnOfExistingPullRequest(number: number, typed: string): void {
   toast.warning(
-    t('This branch already had a pull request, #{number}. What you wrote is not in it.', { number }),
+    t("This branch already had a pull request, #{number}. It doesn't contain the text that you wrote.", {
+      number,
+    }),
     {
       timeout: 0,
       actionProps: {

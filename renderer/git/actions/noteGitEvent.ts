@@ -21,7 +21,9 @@ export function noteGitEvent(event: { type: string }): void {
     showKeptWork(event as HostEventOf<'work-kept' | 'folder-kept'>)
   if (event.type === 'submodules-unpushed') {
     const { folder, submodules } = event as HostEventOf<'submodules-unpushed'>
-    const text = t('What you pushed needs commits of submodules that were never pushed. Push those, too.')
+    const text = t(
+      "You pushed references to submodule commits that aren't on their remote yet. Push the submodules, too.",
+    )
     toast.warning(text, { description: listBelow(folder, submodules), timeout: 0 })
   }
 }

@@ -17,7 +17,7 @@ export function offerFormerText(
   generated: 'commitGen' | 'prGen',
   former: Partial<GitReviewPanelState>,
 ): void {
-  const key = toast.info(t('What you had written was replaced.'), {
+  const key = toast.info(t('Your text was replaced.'), {
     timeout: 0,
     actionProps: { children: t('Undo'), onPress: () => patchPanel(panel, former) },
     onClose: () => stop(),

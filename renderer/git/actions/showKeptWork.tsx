@@ -37,7 +37,7 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
   const until = formatTime(new Date(`${(work[0] ?? folders[0])!.until}T00:00`), { dateStyle: 'long' })
   const title =
     work.length > 0
-      ? t('What was deleted is kept until {until}. This brings it back:', { until })
+      ? t('What was deleted is kept until {until}. To restore it, run:', { until })
       : t(
           '{count, plural, one {The deleted folder is kept here until {until}:} other {The deleted folders are kept here until {until}:}}',
           { count: folders.length, until },

@@ -39,7 +39,7 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
   // back into the stash.
   const label = command ? t(ABORT_LABELS[command]) : t('Undo')
   async function giveUp(): Promise<void> {
-    const body = t('What was resolved so far is lost.')
+    const body = t('Your conflict resolutions so far will be lost.')
     const seen = getTargetStatus(review)
     if (await askToConfirm({ title: label, body, confirmLabel: label })) await abortMerge(review, seen)
   }
@@ -73,7 +73,7 @@ export function MergeConflictActions({ review, conflicts, outside, command }: Pr
         <p id={rightsId} className="pt-2 text-xs text-muted">
           {agent
             ? t('{agent} edits these files, and asks before anything else.', { agent: agent.label })
-            : t('Set up an agent to have them resolved.')}
+            : t('Set up an agent to resolve them.')}
         </p>
       )}
     </div>

@@ -39,7 +39,7 @@ export function SplitButton({
 }: Props) {
   const hasMenu = others.length > 0
   const isBusy = Boolean(busyText)
-  const tellEnd = useEffectEvent(() => announce(t('Ended. Next: {action}', { action: main.label })))
+  const tellEnd = useEffectEvent(() => announce(t('Done. Next: {action}', { action: main.label })))
   useEffect(() => (isBusy ? () => tellEnd() : undefined), [isBusy])
   return (
     // Ignore a quick second press: Push takes the place of Commit a moment later.

@@ -86,7 +86,7 @@ export const ChangedFileRow = memo(function ChangedFileRow({
           <span
             title={
               isOtherRepository(file)
-                ? t('This is a repository of its own. Commit its files there.')
+                ? t('This is a separate repository. Commit its files there.')
                 : file.hasOnlyNewFiles
                   ? t('This submodule has new files. Commit them there.')
                   : t('This submodule has changed files. Commit them there.')

@@ -67,7 +67,7 @@ export function discardAll(review: Review): Promise<void> {
     <div className="flex flex-col gap-1">
       <p>
         {t(
-          '{count, plural, one {The changes to this file are discarded, or the file deleted if it is new. A copy is kept for 30 days.} other {The changes to these # files are discarded, and new files deleted. A copy is kept for 30 days.}}',
+          '{count, plural, one {The changes to this file will be discarded. If it is new, it will be deleted. A copy is kept for 30 days.} other {The changes to these # files will be discarded, and new files will be deleted. A copy is kept for 30 days.}}',
           { count: names.length },
         )}
       </p>

@@ -141,7 +141,7 @@ export function GitReviewPanelBody({
             <EmptyState
               title={
                 status.unfinishedCommand === 'am'
-                  ? t("A patch doesn't fit here. Make its changes in the files, then commit.")
+                  ? t("A patch doesn't apply. Make its changes in the files, then commit.")
                   : t('Commit to finish the merge.')
               }
             />

@@ -18,7 +18,9 @@ export function HeldProgramsNotice({ review, programs }: Props) {
   return (
     <div className="flex shrink-0 items-center gap-2 border-b border-border px-3 py-2 text-xs text-muted">
       <ShieldAlert aria-hidden className="size-4 shrink-0" />
-      <p className="min-w-0 flex-1">{t("Programs that this repository's settings name are held back.")}</p>
+      <p className="min-w-0 flex-1">
+        {t("This repository's settings contain programs that are blocked until you allow them.")}
+      </p>
       <Button size="sm" variant="secondary" onPress={() => void handlePress().catch(showFailure)}>
         {t('Review')}
       </Button>

@@ -31,7 +31,7 @@ export function FolderGone({ review: { project, projectLocation, isWorktree } }:
       icon={FolderX}
       title={t('The folder {path} no longer exists.', { path: projectLocationPath(projectLocation) })}
       {...(!isWorktree && {
-        description: t('If you moved it, tell the project where it is now.'),
+        description: t('If you moved it, choose its new location in the project settings.'),
       })}
     >
       {!isWorktree && (

@@ -30,8 +30,8 @@ export function GithubPollingProblemBanner({
         ? t('Nobody is signed in to GitHub on {host}. Run gh auth login there.', { host })
         : t('Nobody is signed in to GitHub on the host. Run gh auth login there.')
       : host
-        ? t("GitHub doesn't answer {host} at the moment.", { host })
-        : t("GitHub doesn't answer at the moment.")
+        ? t("GitHub isn't answering {host} right now.", { host })
+        : t("GitHub isn't answering right now.")
 
   async function retry(): Promise<void> {
     setRetrying(true)

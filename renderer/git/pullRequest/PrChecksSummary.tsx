@@ -55,7 +55,7 @@ export function PrChecksSummary({ checks, projectId, source }: Props) {
             >
               <Clock aria-hidden className="size-3.5" />
               {estimate.overdue
-                ? t('The checks take longer than usual.')
+                ? t('The checks are taking longer than usual.')
                 : t('Done at about {time}, in {remaining}', {
                     time: endTimeText(estimate),
                     remaining: remainingTimeText(estimate),

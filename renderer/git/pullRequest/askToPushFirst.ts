@@ -43,7 +43,7 @@ export function hasEdits(
 export const askToLeaveEditsOut = (): Promise<boolean> =>
   askToConfirm({
     title: t('Merge without your last changes?'),
-    body: t("Files on this branch have changes that weren't committed. The merge would leave them out."),
+    body: t("This branch has uncommitted changes. They won't be part of the merge."),
     confirmLabel: t('Merge'),
   })
 

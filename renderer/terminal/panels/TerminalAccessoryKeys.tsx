@@ -33,7 +33,7 @@ export function TerminalAccessoryKeys({ terminalId }: { terminalId: string }) {
   const [latched, setLatched] = useState<KeyModifier[]>([])
   function send(key: string) {
     if (!enqueueTerminalInput(terminalId, encodeAccessoryKey(key, latched)))
-      toast.danger(t("The terminal can't take input now."))
+      toast.danger(t("The terminal can't accept input right now."))
     setLatched([])
   }
   useEffect(() => {

@@ -27,4 +27,4 @@ export function endFolderPrograms(programs: readonly FolderProgram[]): Promise<v
 }
 
 /** The heading for these programs in a question. */
-export const stoppedPrograms = () => t('Programs in its terminals, which are stopped')
+export const stoppedPrograms = () => t('Programs in its terminals that will be stopped')

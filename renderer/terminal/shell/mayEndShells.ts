@@ -18,8 +18,8 @@ export async function mayEndShells(shellIds: readonly (string | undefined)[]): P
   return askToConfirm({
     title: t('Close this terminal?'),
     body: program
-      ? t('"{program}" still runs in it, and would be stopped.', { program })
-      : t('A program still runs in it, and would be stopped.'),
+      ? t('"{program}" is still running and will be stopped.', { program })
+      : t('A program is still running and will be stopped.'),
     confirmLabel: t('Close'),
   })
 }

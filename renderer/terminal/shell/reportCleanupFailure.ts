@@ -19,15 +19,12 @@ export function noteCleanupEvent({ type, projectName, branch, submodule, folder 
   if (type === 'worktree-branch-kept') {
     const names = { branch: String(branch), submodule: String(submodule) }
     const text = submodule
-      ? t(
-          "Commits of {submodule} that were never pushed are now on {branch} in the project's own copy.",
-          names,
-        )
-      : t('The branch {branch} stays: it has commits that are nowhere else.', names)
+      ? t("Unpushed commits of {submodule} are now on the branch {branch} in the project's own copy.", names)
+      : t('The branch {branch} was kept because it has commits that exist nowhere else.', names)
     toast.info(text, { timeout: 10_000 })
   }
   if (type === 'worktree-files-left') {
-    const text = t("The worktree is gone, but {folder} couldn't be deleted.", { folder: String(folder) })
+    const text = t("The worktree was removed, but {folder} couldn't be deleted.", { folder: String(folder) })
     toast.warning(text, { timeout: 0 })
   }
 }

@@ -109,7 +109,7 @@ export class TerminalSession {
         this.#reopenWhenQuiet()
       },
       onTooLong: () =>
-        toast.warning(t('This is too much for a terminal. Put it into a file, and name that instead.')),
+        toast.warning(t('This text is too long for a terminal. Save it as a file and use that instead.')),
     })
   }
 
@@ -131,7 +131,7 @@ export class TerminalSession {
    * This window has the only copy.
    */
   keepPast(): void {
-    const notice = t('This shell ended with its host. A new one follows.')
+    const notice = t('This shell ended when its host stopped. A new one is starting.')
     // A Windows console starts by erasing the screen, so move the old output to the scrollback.
     this.#widget.options.scrollOnEraseInDisplay = true
     this.#past = `${readText(this.#widget)}\r\n\r\n\x1b[2m${notice}\x1b[22m\r\n\r\n`

@@ -43,7 +43,7 @@ function chooseNotice(
 ): { text: Message; isWarning?: true } | undefined {
   if (inputFailed)
     return {
-      text: msg("What you typed didn't reach the terminal. It takes input again once it has reconnected."),
+      text: msg("Your input didn't reach the terminal. You can type again once it has reconnected."),
       isWarning: true,
     }
   if (inputRefused) return { text: msg('This device has view-only access.') }

@@ -27,7 +27,7 @@ export async function pasteClipboard(widget: Terminal): Promise<void> {
   } catch {
     showSubjectFailure(
       CLIPBOARD,
-      t('The browser keeps the clipboard closed. Allow it for this site, or paste with the keyboard.'),
+      t('The browser blocks access to the clipboard. Allow it for this site, or paste with the keyboard.'),
     )
   }
 }

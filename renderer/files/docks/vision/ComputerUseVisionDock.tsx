@@ -123,7 +123,7 @@ function PictureInPictureButton({ thread, vision }: Pick<Props, 'thread' | 'visi
   }
   return (
     <ThreadDockIconButton
-      label={isActive ? t('Close the small window') : t('Keep in sight in a small window')}
+      label={isActive ? t('Close the small window') : t('Show in a small window')}
       ariaPressed={isActive}
       isDisabled={!vision.image && !isActive}
       isPending={isPending}

@@ -155,7 +155,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
       )}
       {lost && lost.length > 0 && (
         <div>
-          <p>{t('No copy can be kept of these, so they are lost for good:')}</p>
+          <p>{t("Quorvane can't keep a copy of these, so they will be permanently lost:")}</p>
           <FileNames names={lost} />
         </div>
       )}
