@@ -177,7 +177,11 @@ export function createPushModule(
           !isPushEndpoint(subscription.endpoint, network?.mayConnect) ||
           !/^\/(?:[\w-]+\/)*$/.test(basePath)
         ) {
-          throw new HostError(422, 'push_not_supported', 'This host sends messages to web browsers only.')
+          throw new HostError(
+            422,
+            'push_not_supported',
+            'This host sends notifications only to web browsers.',
+          )
         }
         if (endedEndpoints.has(subscription.endpoint)) return { isSubscriptionEnded: true }
         const device = { sessionId: session.id, basePath, subscription, wishes }

@@ -54,7 +54,9 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       .close(last.threadId)
       // The result of the previous run asks the user to answer the agent in this thread. That agent has just
       // been ended, so explain this in the thread.
-      .then(() => warn(last.threadId, 'The schedule ran again before it had an answer. Write to go on here.'))
+      .then(() =>
+        warn(last.threadId, 'The schedule ran again before you answered. Send a message to continue here.'),
+      )
       .catch((error: unknown) => host.log('schedules', String(error)))
   }
 
@@ -277,7 +279,7 @@ function withReport(
   // help. A retry is useless if the agent or the folder was deleted.
   const isGone = !agents.isKnown(thread.agentKind) || (isFolderDeleted(folder) && !isDiskMissing(folder))
   if (end.status === 'failed' && !hasBegun && !isGone) reported.stopReason = 'agent-unavailable'
-  if (waitsForUser(end)) reported.summary ||= 'The agent asked for you. Open the thread to answer.'
+  if (waitsForUser(end)) reported.summary ||= 'The agent needs your answer. Open the thread to reply.'
   return { ...reported, changedFiles: [...files].sort() }
 }
 

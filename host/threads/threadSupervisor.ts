@@ -68,7 +68,7 @@ export function createThreadSupervisor(
     const thread = catalog.thread(threadId)
     if (thread && isLeaving(thread)) refuseLeaving()
     if (!reverting.has(threadId)) return
-    const message = 'This thread is being taken back to an earlier message. Try again in a moment.'
+    const message = 'This thread is being reverted to an earlier message. Try again in a moment.'
     throw new HostError(409, 'thread_taken_back', message)
   }
 
@@ -87,7 +87,7 @@ export function createThreadSupervisor(
       throw new HostError(
         409,
         'thread_without_worktree',
-        'The worktree of this thread is not there. Move the thread to a new worktree, or start another one.',
+        'The worktree of this thread is missing. Move the thread to a new worktree, or start another one.',
       )
     }
     const project = catalog.project(projectId)
@@ -197,7 +197,7 @@ export function createThreadSupervisor(
     },
     answer(threadId, requestId, response) {
       if (sessionOf(threadId)?.answer(requestId, response)) return
-      throw new HostError(404, REQUEST_CLOSED_CODE, 'The agent no longer waits for this answer.')
+      throw new HostError(404, REQUEST_CLOSED_CODE, 'The agent is no longer waiting for this answer.')
     },
     runTaskAction(threadId, actionId, payload) {
       const result = threadOf(threadId).requireSession().act(actionId, payload)

@@ -78,7 +78,7 @@ async function requireNoEdits(
   const isThere = ({ worktreePath }: Thread) => worktreePath !== undefined && isSamePath(worktreePath, path)
   if (!isMain && ((await isMadeHere(root)) || catalog.threadsOf(project.id).some(isThere))) return
   if (!(await hasEdits(root))) return
-  const message = `Files on this branch have uncommitted changes in ${root}, and an agent would take them for its own. Commit them or throw them away first.`
+  const message = `Files on this branch have uncommitted changes in ${root}, and an agent could mistake them for its own. Commit or discard them first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
@@ -104,7 +104,7 @@ export async function requireNothingLeftOut(
   const folder = locationHostPath(project.location)
   if (await hasBranch(folder, name)) await requireAllPushed(folder, { remote, branch, name }, LEFT_OUT)
   if (!checkout || !(await hasEdits(checkout.root)) || (await isMadeHere(checkout.root))) return
-  const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit them or throw them away first.`
+  const message = `Files on this branch have uncommitted changes in ${checkout.root}, and a merge would leave them out. Commit or discard them first.`
   throw new HostError(409, 'uncommitted_changes', message)
 }
 
@@ -144,10 +144,10 @@ async function wasThere(
 }
 
 const UNPUSHED =
-  'This branch has commits here that were never pushed, and an agent would publish them. Push them first, or take them off the branch.'
+  'This branch has commits here that were never pushed, and an agent would publish them. Push them first, or remove them from the branch.'
 
 const LEFT_OUT =
-  'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or take them off the branch.'
+  'This branch has commits here that were never pushed, and a merge would leave them out. Push them first, or remove them from the branch.'
 
 async function fetchBranch(folder: string, { remote, branch }: { remote: string; branch: string }) {
   // In a mirror, the repository's own settings would make Git overwrite the user's local branch. `--refmap=`

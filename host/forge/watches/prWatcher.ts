@@ -42,9 +42,9 @@ type Checkout = NonNullable<RunRequest['place']> & {
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
 const STOPPED = 'The agent was stopped before it had finished.'
 const TRIED_AGAIN = 'Another agent is sent later.'
-const ASKS = 'An agent at work on this branch waits for your answer.'
+const ASKS = 'An agent on this branch is waiting for your answer.'
 const GIVEN_UP =
-  'Agents have tried again and again to mend the checks. Look at them yourself, or switch the automation off and on to let agents go on.'
+  'Agents have tried many times to fix the checks. Look at them yourself, or switch the automation off and on to let agents continue.'
 
 type FixEnd = {
   fixError?: string | undefined

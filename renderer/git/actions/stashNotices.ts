@@ -25,10 +25,13 @@ export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }):
   t('git.pull.stashPreserved', { command: keptStash ? `git stash apply ${keptStash}` : 'git stash pop' })
 
 function warnOfLeftFiles(files: readonly string[], folder?: string): void {
-  toast.warning(t('Some files have changed meanwhile, so your changes to them are still in the stash.'), {
-    description: listBelow(folder, files),
-    timeout: 0,
-  })
+  toast.warning(
+    t('Some files have changed in the meantime, so your changes to them are still in the stash.'),
+    {
+      description: listBelow(folder, files),
+      timeout: 0,
+    },
+  )
 }
 
 /**
