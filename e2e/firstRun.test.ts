@@ -46,7 +46,7 @@ journey(
     const agents = page.getByRole('dialog', { name: 'Your agents' })
     await agents.getByText('Qwen').waitFor()
     expect(await projectNames(world)).toContain('lighthouse')
-    await press(agents.getByRole('button', { name: 'Install adapter of Claude' }))
+    await press(agents.getByRole('button', { name: 'Install adapter for Claude' }))
     await agents.getByRole('listitem').filter({ hasText: 'Claude' }).getByText('Ready').waitFor()
     await page.keyboard.press('Escape')
     await hasFocus(page.getByRole('textbox', { name: 'Message' }))

@@ -109,9 +109,9 @@ it('reorders favourites with the keyboard and the pointer, and Escape only cance
   useSharedSettingsStore.setState({ favoriteModels: ['c1', 'c2', 'c3'].map(favorite) })
   const onChange = await openMenu()
   await userEvent.keyboard('{Tab}{Tab} {ArrowDown}{ArrowDown}{ArrowDown}')
-  await expect.element(page.getByRole('status')).toHaveTextContent('C1 is at place 3 of 3.')
+  await expect.element(page.getByRole('status')).toHaveTextContent('C1 is at position 3 of 3.')
   await userEvent.keyboard('{Escape}')
-  await expect.element(page.getByRole('status')).toHaveTextContent('The order was left as it was.')
+  await expect.element(page.getByRole('status')).toHaveTextContent("The order hasn't changed.")
   await userEvent.keyboard(' {ArrowDown} ')
   await expect.poll(favoriteIds).toEqual(['c2', 'c1', 'c3'])
 

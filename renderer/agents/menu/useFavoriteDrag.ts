@@ -35,7 +35,7 @@ export function useFavoriteDrag(
     const from = favorites.findIndex(({ id }) => id === item.id)
     const next = { item, from, to: Math.max(0, Math.min(place ?? from, favorites.length - 1)) }
     setDrag((previous) => (previous?.to === next.to ? previous : next))
-    setAnnouncement(t('{name} is at place {position} of {count}.', placeOf(next)))
+    setAnnouncement(t('{name} is at position {position} of {count}.', placeOf(next)))
     return next
   }
 
@@ -44,8 +44,8 @@ export function useFavoriteDrag(
     setDrag(undefined)
     setAnnouncement(
       dropped
-        ? t('{name} was dropped at place {position} of {count}.', placeOf(dropped))
-        : t('The order was left as it was.'),
+        ? t('{name} was dropped at position {position} of {count}.', placeOf(dropped))
+        : t("The order hasn't changed."),
     )
     if (dropped && dropped.to !== dropped.from)
       onReorder(reordered(dropped).flatMap(({ favoriteRef }) => favoriteRef ?? []))

@@ -46,7 +46,7 @@ export function AiRolesSettings({ connectionKey }: { connectionKey?: string | un
     <SettingsPage
       title={t('AI helpers')}
       description={t(
-        'Which agent and model do the small tasks beside your threads. Auto takes the one that suits best.',
+        'The agents and models for small tasks beside your threads. Auto picks the most suitable one.',
       )}
       actions={
         hasWsl && (

@@ -107,7 +107,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
         <div className="flex flex-wrap items-center justify-end gap-2">
           {mode !== 'disabled' && props.extraControls}
           <SegmentedTabs<Mode>
-            ariaLabel={t('Who does this: {heading}', { heading })}
+            ariaLabel={t('Agent for this task: {heading}', { heading })}
             tabs={modes}
             active={mode}
             onChange={changeMode}

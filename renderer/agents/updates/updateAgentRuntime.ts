@@ -42,10 +42,10 @@ export async function updateAgentRuntime(
   else await updateBinary(update)
 
   const fresh = await refreshAgentStatusOn(status, hostId)
-  if (!fresh) throw new Error(t("The agent was updated, but its state couldn't be read again."))
+  if (!fresh) throw new Error(t("The agent was updated, but its status couldn't be refreshed."))
   const found = runtimesOf(fresh).find(({ id, installed }) => id === runtime.id && installed)
   if (!found?.installedVersion || isVersionNewer(version, found.installedVersion))
-    throw new Error(t('The update ended, but the old version is still there.'))
+    throw new Error(t('The update finished, but the old version is still installed.'))
 }
 
 async function updateBinary({ status, hostId }: RuntimeUpdate): Promise<void> {

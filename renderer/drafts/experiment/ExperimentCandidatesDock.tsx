@@ -99,7 +99,7 @@ function AgentCount({ count }: { count: number }) {
   return (
     <Tooltip
       delay={0}
-      content={t('So many agents at once may slow this machine down and use up your limits.')}
+      content={t('Running this many agents at once may slow down this machine and use up your limits.')}
     >
       <button type="button" className="cursor-help text-danger underline decoration-dotted outline-focus">
         {text}

@@ -19,7 +19,7 @@ export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
       address: repository,
       longDwell: true,
       icon: <Star />,
-      content: t('Do you like Quorvane? A star helps others to find it.'),
+      content: t('Do you like Quorvane? A star helps others find it.'),
       action: { label: t('Star'), leadingIcon: <Star /> },
     },
     {

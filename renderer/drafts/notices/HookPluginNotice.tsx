@@ -72,7 +72,7 @@ export function HookPluginNotice({ project, selectedAgent: { kind: agentKind, la
         }
       >
         <span className="min-w-0 truncate text-muted">
-          {t('Lets {label} report when it works, waits or is done.', { label })}
+          {t("Lets {label} report when it's working, waiting or done.", { label })}
         </span>
       </ThreadDockHeader>
     </ThreadDock>

@@ -28,7 +28,7 @@ export function DraftAddMenu({ machineKey, tools, controls, onPickFiles, experim
       computerUse={computerUse}
       customMcpServers={servers}
       readOnly={isFixed}
-      readOnlyCaption={isFixed ? t('This agent takes its MCP servers from its own settings.') : undefined}
+      readOnlyCaption={isFixed ? t('This agent uses the MCP servers from its own settings.') : undefined}
     />
   )
 }

@@ -76,13 +76,13 @@ function WorktreeModeMenu({ mode, isInWorktree, canBringChanges, onChange }: Men
       id: 'new',
       icon: <FolderGit2 className="size-4" />,
       label: t('New worktree'),
-      hint: t('Works apart, on a branch of its own'),
+      hint: t('Works separately, on its own branch'),
     },
     {
       id: 'new-with-changes',
       icon: <FolderGit2 className="size-4" />,
       label: t('New worktree with changes'),
-      hint: t('Takes your uncommitted changes along'),
+      hint: t('Includes your uncommitted changes'),
     },
   ] as const
   const current = isInWorktree

@@ -60,7 +60,7 @@ export function draftCrewOwner(
     if (!lead) return
     const wanted = agents.find(({ kind }) => kind === lead.agentKind)?.label ?? lead.agentKind
     toast.warning(
-      t("This crew's lead, {model} of {agent}, isn't available. {current} leads it.", {
+      t("This crew's lead, {model} from {agent}, isn't available. {current} leads it instead.", {
         model: lead.model,
         agent: wanted,
         current: agent.label,

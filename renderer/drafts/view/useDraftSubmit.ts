@@ -227,5 +227,5 @@ function useBlockedReason(
   // Agents in a terminal ask for the sign-in themselves.
   return selection?.presentationMode === 'gui' && agentAuthMissing(agent)
     ? t('Sign in to {label} first.', { label })
-    : t('{label} offers no model.', { label })
+    : t('{label} has no models to choose from.', { label })
 }

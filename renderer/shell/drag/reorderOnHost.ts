@@ -88,6 +88,6 @@ async function runCatalogReorder(
 }
 
 function refuseOtherHost(): false {
-  toast.info(t('Each machine keeps its own order. Drop it beside one of the same machine.'))
+  toast.info(t('Each machine has its own order. Drop it next to an item from the same machine.'))
   return false
 }

@@ -73,7 +73,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
   function addFiles(added: ArrayLike<File>) {
     if (isLocked || added.length === 0) return
     const all = [...files, ...Array.from(added)]
-    if (!areAttachable(all)) return setMessage(t('A report takes up to five images or videos of 10 MB each.'))
+    if (!areAttachable(all)) return setMessage(t('You can add up to five images or videos of 10 MB each.'))
     patch({ files: all })
     setMessage(undefined)
   }
@@ -93,7 +93,7 @@ function FeedbackForm({ onSent, onClose }: { onSent: (issueUrl: string) => void;
           onProgress: (progress) => setMessage(progressText(progress)),
         },
       )
-      if (!url) return setMessage(t('The report is on its way. Send it again to see its result.'))
+      if (!url) return setMessage(t('The report is being delivered. Send it again to see the result.'))
       reset()
       onSent(url)
     } catch (error) {

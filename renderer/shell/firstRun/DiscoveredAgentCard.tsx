@@ -87,7 +87,7 @@ function AgentState({ status }: { status: AgentStatus }) {
   return (
     <button
       type="button"
-      aria-label={t(isSettings ? 'Settings of {label}' : 'Sign in to {label}', { label })}
+      aria-label={t(isSettings ? 'Settings for {label}' : 'Sign in to {label}', { label })}
       className="rounded-xs text-link underline outline-focus"
       onClick={act}
     >
@@ -116,7 +116,7 @@ function AdapterState({ status, agentId }: { status: AgentStatus; agentId: strin
     <Button
       size="sm"
       className="mt-1.5"
-      aria-label={t('Install adapter of {label}', { label })}
+      aria-label={t('Install adapter for {label}', { label })}
       aria-description={installFailure && translateKnownMessage(installFailure)}
       onPress={install}
     >

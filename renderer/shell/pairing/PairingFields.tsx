@@ -58,7 +58,7 @@ export function PairingFields({ typed, change, pairing }: PairingForm) {
       <p className="text-center text-xs text-muted">{t('or')}</p>
       <TextField
         {...field}
-        label={t('Address of the host')}
+        label={t('Host address')}
         inputMode="url"
         value={address}
         onChange={(text) => change(readPairingLink(text) ?? { address: text })}

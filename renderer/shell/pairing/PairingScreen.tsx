@@ -34,7 +34,7 @@ export function PairingScreen() {
         <WelcomeHero icon={icon}>
           {refusing
             ? t(
-                '{host} no longer knows this device. Pair it again: what you wrote and did not send is still here.',
+                '{host} no longer recognizes this device. Pair it again. Your unsent messages are still here.',
                 {
                   host: refusing.label,
                 },
@@ -84,7 +84,7 @@ function PairingLinkForm({ pairing }: { pairing: PairingActions }) {
       <FormError text={pairing.error} />
       <p className="text-xs text-muted">
         {rich(
-          'Press <key>Enter</key> in the terminal where Quorvane runs to get a link. Each works once, for ten minutes.',
+          'To get a link, press <key>Enter</key> in the terminal where Quorvane is running. Each link works once, for ten minutes.',
           { key: <kbd /> },
         )}
       </p>

@@ -116,7 +116,7 @@ function NothingFound({ search }: { search: PaletteSearch }) {
 
 function describeMissingInput({ scope, query, fileScope }: PaletteSearch): string | undefined {
   if (scope === 'files' && !fileScope.project) return t('Open a project to search its files')
-  if (scope === 'files' && !query.text) return t("Type a part of a file's name.")
+  if (scope === 'files' && !query.text) return t('Type part of a file name.')
   if (scope === 'messages' && query.text.length < MIN_MESSAGE_QUERY_LENGTH)
     return t('Type at least two characters.')
   return undefined

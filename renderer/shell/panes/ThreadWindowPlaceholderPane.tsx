@@ -46,7 +46,7 @@ export function ThreadWindowPlaceholderPane({
       <EmptyState
         icon={AppWindow}
         title={<span className="block truncate">{thread.title}</span>}
-        description={t('This thread is open in a window of its own.')}
+        description={t('This thread is open in its own window.')}
       >
         <Button onPress={show}>{t('Show window')}</Button>
         <Button variant="secondary" onPress={bringBack}>

@@ -19,7 +19,7 @@ export function StartupStalledScreen({ onKeepWaiting }: { onKeepWaiting: () => v
           <div>
             <h1 className="text-lg font-semibold">{t('Quorvane needs a restart')}</h1>
             <p className="mt-1 text-muted">
-              {t('Starting takes longer than it should. A restart usually helps.')}
+              {t('Quorvane is taking too long to start. A restart usually helps.')}
             </p>
           </div>
         </div>

@@ -25,7 +25,7 @@ export function isWholeSelected(scroller: HTMLElement): boolean {
  * only a part of a long conversation.
  */
 export function copyWholeConversation(threadId: string): void {
-  copyAwaitedText(readMessages(threadId), t('The messages of the whole conversation were copied.')).catch(
+  copyAwaitedText(readMessages(threadId), t('All messages of the conversation were copied.')).catch(
     showFailure,
   )
 }

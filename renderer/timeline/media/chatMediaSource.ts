@@ -100,6 +100,6 @@ async function withServingClient<Result>(
 ): Promise<Result> {
   if (remoteServerId) return withClient(remoteServerId, work)
   const client = getRemoteBridgeClient() ?? getManagedAuthority()?.client
-  if (!client) throw new Error(t('No host is connected that could serve this file.'))
+  if (!client) throw new Error(t('No connected host can provide this file.'))
   return work(client)
 }

@@ -99,7 +99,7 @@ async function askHost(url: string): Promise<{ dataUrl: string }> {
   } catch (error) {
     const question = {
       title: t('Load an image from {site}?', { site }),
-      body: t("It lies in the host's own network. Whoever wrote the address may want something else there."),
+      body: t("The address is on the host's own network. Loading it could have unwanted effects there."),
       confirmLabel: t('Load'),
       status: 'warning',
     } as const

@@ -62,7 +62,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         <p>
           {canRestoreFiles
             ? t(
-                'Everything after it is removed from the conversation, and what the agent did to your files is taken back.',
+                "Everything after it is removed from the conversation, and the agent's changes to your files are undone.",
               )
             : t('Everything after it is removed from the conversation.')}
         </p>
@@ -70,7 +70,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
           (props.files ? (
             <FilesGoingBack {...props} files={props.files} />
           ) : (
-            props.isLooking && <p className="text-muted">{t('Looking for the files that go back…')}</p>
+            props.isLooking && <p className="text-muted">{t('Looking for the files to revert…')}</p>
           ))}
         {!canRestoreFiles && (
           <p className={`${NOTE} bg-default text-foreground`}>
@@ -80,7 +80,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         {isShared && (
           <p className={`${NOTE} bg-warning-soft text-warning-soft-foreground`}>
             {t(
-              "{count, plural, one {Another thread is at work in the same folder. What it does there at the same time counts as this one's.} other {# other threads are at work in the same folder. What they do there at the same time counts as this one's.}}",
+              "{count, plural, one {Another thread is working in the same folder. Changes that it makes at the same time count as this thread's.} other {# other threads are working in the same folder. Changes that they make at the same time count as this thread's.}}",
               { count: checkpointGuard.sharedThreadCount },
             )}
           </p>
@@ -111,7 +111,7 @@ function FilesGoingBack(
   },
 ) {
   const { files, withOthersWork = [], pushed = [], kept = NOTHING, onKeptChange } = props
-  if (files.length === 0) return <p className="text-muted">{t('No file needs to go back.')}</p>
+  if (files.length === 0) return <p className="text-muted">{t('No files need to be reverted.')}</p>
   function choose(path: string, isGoing: boolean): void {
     const next = new Set(kept)
     if (isGoing) next.delete(path)
@@ -121,7 +121,7 @@ function FilesGoingBack(
   return (
     <div className="flex flex-col gap-1">
       <p className="text-muted">
-        {t('{count, plural, one {# of {all} files goes back:} other {# of {all} files go back:}}', {
+        {t('{count} of {all} files will be reverted:', {
           count: files.length - kept.size,
           all: files.length,
         })}
@@ -142,11 +142,13 @@ function FilesGoingBack(
                 <span className="min-w-0 text-xs">
                   <span className="font-mono wrap-anywhere">{path}</span>
                   {pushed.includes(path) && (
-                    <span className="block text-muted">{t('Pushed already: it stays there.')}</span>
+                    <span className="block text-muted">
+                      {t('Already pushed: the remote keeps this change.')}
+                    </span>
                   )}
                   {withOthersWork.includes(path) && (
                     <span className="block text-warning-soft-foreground">
-                      {t('You or others have worked on it too. That goes back with it.')}
+                      {t('You or others have changed it too. Those changes will also be reverted.')}
                     </span>
                   )}
                 </span>

@@ -92,9 +92,7 @@ export function createCheckpointReverter(threadId: string) {
       const description = t('The agent may still remember what was removed.')
       toast.warning(t('Reverted here only'), { description, timeout: 0 })
     }
-    const notTakenBack = left?.length
-      ? t('Not taken back: {names}', { names: listed(left, ', ') })
-      : undefined
+    const notTakenBack = left?.length ? t('Not reverted: {names}', { names: listed(left, ', ') }) : undefined
     if (files?.length && copyItemId && projectLocation) {
       offerFilesBack(files, { threadId, checkpointItemId: copyItemId, projectLocation }, notTakenBack)
     } else if (notTakenBack) toast.warning(notTakenBack)
@@ -153,7 +151,7 @@ function offerFilesBack(
     })
   showWhileAtRest(copy.threadId, (onClose) =>
     toast.info(
-      t('{count, plural, one {# file went back} other {# files went back}}', { count: files.length }),
+      t('{count, plural, one {# file was reverted} other {# files were reverted}}', { count: files.length }),
       {
         description: [listed(files, '\n'), notTakenBack].filter(Boolean).join('\n'),
         timeout: 0,

@@ -44,7 +44,7 @@ const isOnDesktop = ({ desktopHost }: DiscoveryContext) => desktopHost
 const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   crews: {
     icon: Users,
-    pitch: msg('Give an agent a crew: others with models of their own, for the parts they do best.'),
+    pitch: msg('Give an agent a crew: other agents with their own models, for the parts they do best.'),
     action: msg('Build a crew'),
     open: settings('crews'),
     isUsed: ({ savedCrews, threadsWithCrew, seen }) =>
@@ -53,7 +53,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'chrome-extension': {
     icon: AppWindow,
-    pitch: msg('Agents can work in your own Chrome, signed in where you are.'),
+    pitch: msg("Agents can work in your own Chrome, where you're already signed in."),
     action: msg('See plugins'),
     open: settings('plugins'),
     isUsed: ({ usedMcp }) => usedMcp('chrome'),
@@ -85,7 +85,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   worktrees: {
     icon: GitBranch,
-    pitch: msg('Let threads work side by side, each in a worktree of its own.'),
+    pitch: msg('Let threads work side by side, each in its own worktree.'),
     action: msg('Set it up'),
     open: settings('worktrees'),
     isUsed: ({ threadsInWorktree, seen }) => threadsInWorktree || seen('settings:worktrees'),
@@ -106,7 +106,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   skills: {
     icon: Sparkles,
-    pitch: msg('Write down once how something is done, as a skill that every agent finds.'),
+    pitch: msg('Write down once how something is done, as a skill that every agent can use.'),
     action: msg('See skills'),
     open: settings('skills'),
     isUsed: ({ stats, seen }) => (stats?.insights.skillsExplored ?? 0) > 0 || seen('settings:skills'),
@@ -120,7 +120,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   plugins: {
     icon: Puzzle,
-    pitch: msg('Plugins bring skills, commands and tools in one piece.'),
+    pitch: msg('Plugins add skills, commands and tools in one package.'),
     action: msg('See plugins'),
     open: settings('plugins'),
     isUsed: ({ installedPlugins, seen }) => installedPlugins > 0 || seen('settings:plugins'),
@@ -134,7 +134,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'remote-access': {
     icon: Server,
-    pitch: msg('Look after your agents from your phone.'),
+    pitch: msg('Keep an eye on your agents from your phone.'),
     action: msg('Allow remote access'),
     open: settings('remoteAccess'),
     isUsed: ({ remoteAccessEnabled, remoteServers, seen }) =>
@@ -143,7 +143,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'session-import': {
     icon: Download,
-    pitch: msg('Continue conversations here that you began in a terminal.'),
+    pitch: msg('Continue conversations here that you started in a terminal.'),
     action: msg('Import sessions'),
     open: settings('import'),
     isUsed: ({ seen }) => seen('settings:import'),
@@ -158,7 +158,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'ai-git': {
     icon: MessageSquareCode,
-    pitch: msg('Have your commit messages written from the changes themselves.'),
+    pitch: msg('Have an agent write your commit messages from your changes.'),
     action: msg('Review changes'),
     open: () => runRegisteredCommand('git.open'),
     isUsed: ({ stats }) => stats?.aiActions.some(({ count }) => count > 0) ?? false,

@@ -57,7 +57,10 @@ function contentOf({ text, template }: NewsFeedItem): string {
   const count = template?.count ?? 0
   return template?.name === 'github-stars-milestone'
     ? t('{count} people have given Quorvane a star', { count: count.toLocaleString(i18n.locale) })
-    : t('{count, plural, one {# good first issue waits} other {# good first issues wait}} for you', { count })
+    : t(
+        '{count, plural, one {# good first issue is waiting} other {# good first issues are waiting}} for you',
+        { count },
+      )
 }
 
 function actionOf({ action }: NewsFeedItem, hide: () => void): NewsAction | undefined {
