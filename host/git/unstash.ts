@@ -33,8 +33,8 @@ export type StashOutcome = {
    */
   keptStash?: string
   /**
-   * Files that others have changed after the stash was created. The user's changes to these files are still
-   * in the stash. Changes to all other files are restored.
+   * The files whose changes are still in the stash, because others have changed these files after the stash
+   * was created. Changes to all other files are restored.
    */
   leftInStash?: string[]
 }
@@ -216,8 +216,10 @@ export async function takeBackConflicts(folder: string, stash: string): Promise<
   const open = new Set(await listOpenConflicts(root))
   const edited = Array.from(taken, readablePath).filter((path) => !open.has(path))
   await withCopyKept(root, edited, () => discard(root, [...taken]))
-  const isLess = stashed.some((path) => !taken.has(path))
-  return keptIn(isLess ? await reduceStash(root, stash, only([...taken])) : stash)
+  const left = stashed.filter((path) => taken.has(path))
+  if (left.length === stashed.length) return keptIn(stash)
+  const rest = await reduceStash(root, stash, only(left))
+  return { ...keptIn(rest), leftInStash: left.map(readablePath) }
 }
 
 async function hasMergedRenames(

@@ -561,6 +561,16 @@ it('keeps showing the command that restores changes from the stash', async () =>
   expect(warning).toHaveBeenCalledWith(expect.stringContaining('git stash apply 4c64'), { timeout: 0 })
 })
 
+it('names the files whose changes are still in the stash after conflicts were undone', async () => {
+  hostAnswers(() => ({ stashPreserved: true, keptStash: '4c64', leftInStash: ['rye.ts', 'oats.ts'] }))
+  const warning = vi.spyOn(toast, 'warning')
+  await abortMerge(review)
+  expect(warning).toHaveBeenCalledWith(expect.stringMatching(/these files.*git stash apply 4c64/), {
+    description: 'rye.ts\noats.ts',
+    timeout: 0,
+  })
+})
+
 it("shows a file as unstaged again if the host can't be reached", async () => {
   hostAnswers(() => Promise.reject(new Error('Offline.')))
   const staging = toggleStaged(review, testChange('a.ts'))

@@ -13,7 +13,7 @@ export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
   const place = folder === undefined ? {} : { description: folder, timeout: 0 }
   if (outcome.stashReapplied) toast.success(t('git.pull.stashReapplied'))
   else if (outcome.reapplyConflicting) toast.warning(t('git.pull.reapplyConflicts'), place)
-  else if (outcome.leftInStash) warnOfLeftFiles(outcome.leftInStash, folder)
+  else if (outcome.leftInStash) warnOfLeftFiles(outcome, folder)
   else if (outcome.stashPreserved) toast.warning(stillInStash(outcome), { ...place, timeout: 0 })
 }
 
@@ -24,14 +24,17 @@ export function showStashOutcome(outcome: StashOutcome, folder?: string): void {
 export const stillInStash = ({ keptStash }: { keptStash?: string | undefined }): string =>
   t('git.pull.stashPreserved', { command: keptStash ? `git stash apply ${keptStash}` : 'git stash pop' })
 
-function warnOfLeftFiles(files: readonly string[], folder?: string): void {
-  toast.warning(
-    t('Some files have changed in the meantime, so your changes to them are still in the stash.'),
-    {
-      description: listBelow(folder, files),
-      timeout: 0,
-    },
-  )
+/**
+ * The host names the stash if it can be applied as it is, which is the case after conflicts were undone.
+ * Otherwise, new changes to the same files are in the way.
+ */
+function warnOfLeftFiles({ leftInStash = [], keptStash }: StashOutcome, folder?: string): void {
+  const text = keptStash
+    ? t('Your changes to these files are still in the stash. Run {command} in a terminal to get them back.', {
+        command: `git stash apply ${keptStash}`,
+      })
+    : t('Some files have changed in the meantime, so your changes to them are still in the stash.')
+  toast.warning(text, { description: listBelow(folder, leftInStash), timeout: 0 })
 }
 
 /**

@@ -60,7 +60,7 @@ const stashOutcome = () =>
     stashReapplied: flag.optional(),
     reapplyConflicting: flag.optional(),
     stashPreserved: flag.optional(),
-    /** Commit id of the stash, if it still exists and contains all of the stashed changes. */
+    /** Commit id of the stash, if it still exists and can be applied. */
     keptStash: text.optional(),
     /** Files whose stashed changes couldn't be restored. The changes to all other files were restored. */
     leftInStash: z.array(text).optional(),
