@@ -96,13 +96,13 @@ it.each([
     `make bread${'\n'.repeat(40)}rm -rf ~/work`,
     /make bread\s*39 empty lines\s*rm -rf ~\/work/,
   ],
-  ['blanks', `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`, /make bread 3,000 blanks ; rm -rf ~\/work/],
+  ['blanks', `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`, /make bread 3,000 spaces ; rm -rf ~\/work/],
   ['letters that are blank', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
 ])("doesn't let %s hide a part of a command", async (_what, command, shown) => {
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const details = page.getByRole('region', { name: 'Request details' })
   await expect.element(details).toHaveTextContent(shown)
-  await expect.element(page.getByText(/out of sight/)).not.toBeInTheDocument()
+  await expect.element(page.getByText(/more lines? below/)).not.toBeInTheDocument()
 })
 
 it('sends the highlighted answer on Enter after the arrow keys were used', async () => {
@@ -125,7 +125,7 @@ it('shows how many lines are hidden until the user has scrolled to the end', asy
   await expect.element(page.getByText(/^\d\d more lines below$/)).toBeVisible()
   const details = page.getByRole('region', { name: 'Request details' }).element()
   details.scrollTop = details.scrollHeight
-  await expect.element(page.getByText(/out of sight/)).not.toBeVisible()
+  await expect.element(page.getByText(/more lines? below/)).not.toBeVisible()
 })
 
 const oneQuestion = {
