@@ -22,8 +22,7 @@ export function adoptTitle(
   const { catalog, store } = host
   const thread = catalog.thread(threadId)
   if (!thread || thread.isTitleChosen || thread.title === title) return
-  // In an experiment, several agents get the same prompt, and would all choose the same title. So their
-  // threads keep the titles that they have.
+  // The candidates of an experiment would all choose the same title, so they keep the titles that they have.
   if (isCandidate(store, thread)) return
   const [, ...later] = histories.items.allOf(threadId, 'user_message')
   if (later.some(({ item }) => isNamedAfter(item, title))) return
@@ -44,8 +43,7 @@ export function followAgent(
   const { catalog, store } = host
   const thread = catalog.thread(started.id) ?? started
   const project = catalog.project(thread.projectId)
-  // In an experiment, several agents solve the same task, and their worktrees are compared. So these
-  // threads must stay in their worktrees.
+  // The worktrees of an experiment's candidates are compared, so these threads must stay in them.
   if (!project || isCandidate(store, thread)) return undefined
   const { worktreePath: _path, worktreeBranch: _branch, ...row } = thread
   const isBack = started.worktreePath !== undefined && isSameFolder(folder, started.worktreePath)
