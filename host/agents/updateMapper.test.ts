@@ -118,11 +118,11 @@ it.each<[string, Report[], string[]]>([
     ],
     ['error: MCP server `notes` failed to start: gone'],
   ],
-])('tells %s', (_name, reports, lines) => {
+])('maps %s', (_name, reports, lines) => {
   expect(readTurns([reports])).toEqual(lines)
 })
 
-it('hears how a call came out that the end of its turn had closed', () => {
+it('updates a tool call whose result arrives after the end of its turn', () => {
   const turns = [[call('1', { kind: 'execute', rawInput: { command: 'make' } })]]
   const late = [
     update('1', { status: 'in_progress' }),
@@ -132,7 +132,7 @@ it('hears how a call came out that the end of its turn had closed', () => {
 })
 
 // Some agents report a call as completed after any answer, even a refusal.
-it.each(['failed', 'completed'] as const)('keeps what the user saw of a refused call that %s', (status) => {
+it.each(['failed', 'completed'] as const)('keeps the details of a rejected call that %s', (status) => {
   const mapper = createUpdateMapper('t')
   const edit = { path: 'a', oldText: 'old', newText: 'new' }
   mapper.map(call('1', { kind: 'edit', rawInput: { file: 'a' } }))
@@ -147,7 +147,7 @@ it.each(['failed', 'completed'] as const)('keeps what the user saw of a refused 
   ])
 })
 
-it('knows what a question is about that names its call by nothing but the id', () => {
+it('adds the known details to a permission request that contains only the id of its call', () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'delete', title: 'Delete cart.ts', rawInput: { path: 'cart.ts' } }))
   expect(mapper.withKnown({ toolCallId: '1' })).toMatchObject({
@@ -158,14 +158,14 @@ it('knows what a question is about that names its call by nothing but the id', (
   })
 })
 
-it('goes on to show a call as what it is when the question about it is of no kind', () => {
+it('keeps the kind of a call if its permission request has only the kind "other"', () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'read', rawInput: { filePath: '/etc/hosts' } }))
   mapper.mapQuestion({ toolCallId: '1', kind: 'other', title: '/etc', rawInput: { parentDir: '/etc' } })
   expect(mapper.map(update('1', { status: 'completed' }))).toMatchObject([{ payload: { kind: 'read' } }])
 })
 
-it('tells what the user stopped from what failed by itself', () => {
+it('distinguishes calls that the user stopped from calls that failed', () => {
   const mapper = createUpdateMapper('t')
   const run = (id: string) => mapper.map(call(id, { kind: 'execute', rawInput: { command: 'make' } }))
   const ends = (events: RuntimeEvent[]) =>
@@ -185,7 +185,7 @@ it('tells what the user stopped from what failed by itself', () => {
   expect(helper).toMatchObject({ payload: { subAgentStatus: 'cancelled' } })
 })
 
-it('leaves out of a stopped command what its model is told of that', () => {
+it('leaves the note for the model out of the output of a stopped command', () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
   const note = "The user doesn't want to proceed with this tool use. STOP what you are doing."
@@ -208,7 +208,7 @@ it.each([
   expect(end?.type === 'item.completed' && end.payload?.wasCancelled).toBe(wasCancelled)
 })
 
-it("knows a refused call of an earlier session by what Claude's model was told", () => {
+it("recognizes a rejected call of an earlier session by Claude's note for the model", () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { title: 'ExitPlanMode', rawInput: { plan: '1. Bake' } }))
   const text = "```\nThe user doesn't want to proceed with this tool use. STOP what you are doing.\n```"
@@ -218,7 +218,7 @@ it("knows a refused call of an earlier session by what Claude's model was told",
   expect(JSON.stringify(end)).not.toContain('STOP')
 })
 
-it('keeps the plan that the user agreed to, who had edited its file', () => {
+it('shows an approved plan as the user had edited it', () => {
   const mapper = createUpdateMapper('t')
   const planFilePath = '/plans/bake.md'
   mapper.map(call('1', { kind: 'switch_mode', rawInput: { plan: 'Bake rye', planFilePath } }))
@@ -231,7 +231,7 @@ it('keeps the plan that the user agreed to, who had edited its file', () => {
 it.each([
   ['API Error: 400 No', ['agent: ']],
   ['Something else', ['agent: API Error: 400 No']],
-])('takes back an answer that its failure repeats: %s', (failure, lines) => {
+])('removes an answer only if it repeats the error: %s', (failure, lines) => {
   const histories = createHistories(openStore(':memory:'))
   const mapper = createUpdateMapper('t')
   const events = [says('API Error: '), says('400 No')].flatMap((sent) => mapper.map(sent))
@@ -239,14 +239,14 @@ it.each([
   expect([...histories.items.backwards('t')].map(({ item }) => toLine(item))).toEqual(lines)
 })
 
-it('puts the steps of a helper under the call that sent it off', () => {
+it('puts the steps of a helper under the call that started it', () => {
   const mapper = createUpdateMapper('t')
   const [helper] = mapper.map(call('1', { title: 'Look' }))
   const step = mapper.map(call('2', { _meta: { claudeCode: { parentToolUseId: '1' } } }))
   expect(step).toMatchObject([{ parentItemId: (helper as { itemId: string }).itemId }])
 })
 
-it('calls no sub-agent failed or cancelled that ends with the host', () => {
+it('marks sub-agents as interrupted when the host stops', () => {
   const mapper = createUpdateMapper('t')
   const reports = (sessionId: string, state: SubagentUpdate['state']) =>
     mapper.map({ sessionUpdate: 'subagent_update', sessionId, title: sessionId, state })
@@ -258,7 +258,7 @@ it('calls no sub-agent failed or cancelled that ends with the host', () => {
   expect(mapper.endTurn({ kind: 'interrupted' }).at(-1)).toMatchObject(interrupted)
 })
 
-it('shows a sub-agent once, which Claude had to ask for', () => {
+it('shows a sub-agent only once if Claude asked for permission to start it', () => {
   const mapper = createUpdateMapper('t')
   const histories = createHistories(openStore(':memory:'))
   const rawInput = { subagent_type: 'general', description: 'Count', prompt: 'Count the files' }
@@ -285,7 +285,7 @@ it('shows a sub-agent once, which Claude had to ask for', () => {
   ])
 })
 
-it('takes what a sub-agent tells its own helper for a task, and what it is told back for a result', () => {
+it("shows the messages between a sub-agent and its own helper as the helper's task and result", () => {
   const mapper = createUpdateMapper('t')
   const histories = createHistories(openStore(':memory:'))
   const begins = (sessionId: string, parent?: string) =>
@@ -314,7 +314,7 @@ it('takes what a sub-agent tells its own helper for a task, and what it is told 
   expect(items[1]).not.toHaveProperty('result')
 })
 
-it('tells calls apart that are numbered anew in each turn', () => {
+it('separates calls whose ids are used again in the next turn', () => {
   const turn = (title: string) => [call('1', { kind: 'search', title, status: 'completed' })]
   expect(readTurns([turn('First'), turn('Second')])).toEqual([
     'tool_call success: First',
@@ -336,7 +336,7 @@ function readTurns(turns: readonly (readonly Report[])[]): string[] {
   return [...histories.items.backwards('t')].map(({ item }) => toLine(item)).reverse()
 }
 
-it('makes one message of images that follow each other, as long as it can be sent', () => {
+it('combines consecutive images into one message, up to the size limit', () => {
   const shows = (length: number): SessionUpdate => ({
     sessionUpdate: 'agent_message_chunk',
     content: { type: 'image', mimeType: 'image/png', data: 'A'.repeat(length) },
