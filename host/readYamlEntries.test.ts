@@ -4,22 +4,26 @@ import { readYamlEntries } from './readYamlEntries.ts'
 const read = (text: string) => readYamlEntries(text, ['name', 'on'], 8000)
 
 it.each([
-  ['plain: and with comments', '# hi\nname: a b # c\nother: x', { name: 'a b' }],
-  ['folded', 'name: >\n  one\n\n  two\nother: x', { name: 'one\ntwo\n' }],
-  ['in quotes, with a name in quotes', '"on": "a\n  b"\r\nx: 1', { on: 'a b' }],
-  ['a list below its name', 'on:\n- push\n- pull_request\njobs: {}', { on: ['push', 'pull_request'] }],
-  ['records', 'on:\n  push: { branches: [main] }\njobs:\n  on: x', { on: { push: { branches: ['main'] } } }],
+  ['a plain text beside comments', '# hi\nname: a b # c\nother: x', { name: 'a b' }],
+  ['a text over several lines', 'name: >\n  one\n\n  two\nother: x', { name: 'one\ntwo\n' }],
+  ['a quoted text with a quoted key', '"on": "a\n  b"\r\nx: 1', { on: 'a b' }],
+  ['a list that is not indented', 'on:\n- push\n- pull_request\njobs: {}', { on: ['push', 'pull_request'] }],
+  [
+    'nested objects',
+    'on:\n  push: { branches: [main] }\njobs:\n  on: x',
+    { on: { push: { branches: ['main'] } } },
+  ],
 ])('reads YAML values: %s', (_name, text, fields) => {
   expect(read(text)).toEqual({ fields, hasFault: false })
 })
 
 it.each([
   ['brackets', '['],
-  ['entries', 'a: '],
+  ['nested keys', 'a: '],
   ['lists', '- '],
-  ['names', 'k: 1\n'],
-  ['faults', '}\n'],
-  ['marks', '"\\x'],
+  ['keys', 'k: 1\n'],
+  ['syntax errors', '}\n'],
+  ['escape sequences', '"\\x'],
 ])('quickly reads half a megabyte of %s', (_name, piece) => {
   const bulk = piece.repeat(500_000 / piece.length)
   const start = performance.now()

@@ -12,12 +12,12 @@ const catalog = englishCatalog({ given1: 'Open' }, { 'git.failed': '{command} fa
 const moduleOf = (body: string) => `import { msg, t } from './text/t.ts' // “wide” 🙂\n${body}`
 
 it.each([
-  ['a given text', `t('Open')`, ['given1']],
-  ['any other text', `t('Stop')`, [generateMessageId('Stop')]],
+  ['a text that the catalog contains', `t('Open')`, ['given1']],
+  ['a text that it does not contain', `t('Stop')`, [generateMessageId('Stop')]],
   ['a text with a context', `t(msg('Open', 'state'))`, [generateMessageId('Open', 'state')]],
-  ['both sides of a choice', `t(a ? 'Open' : 'Stop')`, ['given1', generateMessageId('Stop')]],
-  ['a message key', `t('git.failed')`, []],
-  ['other calls', `a.t('Open') + split('Open')`, []],
+  ['both texts of a conditional', `t(a ? 'Open' : 'Stop')`, ['given1', generateMessageId('Stop')]],
+  ['a message key, which has none', `t('git.failed')`, []],
+  ['the arguments of other functions, which have none', `a.t('Open') + split('Open')`, []],
 ])('finds the ids of %s', (_name, call, ids) => {
   const compiled = compileTextsIn('a.tsx', moduleOf(`const f = () => ${call}`), catalog)
   expect([...compiled.matchAll(/[( ]\{"id":"(.{6})"/g)].map(([, id]) => id)).toEqual(ids)
@@ -52,31 +52,31 @@ it.each([
     'lacks forms of {n}: many',
   ],
   [
-    'has a plural form of another language',
+    'has a plural form that the language does not use',
     '{n}',
     '{n, plural, zero {0} one {1} few {2} many {5} other {#}}',
     'never used: zero',
   ],
   [
-    'loses an exact form',
+    'loses the form for an exact number',
     '{n, plural, =0 {None} other {#}}',
     '{n, plural, one {#} few {#} many {#} other {#}}',
     'lacks forms of {n}: 0',
   ],
   [
-    'translates a choice',
+    'translates the name of an option',
     '{look, select, light {Day} other {Night}}',
     '{look, select, день {День} other {Ночь}}',
     'lacks forms of {look}: light',
   ],
-  ['turns a placeholder off', 'Of {name}', "Об'{name}", 'apostrophe'],
+  ['escapes a placeholder by mistake', 'Of {name}', "Об'{name}", 'apostrophe'],
   [
-    'is fine',
+    'is correct',
     'Hi {name}, {n} files',
     '{n, plural, one {{n} файл} few {{n} файла} many {{n} файлов} other {{n} файла}}, {name}',
     undefined,
   ],
-  ['is open', 'Hi {name}', '', undefined],
+  ['is missing', 'Hi {name}', '', undefined],
 ])('checks a translation that %s', (_name, english, russian, problem) => {
   const problems = problemsOfTranslations({ a: russian }, { a: english }, 'ru')
   expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : [])

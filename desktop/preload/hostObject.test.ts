@@ -71,7 +71,7 @@ it('the host object does not exist in iframes', async () => {
 
 it.each([
   ['another site', foreignSite],
-  ['another path of ours', async () => `${test.host.address}/app-icon.svg`],
+  ['another path of the same site', async () => `${test.host.address}/app-icon.svg`],
 ])('the window does not navigate to %s', async (_name, where) => {
   const address = await where()
   await Promise.all([

@@ -70,10 +70,10 @@ it.each([
 })
 
 it.each<[string, Record<string, string>, unknown]>([
-  ['the first dialog', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
-  ['the next where the first is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
-  ['no second one after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
-  ['none, and names the remedy', {}, expect.stringContaining('Install zenity or kdialog')],
+  ['zenity, if it is installed', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
+  ['kdialog, if zenity is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
+  ['no second dialog after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
+  ['none is installed, so it says what to install', {}, expect.stringContaining('Install zenity or kdialog')],
 ])('chooses a dialog for picking a folder: %s', async (_name, installed, expected) => {
   const { pickFolder } = systemWith({
     ask: ({ program }) =>
@@ -90,9 +90,13 @@ it.each<[string, Record<string, string>, unknown]>([
 })
 
 it.each([
-  ['opens', 'process.exitCode = 0', undefined],
-  ['stays', 'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)', undefined],
-  ['finds nothing that could open it', 'process.exitCode = 3', 'No program on this computer opens that.'],
+  ['exits without an error', 'process.exitCode = 0', undefined],
+  ['keeps running', 'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)', undefined],
+  [
+    'exits because nothing can open the file',
+    'process.exitCode = 3',
+    'No program on this computer opens that.',
+  ],
 ])('reports whether a file could be opened when the program %s', async (_name, script, failure) => {
   const start = () =>
     commandRunner.start({ program: process.execPath, args: ['-e', script], tellsFailure: true })

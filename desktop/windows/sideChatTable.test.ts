@@ -34,27 +34,27 @@ const started = bindSideChat(placeSideChat(NO_SIDE_CHATS, chat('one', 'a'), 'pan
 
 it.each([
   [
-    'keeps the thread when an older copy is opened again, and does not start twice',
+    'keeps the thread when an older copy is opened again, and does not start it twice',
     placeSideChat(started, chat('one', 'a'), 'panel'),
     { panel: { existingThreadId: 'child', autoStart: false }, disposing: [] },
   ],
   [
-    'keeps the thread when only a draft is handed in',
+    'keeps the thread when only a draft is saved',
     bindSideChat(started, 'one', { prompt: 'And?' }),
     { panel: { prompt: 'And?' }, threadIds: ['child'] },
   ],
   [
-    "ends a thread's side chat when it gets another, and keeps its thread hidden",
+    "replaces a thread's side chat with its new one, and keeps the old one's thread hidden",
     placeSideChat(started, chat('two', 'a'), 'panel'),
     { panels: [{ id: 'two' }], threadIds: [], hiddenThreadIds: ['child'], disposing: [{ id: 'one' }] },
   ],
   [
-    "leaves the panel alone when another thread's side chat gets a window",
+    "keeps the panel when another thread's side chat opens in a window",
     placeSideChat(started, chat('two', 'b'), 'window'),
     { panel: { id: 'one' }, panels: [{ id: 'one' }, { id: 'two' }], detachedIds: ['two'] },
   ],
   [
-    'does not bring a closed one back with its late draft',
+    'does not reopen a closed side chat when its draft arrives late',
     bindSideChat(closeSideChat(started, 'one'), 'one', { prompt: 'Late', threadId: 'child' }),
     { panel: null, panels: [], threadIds: [] },
   ],
@@ -80,8 +80,8 @@ it('restores side chats in the panel after a restart, without starting them', ()
 })
 
 it.each<[string, string[], string[]]>([
-  ['keeps a side chat whose window closes, and its panel hidden', ['main'], []],
-  ['has one out in its window still when that was only the first to close as the browser ended', [], ['one']],
+  ['keeps a side chat whose window is closed, but does not show it in the panel', ['main'], []],
+  ['keeps a side chat in its window if that closed because the browser quit', [], ['one']],
 ])('the desktop shell %s', async (_name, openKinds, detachedIds) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

@@ -38,7 +38,7 @@ it.each([
     ['grace two'],
   ],
   [
-    'an edit of what another window has changed since',
+    'saving an entry that another window has changed',
     (idOf: (name: string) => string) => ({
       id: idOf('grace'),
       updatedAt: 1,

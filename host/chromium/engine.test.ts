@@ -54,8 +54,8 @@ it('opens no debugging port, and disables the sandbox only for root', () => {
 })
 
 it.skipIf(process.platform === 'win32').each([
-  ['frees a profile that was locked under another name of this computer', 'elsewhere-7', []],
-  ['leaves a profile to the browser that may still be on its way out', `${hostname()}-7`, ['SingletonLock']],
+  ['unlocks a profile if the computer had another name when it was locked', 'elsewhere-7', []],
+  ['keeps the lock of a profile if the browser may still be exiting', `${hostname()}-7`, ['SingletonLock']],
 ])('%s', (_name, owner, left) => {
   const profileDir = mkdtempSync(join(tmpdir(), 'quorvane-profile-'))
   symlinkSync(owner, join(profileDir, 'SingletonLock'))

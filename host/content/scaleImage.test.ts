@@ -22,12 +22,12 @@ const turned = await picture(800, 400).withMetadata({ orientation: 6 }).jpeg().t
 const drawing = '<svg xmlns="http://www.w3.org/2000/svg" width="800" height="400"/>'
 
 it.each([
-  ['covers the square', wide, 'image/png', 100, '200x100'],
-  ['never enlarges', wide, 'image/png', 1000, '800x400'],
-  ['stands a photo upright', turned, 'image/jpeg', 100, '100x200'],
-  ['leaves a drawing', drawing, 'image/svg+xml', 100, undefined],
-  ['does not read a drawing that is named like a picture', drawing, 'image/png', 100, undefined],
-  ['leaves the image when the size is no number', wide, 'image/png', NaN, undefined],
+  ['covers the requested square', wide, 'image/png', 100, '200x100'],
+  ['is never larger than the image', wide, 'image/png', 1000, '800x400'],
+  ['shows a rotated photo upright', turned, 'image/jpeg', 100, '100x200'],
+  ['is not made from an SVG', drawing, 'image/svg+xml', 100, undefined],
+  ['is not made from an SVG that claims to be a PNG', drawing, 'image/png', 100, undefined],
+  ['is not made if the requested size is not a number', wide, 'image/png', NaN, undefined],
 ])('a thumbnail %s', async (_name, contents, type, edge, size) => {
   expect(await thumbnailSize(contents, type, edge)).toBe(size)
 })

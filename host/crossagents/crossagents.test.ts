@@ -194,16 +194,16 @@ describe("a crew's lead", () => {
   }
   it.each<[string, ScriptStep[], string]>([
     [
-      'gets a fallback for a member that only said why it cannot work',
+      'uses the fallback model if a helper only reported why it cannot work',
       [{ say: 'API Error: No network' }],
       'steady',
     ],
     [
-      'gets one for a member whose login has run out',
+      "uses the fallback model if a helper's login has expired",
       [{ say: 'API Error: 401 Token has expired' }, { signIn: true }],
       'steady',
     ],
-    ['gets none for one that had run a command, though it printed nothing', [{ updates: [push] }], 'quick'],
+    ['uses no fallback model if the helper had already run a command', [{ updates: [push] }], 'quick'],
   ])('%s', async (_name, steps, model) => {
     const failing = spawn(...steps, { fail: 'API Error: No network' })
     const role = { fallbacks: [{ ...selection, model: 'steady' }] }
@@ -251,8 +251,8 @@ describe('a helper in a crew', () => {
   })
 
   it.each([
-    ['edits unasked for a thread that may', undefined, true],
-    ['edits nothing in a role that may not, whatever the thread may', true as const, false],
+    ['edits files without asking if its thread has full access', undefined, true],
+    ['edits no files if its role forbids that, even if its thread has full access', true as const, false],
   ])('%s', async (_name, noEdits, isWritten) => {
     const thread = await lead(`delegate edit ${isWritten}.md`, { noEdits }, 'bypass')
     await thread.until('finished')

@@ -34,9 +34,9 @@ const helpers = helperAgents(
 )
 
 it.each<[string, Wish, string]>([
-  ['the override with the most of its tags', { tags: ['UI', 'review'] }, 'b2'],
-  ['an agent that it names, whatever its tags', { tags: ['review'], agent: 'a' }, 'a1'],
-  ['the best ranked when the override names a paused agent', { tags: ['tests'] }, 'b1'],
+  ['the override that matches most of its tags', { tags: ['UI', 'review'] }, 'b2'],
+  ['the requested agent, whatever its tags are', { tags: ['review'], agent: 'a' }, 'a1'],
+  ['the highest ranked agent if the override names a paused one', { tags: ['tests'] }, 'b1'],
 ])('gives a task to %s', (_name, wish, model) => {
   expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
 })
@@ -66,11 +66,23 @@ it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])(
 const lead = agent('a', [], ['bypass', 'acceptEdits', 'default'])
 const other = agent('b', [], ['yolo', 'acceptEdits', 'ask'])
 it.each([
-  ['the same agent keeps the mode', { approvalPolicy: 'acceptEdits' }, lead, false, 'acceptEdits'],
-  ['another agent asks, whatever it calls the same', { approvalPolicy: 'acceptEdits' }, other, false, 'ask'],
-  ['everything stays everything', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
-  ['a role without edits asks', { approvalPolicy: 'bypass' }, lead, true, 'default'],
-  ['all ask while the lead plans', { approvalPolicy: 'bypass', mode: 'plan' as const }, other, false, 'ask'],
+  ["the lead's agent keeps the lead's mode", { approvalPolicy: 'acceptEdits' }, lead, false, 'acceptEdits'],
+  [
+    'another agent asks, even if it has a mode of the same name',
+    { approvalPolicy: 'acceptEdits' },
+    other,
+    false,
+    'ask',
+  ],
+  ['full access applies to every agent', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
+  ['a role that may not edit asks', { approvalPolicy: 'bypass' }, lead, true, 'default'],
+  [
+    'every agent asks while the lead is in plan mode',
+    { approvalPolicy: 'bypass', mode: 'plan' as const },
+    other,
+    false,
+    'ask',
+  ],
 ])('permissions of a helper: %s', (_name, thread, member, noEdits, policy) => {
   expect(runRights(thread, lead, member, noEdits).approvalPolicy).toBe(policy)
 })

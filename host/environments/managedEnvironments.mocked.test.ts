@@ -81,9 +81,14 @@ it('reuses a running connection attempt when the user connects to the same envir
 })
 
 it.each([
-  { what: 'a host that did not start', code: 'far_host_failed', state: 'needs-repair', minutes: [5, 10] },
   {
-    what: 'a machine that refused a locked key',
+    what: 'after a host could not be started',
+    code: 'far_host_failed',
+    state: 'needs-repair',
+    minutes: [5, 10],
+  },
+  {
+    what: 'after a login failed because the SSH key is locked',
     code: 'ssh_login_refused',
     state: 'credential-missing',
     minutes: [5, 5],

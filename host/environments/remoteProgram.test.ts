@@ -55,15 +55,21 @@ async function stopThere(): Promise<unknown> {
 const isRunning = () => running.exitCode === null && running.signalCode === null
 
 it.skipIf(process.platform !== 'linux').each([
-  { name: 'ends an older host', build: 'earlier', version: '1.9.0', kind: 'done', survives: false },
+  { name: 'stops an older host', build: 'earlier', version: '1.9.0', kind: 'done', survives: false },
   {
-    name: 'leaves alone what another window has updated',
+    name: 'keeps a host that another window has already updated',
     build: 'ours',
     version: '1.10.0',
     kind: 'done',
     survives: true,
   },
-  { name: 'leaves a newer host alone', build: 'later', version: '1.11.0', kind: 'failed', survives: true },
+  {
+    name: 'does not stop a newer host, and reports that as a failure',
+    build: 'later',
+    version: '1.11.0',
+    kind: 'failed',
+    survives: true,
+  },
 ])('$name', async ({ build, version, kind, survives }) => {
   startBuild(build, version)
   expect(await stopThere()).toMatchObject({ kind })

@@ -89,15 +89,18 @@ class Follower {
 }
 
 it.each<[string, (follower: Follower) => void | Promise<void>]>([
-  ['stayed away for a while', () => undefined],
-  ['forgot where it was', (follower) => void Object.assign(follower, { seq: 0 })],
+  ['was offline for a while', () => undefined],
+  ['reconnects with event number 0', (follower) => void Object.assign(follower, { seq: 0 })],
   [
-    'believes to be further than the host',
+    'reconnects with an event number that is too high',
     (follower) => void Object.assign(follower, { seq: follower.seq + 1000 }),
   ],
-  ['sends no number', (follower) => void Object.assign(follower, { seq: Number.NaN })],
-  ['comes back to a host that was restarted', () => host.restart()],
-  ['follows an epoch that never was', (follower) => void Object.assign(follower, { epoch: 'other' })],
+  [
+    'reconnects without a valid event number',
+    (follower) => void Object.assign(follower, { seq: Number.NaN }),
+  ],
+  ['reconnects after the host was restarted', () => host.restart()],
+  ['reconnects with an unknown epoch', (follower) => void Object.assign(follower, { epoch: 'other' })],
 ])('updates a client that %s', async (_name, misbehave) => {
   const follower = new Follower()
   await follower.connect()

@@ -20,7 +20,7 @@ async function seenNow() {
 it.each([
   ['a revert', 'checkpoint-revert', { checkpointItemId: 'm1', operationKey: 'k' }],
   ['a deletion', 'command', { kind: 'delete' }],
-  ['putting it away', 'command', { kind: 'archive' }],
+  ['archiving', 'command', { kind: 'archive' }],
 ])(
   'refuses %s if another device has continued the thread since the user last saw it',
   async (_name, action, request) => {

@@ -85,8 +85,8 @@ describe('trees', () => {
   })
 
   it.each([
-    ['was opened by a link', 'real', 'link'],
-    ['keeps accents apart from their letters', 'B\u00fccher', 'Bu\u0308cher'],
+    ['was opened through a symbolic link', 'real', 'link'],
+    ['is opened with another Unicode form of its accents', 'B\u00fccher', 'Bu\u0308cher'],
   ])('finds its own files by their full paths if the folder %s', async (_what, told, opened) => {
     const { path, write } = testFolder()
     write({ 'real/a.ts': '' })
@@ -192,16 +192,24 @@ describe('trees', () => {
 
 describe('texts', () => {
   it.each([
-    ['a text', Buffer.from('a\nb'), { status: 'ready', content: 'a\nb', lineEnding: 'lf', hasBom: false }],
     [
-      'a text of Windows',
+      'a text file',
+      Buffer.from('a\nb'),
+      { status: 'ready', content: 'a\nb', lineEnding: 'lf', hasBom: false },
+    ],
+    [
+      'a Windows text file with a byte order mark',
       Buffer.from('\uFEFFa\r\nb'),
       { status: 'ready', content: 'a\r\nb', lineEnding: 'crlf', hasBom: true },
     ],
-    ['an older encoding', Buffer.from([0x67, 0x72, 0xfc, 0x6e]), { status: 'ready', content: 'grün' }],
-    ['bytes without a zero', Buffer.from([0x89, 0x50, 1, 2]), { status: 'binary', sizeBytes: 4 }],
-    ['bytes', Buffer.from([1, 0, 2]), { status: 'binary', sizeBytes: 3 }],
-    ['much', Buffer.alloc(6_000_000, 'a'), { status: 'too_large', sizeBytes: 6_000_000 }],
+    [
+      'a text in an older encoding',
+      Buffer.from([0x67, 0x72, 0xfc, 0x6e]),
+      { status: 'ready', content: 'grün' },
+    ],
+    ['a binary file without null bytes', Buffer.from([0x89, 0x50, 1, 2]), { status: 'binary', sizeBytes: 4 }],
+    ['a binary file with a null byte', Buffer.from([1, 0, 2]), { status: 'binary', sizeBytes: 3 }],
+    ['a file that is too large', Buffer.alloc(6_000_000, 'a'), { status: 'too_large', sizeBytes: 6_000_000 }],
   ])('reads %s', async (_name, bytes, expected) => {
     const folder = testFolder()
     writeFileSync(join(folder.path, 'file'), bytes)
@@ -415,7 +423,7 @@ describe('bytes', () => {
 it.each([
   ['moved', '', renameSync],
   ['copied', '', (from: string, to: string) => cpSync(from, to, { recursive: true })],
-  ['moved with all of its repository', 'app', renameSync],
+  ['moved along with the repository that contains it', 'app', renameSync],
 ])('relocates a project and its worktrees after its folder was %s', async (_how, part, bring) => {
   const [folder, other] = [testRepository({ a: '1', 'app/b': '1' }), testFolder()]
   // The repository's settings make Git run a program. Git must not run it in the project's new folder,

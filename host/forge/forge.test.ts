@@ -31,7 +31,11 @@ esac`
 
 it.each([
   ['several accounts, one expired', SEVERAL_ACCOUNTS, { ada: false, grace: true }],
-  ['an older version', 'github.com\n  ✓ Logged in to github.com as ada (hosts.yml)', { ada: true }],
+  [
+    'the output of an older version of gh',
+    'github.com\n  ✓ Logged in to github.com as ada (hosts.yml)',
+    { ada: true },
+  ],
   ['nobody', 'You are not logged into any GitHub hosts.', {}],
 ])('reads who is signed in: %s', async (_name, status, expected) => {
   const host = await hostWithGh(status)

@@ -101,8 +101,8 @@ esac
 })
 
 it.each([
-  ['the key opens it', 'git@github.com:team/shop.git'],
-  ['no key opens it', 'https://github.com/team/shop.git'],
+  ['the SSH key works', 'git@github.com:team/shop.git'],
+  ['no SSH key works', 'https://github.com/team/shop.git'],
 ])('clones with a URL that works if `gh` prefers SSH and %s', async (_name, origin) => {
   const { path: folder } = testFolder()
   const script = `#!/bin/sh\ncase "$*" in *git_protocol) echo ssh ;; *user) echo ada ;; *) echo '✓ Logged in to github.com account ada' ;; esac\n`

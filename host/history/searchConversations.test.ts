@@ -41,14 +41,14 @@ it('finds all messages that contain the words, newest first and in pages', async
 })
 
 it.each([
-  ['words in any order, the last one only begun', 'the tide tables of the harbour', 'harbour tab'],
-  ['other letters, in any case', 'Сказал: Привет, мир', 'привет'],
-  ['accents', 'Das Café überprüfen', 'cafe uberprufen'],
-  ['a sharp s by two', 'Die Straße nach Bern', 'strasse bern'],
-  ['two by a sharp s', 'Die Gasse nach Basel', 'Gaße'],
-  ['a language without blanks', '请检查购物车的价格', '购物车'],
+  ['words in any order, even if the last one is incomplete', 'the tide tables of the harbour', 'harbour tab'],
+  ['Cyrillic text in any case', 'Сказал: Привет, мир', 'привет'],
+  ['accented words without their accents', 'Das Café überprüfen', 'cafe uberprufen'],
+  ['"ß" when searching for "ss"', 'Die Straße nach Bern', 'strasse bern'],
+  ['"ss" when searching for "ß"', 'Die Gasse nach Basel', 'Gaße'],
+  ['a word in a language without spaces', '请检查购物车的价格', '购物车'],
   ['a name after a Japanese word', 'サーバーAPIの設計', 'api'],
-  ['names in code', 'call addToCart(lines) first', 'addtocart'],
+  ['function names in code', 'call addToCart(lines) first', 'addtocart'],
 ])('finds %s', async (_name, text, query) => {
   say(text)
   expect((await search(query)).entries.map(({ excerpt }) => excerpt)).toEqual([text])
@@ -77,7 +77,7 @@ it('finds words in a language without spaces as a whole, not by their single cha
 
 it.each([
   ['accents', 'zurich', 'Zürich'],
-  ['signs', '(tram) "zoo', 'tram'],
+  ['punctuation', '(tram) "zoo', 'tram'],
 ])('shows an excerpt around a match that has other %s', async (_name, query, place) => {
   say(`${'word '.repeat(100)} The tram to the zoo of Zürich`)
   const [found] = (await search(query)).entries

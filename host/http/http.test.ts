@@ -30,13 +30,13 @@ const token = () => new URLSearchParams(new URL(host.pairingLink()).hash.slice(1
 
 describe('access', () => {
   it.each([
-    ['a name that points here', { host: 'evil.example' }, 403],
-    ['an address of the network, while other devices are kept out', { host: '192.168.1.9' }, 403],
+    ['a page whose domain resolves to this host', { host: 'evil.example' }, 403],
+    ['a network address, although network access is off', { host: '192.168.1.9' }, 403],
     ['a page of another site', { origin: 'https://evil.example' }, 401],
-    ['a page without origin', { origin: 'null' }, 401],
-    ['another local page', { origin: 'http://127.0.0.1:1' }, 401],
-    ['its own page', {}, 200],
-    ['its own page, with the cookies of other local apps', { cookie: 'a'.repeat(100_000) }, 200],
+    ['a page without an origin', { origin: 'null' }, 401],
+    ['another page on this machine', { origin: 'http://127.0.0.1:1' }, 401],
+    ["the host's own page", {}, 200],
+    ["the host's own page, with large cookies of other local apps", { cookie: 'a'.repeat(100_000) }, 200],
   ])('describes the host to %s only if that is allowed', async (_name, headers, status) => {
     expect((await raw({ path: '/.well-known/quorvane/environment', headers })).status).toBe(status)
   })

@@ -197,8 +197,8 @@ describe('a request body', () => {
   })
 
   it.each([
-    ['a viewer, whatever it asks', 5, ['session:read'], 'getGitDiffBatch'],
-    ['a question that needs little', 2, undefined, 'getGitStatus'],
+    ['a viewer', 5, ['session:read'], 'getGitDiffBatch'],
+    ['a request that needs little data', 2, undefined, 'getGitStatus'],
   ] as const)('is refused when it is too large for %s', async (_name, megabytes, scopes, procedure) => {
     const client = scopes ? await host().pair(scopes) : host().client
     const payload = { more: '語'.repeat((megabytes * 1024 * 1024) / 3) }

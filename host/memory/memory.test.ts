@@ -94,8 +94,8 @@ it('keeps a note in its clone of a repository when another host changes the note
 })
 
 it.each([
-  ['before it was added', {}],
-  ['while it was taken for one of that host', { 'remote:a:project:a': 'forge/bakery' }],
+  ['before the project was added', {}],
+  ["while only that host's project was known", { 'remote:a:project:a': 'forge/bakery' }],
 ])('gives a project the notes that another host had sent %s', (_when, homes) => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   const repoA = { a: 'forge/bakery' }

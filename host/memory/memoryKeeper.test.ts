@@ -31,16 +31,16 @@ const threads = [
 }))
 
 it.each([
-  ['a company’s agent', 'auto', [claude, local, opencode], 'claude', ['opus', 'opencode/free']],
+  ['an agent with one provider', 'auto', [claude, local, opencode], 'claude', ['opus', 'opencode/free']],
   [
-    'one with many providers',
+    'an agent with several providers',
     'auto',
     [opencode, claude, local],
     'opencode own/large',
     ['opus', 'opencode/free', 'own/large'],
   ],
   [
-    'whom the user chose',
+    'an agent that the user chose',
     'claude',
     [claude, local, opencode],
     'claude',

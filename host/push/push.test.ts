@@ -189,10 +189,10 @@ it('refuses push addresses in the local network', async () => {
 })
 
 it.each([
-  ['a known service through a proxy that takes in all connections', 'fcm.googleapis.com', '198.18.0.7', true],
-  ['any other name there', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
-  ['the own network under a known name', 'fcm.googleapis.com', '10.0.0.7', false],
-  ['the same over IPv6', 'fcm.googleapis.com', 'fd00::7', false],
+  ['a known push service, through a transparent proxy', 'fcm.googleapis.com', '198.18.0.7', true],
+  ['another domain, through the same proxy', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
+  ['a known domain at a local address', 'fcm.googleapis.com', '10.0.0.7', false],
+  ['a known domain at a local IPv6 address', 'fcm.googleapis.com', 'fd00::7', false],
 ])('checks whether it may connect to %s: %s at %s: %s', (_name, host, address, isReached) => {
   expect(addressCheckFor(`https://${host}/send`)(address)).toBe(isReached)
 })

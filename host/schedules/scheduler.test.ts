@@ -311,11 +311,16 @@ judgedAtLast.mockImplementationOnce(notJudged)
 
 it.each([
   ['met', () => ({ met: true, reason: '', confidence: 0.8 }), '10 succeeded completion-condition', 'paused'],
-  ['met, but not surely', () => ({ met: true, reason: '', confidence: 0.79 }), '10 succeeded', 20],
-  ['surely not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
-  ['judged at the second try', judgedAtLast, '10 succeeded', 20],
-  ['not judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
-  ['not judged for a plan that is used up', atLimit, '10 succeeded completion-evaluation-error', 20],
+  [
+    'met, but with too little confidence',
+    () => ({ met: true, reason: '', confidence: 0.79 }),
+    '10 succeeded',
+    20,
+  ],
+  ['not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
+  ['judged only at the second attempt', judgedAtLast, '10 succeeded', 20],
+  ['never judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
+  ['not judged because the usage limit was reached', atLimit, '10 succeeded completion-evaluation-error', 20],
 ])('handles a stop condition that is %s', async (_name, judge, run, then) => {
   const { agent, until, runs, next } = setUp({
     mode: { kind: 'heartbeat', targetThreadId: 'thread' },
@@ -327,9 +332,9 @@ it.each([
 })
 
 it.each([
-  ['before the agent had the prompt', true, 11, '10 succeeded', 1],
-  ['the same, and back too late', true, 15, '10 skipped misfire-policy', 0],
-  ['while the agent worked', false, 11, '10 interrupted host-shutdown', 1],
+  ['before the agent received the prompt', true, 11, '10 succeeded', 1],
+  ['before the agent received the prompt, and restarts too late', true, 15, '10 skipped misfire-policy', 0],
+  ['while the agent was working', false, 11, '10 interrupted host-shutdown', 1],
 ])('handles a run when the host is killed %s', async (_name, isStuck, backAt, run, prompts) => {
   const { agent, until, restartAt, runs, next } = setUp()
   Object.assign(agent, { isStuck, answer: undefined })

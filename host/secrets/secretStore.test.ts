@@ -45,7 +45,7 @@ it.each<[string, KeyStore | undefined]>([
     { read: () => Promise.reject(new Error('No bus')), write: () => Promise.reject(new Error('No bus')) },
   ],
   ['it is locked', { ...standInStore(), write: () => Promise.reject(new Error('Locked')) }],
-  ['it forgets at once', { read: () => Promise.resolve(undefined), write: () => Promise.resolve() }],
+  ['it does not keep the key', { read: () => Promise.resolve(undefined), write: () => Promise.resolve() }],
 ])("keeps secrets in a plain file when the key store can't be used: %s", async (_name, keyStore) => {
   const store = await openSecretStore(folder, keyStore)
   expect(await store.isSealed).toBe(false)

@@ -10,7 +10,7 @@ const skill = (name: string, description = 'Does it') =>
 
 it.each([
   ['an agent', 'claude'],
-  ['a profile of it', 'claude:work'],
+  ["one of the agent's profiles", 'claude:work'],
 ])('gives %s the shared skills and its own, and prefers those of the project', async (_name, agentKind) => {
   const home = testRepository({
     '.agents/skills/bake/SKILL.md': skill('bake'),
@@ -77,7 +77,7 @@ it.each([
   ['a colon', 'name: bake\ndescription: Use when: it rains', 'Use when: it rains'],
   ['a colon in a later line', 'description: Bakes.\n  Use when: it rains', 'Bakes. Use when: it rains'],
   ['brackets', 'name: "bake"\ndescription: [Beta] Bakes', '[Beta] Bakes'],
-  ['stars, and no name', 'description: *Always* use it', '*Always* use it'],
+  ['asterisks, and no name', 'description: *Always* use it', '*Always* use it'],
 ])('accepts a description that is not valid YAML: %s', async (_name, head, description) => {
   const project = testRepository({ '.agents/skills/bake/SKILL.md': `---\n${head}\n---\nSteps` })
   const { skills } = await call('scanSkills', { projectLocation: project.location })

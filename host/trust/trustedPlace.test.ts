@@ -103,9 +103,9 @@ const REMOTE_PULLS = '+refs/pull/*/head:refs/remotes/origin/pr/*'
 it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
   ['the main branch', () => {}, 'none'],
   ["a colleague's branch", (clone) => clone.git('switch', 'colleague'), 'none'],
-  ['an own branch', (clone) => clone.git('switch', '--create', 'own'), 'none'],
+  ["the user's own branch", (clone) => clone.git('switch', '--create', 'own'), 'none'],
   [
-    'an own branch that was pushed to a fork',
+    "the user's own branch after it was pushed to a fork",
     (clone, fork) => {
       clone.git('switch', '--create', 'own')
       clone.git('push', '--set-upstream', fork.path, 'own')
@@ -113,7 +113,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'none',
   ],
   [
-    'an own branch during a rebase',
+    "the user's own branch during a rebase",
     (clone) => {
       clone.git('switch', '--create', 'own')
       for (const text of ['2', '3']) {
@@ -127,7 +127,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
   ],
   ['an older commit of the project', (clone) => clone.git('switch', '--detach', 'origin/main'), 'none'],
   [
-    'a pull request, as gh checks it out',
+    'a pull request that gh has checked out',
     (clone) => {
       clone.git('fetch', 'origin', 'refs/pull/12/head:patch-1', '--no-tags')
       clone.git('switch', 'patch-1')
@@ -135,7 +135,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'patch-1',
   ],
   [
-    'a pull request, fetched by hand',
+    'a pull request that was fetched with git',
     (clone) => {
       clone.git('fetch', 'origin', 'pull/12/head')
       clone.git('switch', '--detach', 'FETCH_HEAD')
@@ -143,7 +143,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'COMMIT',
   ],
   [
-    'a branch that was made from it',
+    'a new branch that starts at a pull request',
     (clone) => {
       clone.git('fetch', 'origin', 'pull/12/head')
       clone.git('switch', '--detach', 'FETCH_HEAD')
@@ -152,7 +152,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'COMMIT',
   ],
   [
-    'a pull request among the branches of the own remote',
+    "a pull request that is fetched as a branch of the project's remote",
     (clone) => {
       clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
       clone.git('fetch')
@@ -170,7 +170,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'ada/fix',
   ],
   [
-    'a branch that was fetched from an address',
+    "a branch that was fetched from a contributor's URL",
     (clone, fork) => {
       clone.git('fetch', fork.path, 'fix:theirs')
       clone.git('switch', 'theirs')
@@ -178,7 +178,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'theirs',
   ],
   [
-    "a branch that was made from a contributor's branch",
+    "a new branch that starts at a contributor's branch",
     (clone, fork) => {
       clone.git('fetch', fork.path, 'fix:theirs')
       clone.git('switch', 'theirs')

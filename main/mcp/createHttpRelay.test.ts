@@ -128,7 +128,11 @@ it('sends no answer to a request that the agent has cancelled or replaced', asyn
 })
 
 it.each([
-  ['a refusal', (response: ServerResponse) => response.writeHead(500).end(), 'responded with HTTP 500'],
+  [
+    'a refused request',
+    (response: ServerResponse) => response.writeHead(500).end(),
+    'responded with HTTP 500',
+  ],
   ['an empty answer', (response: ServerResponse) => response.writeHead(202).end(), 'returned no response'],
   [
     'a broken answer',

@@ -58,10 +58,10 @@ it('answers in the framing of the last message that it received', async () => {
 
 it.each([
   ['a declared length above the limit', 'Content-Length: 10485761\r\n\r\n', 'Invalid MCP Content-Length'],
-  ['a length that is none', 'Content-Length: many\r\n\r\n{}', 'Invalid MCP Content-Length'],
-  ['a line without end', 'x'.repeat(10_485_761), 'MCP stdio frame too large'],
-  ['no JSON', 'hello\n', /JSON/],
-  ['no message', '{"hello":1}\n', /./],
+  ['an invalid length', 'Content-Length: many\r\n\r\n{}', 'Invalid MCP Content-Length'],
+  ['a line that never ends', 'x'.repeat(10_485_761), 'MCP stdio frame too large'],
+  ['invalid JSON', 'hello\n', /JSON/],
+  ['JSON that is not a message', '{"hello":1}\n', /./],
 ])('reports an error and closes the connection after %s', async (_name, text, error) => {
   const { input, transport, errors, settled } = await open()
   input.write(text)

@@ -7,17 +7,22 @@ const text = { type: 'string' }
 const tree = object({ child: { $ref: '#/$defs/tree' } })
 
 it.each([
-  ['an object in an object', 1, object({ a: text, b: object({ c: text }) }), object({ a: text, b: CUT })],
+  ['an object inside an object', 1, object({ a: text, b: object({ c: text }) }), object({ a: text, b: CUT })],
   ['a list of objects', 1, { type: 'array', items: { type: 'object' } }, { type: 'array', items: CUT }],
   [
-    'a schema that leads back to itself',
+    'a reference to itself',
     5,
     object({ tree }, { $defs: { tree } }),
     object({ tree: object({ child: CUT }) }, { $defs: { tree } }),
   ],
-  ['another document', 5, object({ a: { $ref: 'https://example.com/a' } }), object({ a: CUT })],
   [
-    'a root that is too deep',
+    'a reference to another document',
+    5,
+    object({ a: { $ref: 'https://example.com/a' } }),
+    object({ a: CUT }),
+  ],
+  [
+    'a root that is nested too deeply',
     1,
     { $ref: '#/$defs/a', $defs: { a: object({ b: object({}) }) } },
     { type: 'object', ...CUT },

@@ -15,12 +15,22 @@ const setUp = agent('opencode', { providerMetadata: { connectedProviders: [{ lab
 const practice = agent(PRACTICE_AGENT_KIND)
 
 it.each([
-  ['the first, though it lacks its adapter', [withoutAdapter, copilot], undefined, 'claude'],
-  ['one with an account before free models', [neverSetUp, withoutAdapter], undefined, 'claude'],
-  ['an earlier one with an account', [setUp, withoutAdapter], undefined, 'opencode'],
-  ['free models before a missing sign-in', [signedOut, neverSetUp], undefined, 'opencode'],
-  ['the last used one, whatever it lacks', [copilot, signedOut], 'claude', 'claude'],
-  ['no practice agent beside a real one', [practice, signedOut], PRACTICE_AGENT_KIND, 'claude'],
+  ['the first agent, even if its adapter is missing', [withoutAdapter, copilot], undefined, 'claude'],
+  [
+    'an agent with an account rather than one with free models',
+    [neverSetUp, withoutAdapter],
+    undefined,
+    'claude',
+  ],
+  ['the first one with an account', [setUp, withoutAdapter], undefined, 'opencode'],
+  [
+    'an agent with free models rather than one without a sign-in',
+    [signedOut, neverSetUp],
+    undefined,
+    'opencode',
+  ],
+  ['the agent that was used last, whatever it lacks', [copilot, signedOut], 'claude', 'claude'],
+  ['a real agent rather than the practice agent', [practice, signedOut], PRACTICE_AGENT_KIND, 'claude'],
 ])('chooses %s', (_name, agents, last, kind) => {
   expect(chooseDraftAgent(agents, last)?.kind).toBe(kind)
 })

@@ -20,13 +20,10 @@ describe('a declared family', () => {
       'with an unknown label key',
       { selectors: family.selectors.map((each) => ({ ...each, labelKey: 'no' })) },
     ],
-    ['with a member that lacks a choice', { members: [{ ...family.members[0]!, selections: {} }] }],
-    ['with two members for one choice', { members: [...family.members, { ...first!, model: 'plain' }] }],
-    ['whose representative is no member', { model: 'plain' }],
-    [
-      'none of whose members is listed',
-      { members: others.map((each) => ({ ...each, model: `${each.model}!` })) },
-    ],
+    ['with a member that lacks an option', { members: [{ ...family.members[0]!, selections: {} }] }],
+    ['with two members for the same option', { members: [...family.members, { ...first!, model: 'plain' }] }],
+    ['whose representative is not a member', { model: 'plain' }],
+    ['without available members', { members: others.map((each) => ({ ...each, model: `${each.model}!` })) }],
   ])('%s is left out', (_name, fields) => {
     const modelFamilies = [testFamily(members, fields)]
     expect(listModelFamilies({ ...capabilities, modelFamilies })).toEqual([])
@@ -49,29 +46,39 @@ it("offers the efforts of a family's members in order", () => {
 
 it.each<[string, ModelConfig, ModelPickerChange, ModelConfig | undefined]>([
   [
-    'another effort is another member',
+    "selects the family's model for another effort",
     {},
     { kind: 'effort', value: 'low' },
     { model: 'quick-low', effort: '' },
   ],
   [
-    'another choice keeps the effort',
+    'keeps the effort when another option changes',
     {},
     { kind: 'selector', selectorId: 'speed', value: 'steady' },
     { model: 'steady-high', effort: '' },
   ],
-  ['no member, no change', { model: 'steady-high' }, { kind: 'effort', value: 'low' }, undefined],
-  ['a free value is simply set', {}, { kind: 'fast', value: true }, { fast: true }],
-  ['the family it is in changes nothing', {}, { kind: 'family', model: 'quick-high' }, {}],
-  ['thinking has no members', { thinking: true }, { kind: 'effort', value: 'low' }, undefined],
   [
-    'but a plain model may still be chosen',
+    'is ignored if no model in the family has this effort',
+    { model: 'steady-high' },
+    { kind: 'effort', value: 'low' },
+    undefined,
+  ],
+  ['sets an option that needs no other model', {}, { kind: 'fast', value: true }, { fast: true }],
+  ['has no effect if it selects the current family', {}, { kind: 'family', model: 'quick-high' }, {}],
+  [
+    'is ignored if no model has this effort with thinking',
+    { thinking: true },
+    { kind: 'effort', value: 'low' },
+    undefined,
+  ],
+  [
+    'can select a model outside the family while thinking is on',
     { thinking: true },
     { kind: 'model', model: 'plain' },
     { model: 'plain' },
   ],
-  ['a model that is not there is refused', {}, { kind: 'model', model: 'gone' }, undefined],
-])('%s', (_name, config, change, patch) => {
+  ['is ignored if the model is not available', {}, { kind: 'model', model: 'gone' }, undefined],
+])('a change in the model menu %s', (_name, config, change, patch) => {
   expect(applyModelPickerChange(capabilities, { model: 'quick-high', ...config }, change)).toEqual(patch)
 })
 

@@ -36,9 +36,9 @@ it('a crash report contains no tokens and no query strings', () => {
 })
 
 it.each([
-  ['a text', 'oops', 'oops'],
-  ['nothing', undefined, 'undefined'],
-  ['a record', { status: 503 }, '{\n  "status": 503\n}'],
+  ['a thrown string', 'oops', 'oops'],
+  ['a thrown undefined', undefined, 'undefined'],
+  ['a thrown object', { status: 503 }, '{\n  "status": 503\n}'],
   ['an error without a message', new TypeError(), 'TypeError'],
 ])('takes the message from %s', (_name, thrown, message) => {
   expect(buildCrashReport('unhandled-rejection', thrown).message).toBe(message)

@@ -40,14 +40,14 @@ it('names the source of an error as precisely as it is known', () => {
 it.each([
   ['a file of an extension', true, 'chrome-extension://abc/content.js', 'Error: x'],
   [
-    'code of an extension that calls ours',
+    'an extension that calls our code',
     true,
     '',
     'Error: x\n    at moz-extension://abc/a.js:1:1\n    at https://host/a.js',
   ],
-  ['Safari', true, '', 'post@safari-web-extension://abc/a.js:1:1'],
+  ['an extension in Safari', true, '', 'post@safari-web-extension://abc/a.js:1:1'],
   [
-    'our code that an extension has called',
+    'our code, called by an extension',
     false,
     '',
     'Error: x\n    at https://host/a.js:1:1\n    at chrome-extension://abc/b.js',

@@ -11,7 +11,7 @@ afterEach(() => vi.unstubAllGlobals())
 it.each([
   ['a page of the host, from a phone', 'lan.test', 'http://localhost:5173/a', 'browserCreateTab'],
   ['a page of the host, on the host', 'localhost', 'http://localhost:5173/a', 'openExternal'],
-  ['a page of somebody else, from a phone', 'lan.test', 'https://a.dev/', 'openExternal'],
+  ['a page of another site, from a phone', 'lan.test', 'https://a.dev/', 'openExternal'],
 ])('opens a link where the page can be reached: %s', (_what, hostname, url, expected) => {
   vi.stubGlobal('location', { hostname })
   vi.mocked(isBrowserHost).mockReturnValue(true)

@@ -5,14 +5,14 @@ it.each([
   ['one event', 'on: push', ['push'], false],
   ['a list', 'on: [push, workflow_dispatch]', ['push', 'workflow_dispatch'], true],
   [
-    'settings of their own',
+    'several events with settings',
     'on:\n  workflow_dispatch:\n  push:\n    tags: [a]',
     ['workflow_dispatch', 'push'],
     true,
   ],
-  ['a file that is no workflow', '- one\n- two', [], false],
-  ['a broken file', 'on: [push', [], false],
-  ['no file', '', [], false],
+  ['a file that is not a workflow', '- one\n- two', [], false],
+  ['invalid YAML', 'on: [push', [], false],
+  ['an empty file', '', [], false],
 ])('reads what starts a workflow: %s', (_name, source, triggers, dispatchable) => {
   expect(readDefinition(source)).toEqual({ triggers, dispatchable, inputs: [] })
 })

@@ -39,8 +39,8 @@ describe.skipIf(!hasGh)('a new pull request', () => {
   })
 
   it.each([
-    ['follows it', 'mine/fix'],
-    ['goes on following where it was begun', 'origin/main'],
+    ['tracks the fork', 'mine/fix'],
+    ['still tracks the branch that it was created from', 'origin/main'],
   ])(
     'is opened in the cloned repository from an added fork, where the branch %s',
     async (_name, followed) => {
@@ -121,15 +121,20 @@ describe.skipIf(!hasGh)('a new pull request', () => {
   })
 
   it.each([
-    ['what the forge refuses', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
+    ['the forge refuses it', 'https://github.com/team/shop.git', { branch: 'main' }, /^No commits between/],
     [
-      'a target that was never pushed',
+      'the target branch was never pushed',
       'https://github.com/team/shop.git',
       { baseBranch: 'next' },
       'The branch "next" isn\'t on the remote yet.',
     ],
-    ['a host that nobody signed in to', 'https://elsewhere.example/team/shop', {}, /Run gh auth login/],
-    ['a remote that is a folder', '/srv/shop.git', {}, /no remote on a code forge/],
+    [
+      'the user is not signed in to the forge',
+      'https://elsewhere.example/team/shop',
+      {},
+      /Run gh auth login/,
+    ],
+    ['the remote is a folder', '/srv/shop.git', {}, /no remote on a code forge/],
   ])("reports why it can't be created: %s", async (_name, url, fields, message) => {
     world.project.git('remote', 'set-url', 'origin', url)
     await expect(world.call('ghCreatePr', { ...request, ...fields })).rejects.toThrow(message)

@@ -222,8 +222,8 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   })
 
   it.each([
-    ['a refusal before the question was read', 403, 'Your organization must approve this.'],
-    ['a gateway that gave up', 502, /can't be reached/],
+    ['the forge refused the request', 403, 'Your organization must approve this.'],
+    ['a gateway error', 502, /can't be reached/],
   ])("reports that a pull request couldn't be closed after %s", async (_name, status, message) => {
     openOne()
     world.forge.failWhen(({ body }) =>

@@ -242,8 +242,8 @@ it("stops after five agents that couldn't fix the checks, until the user pushes"
 })
 
 it.each<[string, RunEnd]>([
-  ['cannot begin', { status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' }],
-  ['has used its plan up', { status: 'failed', error: LIMIT }],
+  ['cannot start', { status: 'failed', error: 'Signed out.', stopReason: 'agent-unavailable' }],
+  ['has reached its usage limit', { status: 'failed', error: LIMIT }],
   ['lost its connection', { status: 'failed', error: 'No network.', isServiceLost: true }],
 ])('sends another agent after a growing delay if one %s', async (_name, end) => {
   const { forge, runs, putAway, watch, pass, restart } = setUp()
@@ -589,7 +589,7 @@ it.each<[string, RegExp, (scene: Scene) => unknown]>([
     },
   ],
   [
-    "has a program's review thread",
+    'has an open review thread by a bot',
     /threads are still open/,
     ({ forge }) => {
       const bot = comment('linter', 'Typo?')
@@ -598,7 +598,7 @@ it.each<[string, RegExp, (scene: Scene) => unknown]>([
     },
   ],
   [
-    'is still being reviewed by that very user',
+    'has an unfinished review by the user',
     /threads are still open/,
     ({ forge }) => (forge.isReviewing = true),
   ],
@@ -647,7 +647,7 @@ it.each<[string, string, (scene: Scene) => unknown]>([
   ],
   ['was stopped', STOPPED, ({ restart }) => restart()],
   [
-    'had asked the user when the host was ended',
+    'was waiting for the user when the host stopped',
     STOPPED,
     ({ runs, restart }) => {
       runs[0]!.end(ASKS)
@@ -705,7 +705,7 @@ it('merges when the checks pass, even if the agent that should fix them had fail
 
 it.each<[string, (scene: Scene) => unknown]>([
   ['a check still runs', ({ forge }) => (forge.checks.unit = 'IN_PROGRESS')],
-  ['somebody waits for an answer', ({ forge }) => forge.threads.push(comment('robin', 'Wait.'))],
+  ['a review comment has no answer', ({ forge }) => forge.threads.push(comment('robin', 'Wait.'))],
   ['it is a draft', ({ facts }) => (facts.isDraft = true)],
   ['a review is missing', ({ facts }) => Object.assign(facts, { reviewDecision: 'REVIEW_REQUIRED' })],
 ])('does not merge while %s', async (_name, prepare) => {

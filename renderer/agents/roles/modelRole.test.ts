@@ -23,9 +23,14 @@ const current = {
 }
 
 it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | undefined]>([
-  ['nothing for a pick that changes nothing', {}, { kind: 'family-noop' }, undefined],
-  ['no binding for the same pick at another agent', { provider: 'codex' }, { kind: 'family-noop' }, plain],
-  ['no binding in another presentation', {}, { kind: 'presentation' }, plain],
+  ['nothing if the selection stays the same', {}, { kind: 'family-noop' }, undefined],
+  [
+    'no binding if another agent gets the same selection',
+    { provider: 'codex' },
+    { kind: 'family-noop' },
+    plain,
+  ],
+  ['no binding if the presentation changes', {}, { kind: 'presentation' }, plain],
   [
     'an empty selection after a reset',
     { provider: 'auto' },
@@ -33,31 +38,31 @@ it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | un
     { model: '', effort: '', fast: false },
   ],
   [
-    'the binding beside another effort',
+    'the binding if only the effort changes',
     { effort: 'low' },
     { kind: 'carrier', axes: ['effort'] },
     { ...plain, effort: 'low', selectionBinding },
   ],
   [
-    'no value that a patch takes away',
+    'no value that was removed',
     {},
     { kind: 'carrier', axes: ['thinking'], patch: {} },
     { model: 'big', effort: 'high', fast: false, selectionBinding },
   ],
   [
-    'of a patch only what a selection holds',
+    'only the fields that belong to a selection',
     { model: 'small' },
     { kind: 'model', patch: { effort: 'low', workflows: true } },
     { ...plain, model: 'small', effort: 'low' },
   ],
-])('stores %s', (_name, change, edit, stored) => {
+])('an edit of a model role stores %s', (_name, change, edit, stored) => {
   expect(applyModelRoleChange(current, { ...current, ...change }, edit, 'gui')).toStrictEqual(stored)
 })
 
 it.each([
-  ['the one that did it until now', ['codex', 'claude', 'gemini'], 'claude'],
-  ['one that is signed in', ['codex', PRACTICE_AGENT_KIND], PRACTICE_AGENT_KIND],
-  ['any, if nobody is signed in', ['codex'], 'codex'],
+  ['the agent that was used until now', ['codex', 'claude', 'gemini'], 'claude'],
+  ['an agent that is signed in', ['codex', PRACTICE_AGENT_KIND], PRACTICE_AGENT_KIND],
+  ['any agent, if none is signed in', ['codex'], 'codex'],
 ])('preselects an agent for a custom choice: %s', (_name, kinds, chosen) => {
   const capabilities = { models: [{ id: 'm', label: 'm' }], supportsOneShot: true }
   const statuses = kinds.map(

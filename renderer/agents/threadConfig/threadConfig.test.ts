@@ -12,8 +12,15 @@ describe('a requested configuration', () => {
   it.each<
     [string, string, string[], Partial<ProviderCapabilities>, Partial<ThreadConfig>, Partial<ThreadConfig>]
   >([
-    ['takes the first model for one that is gone', 'codex', ['a', 'b'], {}, { model: 'x' }, { model: 'a' }],
-    ['has no model when there is none', 'codex', [], {}, { model: 'x' }, { model: '' }],
+    [
+      'uses the first model if the requested one is gone',
+      'codex',
+      ['a', 'b'],
+      {},
+      { model: 'x' },
+      { model: 'a' },
+    ],
+    ['has no model if the agent has none', 'codex', [], {}, { model: 'x' }, { model: '' }],
     [
       'may always be read-only',
       'codex',
@@ -23,7 +30,7 @@ describe('a requested configuration', () => {
       { approvalPolicy: 'read-only' },
     ],
     [
-      'falls back to the default approval policy, but to no sandbox mode',
+      'replaces an unknown approval policy with the default, and an unknown sandbox mode with none',
       'codex',
       ['a'],
       {
@@ -114,15 +121,20 @@ describe('the binding of a family member', () => {
 
   it.each<[string, Partial<ThreadConfig>, SelectionBindingEdit, object | undefined]>([
     [
-      'keeps what the user left alone',
+      'keeps the values that the user has not changed',
       { effort: 'low' },
       { type: 'independent-carrier-edit', axes: ['effort'] },
       { fast: true },
     ],
-    ['ends with its last value', {}, { type: 'native-ack', axes: ['effort', 'fast'] }, undefined],
+    ['ends when its last value is removed', {}, { type: 'native-ack', axes: ['effort', 'fast'] }, undefined],
     ['survives other edits', { mode: 'plan' }, { type: 'unrelated-edit' }, { effort: 'high', fast: true }],
-    ['ends when a value changed unannounced', { fast: false }, { type: 'unrelated-edit' }, undefined],
-    ['ends with another agent', {}, { type: 'owner-retarget' }, undefined],
+    [
+      'ends when another edit changes one of its values',
+      { fast: false },
+      { type: 'unrelated-edit' },
+      undefined,
+    ],
+    ['ends when the agent changes', {}, { type: 'owner-retarget' }, undefined],
   ])('%s', (_name, change, event, inertValues) => {
     expect(edit(bound, { ...bound, ...change }, event)?.inertValues).toEqual(inertValues)
   })

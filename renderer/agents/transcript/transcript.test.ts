@@ -65,10 +65,10 @@ describe('markers of Codex', () => {
   })
 
   it.each([
-    ['code', `\`\`\`\n${cite}\n\n\`\`\``],
-    ['inline code', `\`${cite}\``],
+    ['code around it', `\`\`\`\n${cite}\n\n\`\`\``],
+    ['inline code around it', `\`${cite}\``],
     ['a link defined later', `[${cite}][a]\n\n[a]: /b`],
-    ['an escape', `\\${cite}`],
+    ['a backslash before it', `\\${cite}`],
     ['a relative path', ':codex-file-citation{path="a.ts"}'],
     ['a repeated attribute', ':codex-file-citation{path="/a" path="/b"}'],
   ])("doesn't convert a citation with %s", (_name, text) => expect(formatCodexFileCitations(text)).toBe(text))

@@ -99,23 +99,23 @@ describe('the preview of the next run', () => {
   }
 
   it.each<[string, Partial<Schedule>, Partial<ScheduleDraft>, object]>([
-    ['keeps a stored grid', interval, {}, { nextRunAt: at('11:30') }],
-    ['starts another interval now', interval, { intervalEvery: '5' }, { nextRunAt: at('11:15') }],
-    ["believes the host's own time", local, {}, { nextRunAt: at('17:00') }],
+    ['keeps the stored times of an interval', interval, {}, { nextRunAt: at('11:30') }],
+    ['starts a changed interval now', interval, { intervalEvery: '5' }, { nextRunAt: at('11:15') }],
+    ['uses the time that the host has calculated', local, {}, { nextRunAt: at('17:00') }],
     [
-      'leaves a changed one to the host',
+      'lets the host calculate the time of a changed schedule',
       local,
       { time: '21:00' },
       { nextRunAt: null, nextRunIsDesktopCalculated: true },
     ],
     [
-      'takes a past moment',
+      'accepts a time in the past',
       {},
       { repeatMode: 'once', runAt: '2020-01-01T10:00' },
       { recurrenceIsValid: true, nextRunAt: null },
     ],
     ['refuses an empty date', {}, { repeatMode: 'once', runAt: '' }, { recurrenceIsValid: false }],
-    ['refuses no days', {}, { repeatMode: 'custom', days: [] }, { recurrenceIsValid: false }],
+    ['refuses a schedule without days', {}, { repeatMode: 'custom', days: [] }, { recurrenceIsValid: false }],
     [
       'refuses 30 February',
       {},

@@ -6,9 +6,9 @@ import { formatNextRun } from './scheduleLabels.ts'
 const [EARLIER, LATER] = ['2026-05-04T10:00:00.000Z', '2026-05-04T10:40:00.000Z']
 
 it.each<[string, Partial<Schedule>, string]>([
-  ['the retry, for which a run that is long due waits', { nextRunAt: EARLIER, retryAt: LATER }, LATER],
-  ['the retry before the next run', { nextRunAt: LATER, retryAt: EARLIER }, EARLIER],
-  ['the last retry of one that runs once', { nextRunAt: null, retryAt: LATER }, LATER],
+  ['the retry, if a run is overdue', { nextRunAt: EARLIER, retryAt: LATER }, LATER],
+  ['the retry, if it comes before the next run', { nextRunAt: LATER, retryAt: EARLIER }, EARLIER],
+  ['the last retry of a schedule that runs once', { nextRunAt: null, retryAt: LATER }, LATER],
   ['the next run', { nextRunAt: LATER }, LATER],
 ])('shows when a schedule runs next: %s', (_what, times, next) => {
   const schedule: Schedule = {

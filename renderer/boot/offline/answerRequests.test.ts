@@ -23,16 +23,16 @@ const visit = { mode: 'navigate', url: 'https://desk.test/thread/a' }
 const script = { mode: 'cors', url: 'https://desk.test/' }
 
 it.each([
-  ['the page of a host that answers', visit, 200, 'From the net'],
-  ['what a host says of a wrong address', visit, 404, 'From the net'],
-  ['the copy where a proxy answers for a host that is off', visit, 502, 'The copy'],
-  ['the copy also to who loads the page anew then', { ...visit, cache: 'reload' }, 502, 'The copy'],
-  ["the proxy's word where there is no copy", visit, 502, 'From the net', false],
-  ['an icon from the copy', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
+  ['the page of a host that responds', visit, 200, 'From the net'],
+  ["the host's error for a wrong address", visit, 404, 'From the net'],
+  ['the stored page if a proxy reports that the host is off', visit, 502, 'The copy'],
+  ['the stored page also when the user reloads', { ...visit, cache: 'reload' }, 502, 'The copy'],
+  ["the proxy's error if no page is stored", visit, 502, 'From the net', false],
+  ['a stored icon', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
   // The stored page may be of an older build. A script reads the page to find out which build the host has
   // now, so it must get the host's answer or none.
-  ['no copy of the page to a script', script, 502, 'From the net'],
-  ['no copy of the page to a script without a network', script, undefined, ''],
+  ['no stored page to a script', script, 502, 'From the net'],
+  ['no stored page to a script without a connection', script, undefined, ''],
 ])('serves %s', async (_name, request, status, expected, isKept = true) => {
   kept.clear()
   if (isKept) kept.set('/', new Response('The copy', { headers: { 'content-type': 'text/html' } }))

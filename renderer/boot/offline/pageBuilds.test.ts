@@ -14,19 +14,19 @@ const { refreshPage } = await import('./pageBuilds.ts')
 it.each([
   ['a page of another build', { version: 'old', hash: '' }, ['https://desk.test/']],
   [
-    'a page with a link that it has not used yet',
+    'a page whose pairing link is still unused, and keeps the link',
     { version: 'old', hash: '#token=a' },
     ['https://desk.test/#token=a'],
   ],
   [
-    'a page that has long left the thread of its notification',
+    'a page that has left the thread of its notification, without returning to that thread',
     { version: 'old', path: '/', hash: '' },
     ['https://desk.test/'],
     'https://desk.test/thread/a',
   ],
   ['no page of this build', { version: 'new' }, []],
   // A page that doesn't answer may be busy with its first pairing, which a reload would interrupt.
-  ['no page that is too busy to answer', undefined, []],
+  ['no page that does not respond', undefined, []],
 ])('reloads %s', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []
   const page = {

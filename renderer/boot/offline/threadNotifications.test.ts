@@ -25,16 +25,22 @@ const { openNotification, showThreadNotification } = await import('./threadNotif
 const news = JSON.stringify({ title: 'Bake rolls', body: 'Done', threadId: 'a', url: '/thread/a' })
 
 it.each([
-  ['shows what no page can tell', 'hidden', 'https://web.push.apple.com/a', ['Bake rolls'], ['Bake rolls']],
-  ['leaves the rest to the page', 'visible', 'https://fcm.googleapis.com/a', [], []],
   [
-    "leaves Apple's service no message without an answer",
+    'shows a notification while no page is visible',
+    'hidden',
+    'https://web.push.apple.com/a',
+    ['Bake rolls'],
+    ['Bake rolls'],
+  ],
+  ['shows no notification while a page is visible', 'visible', 'https://fcm.googleapis.com/a', [], []],
+  [
+    "briefly shows a notification even then if Apple's service delivers it",
     'visible',
     'https://web.push.apple.com/a',
     ['Quorvane'],
     [],
   ],
-])('%s', async (_name, visibilityState, endpoint, all, open) => {
+])('a push message %s', async (_name, visibilityState, endpoint, all, open) => {
   shown.open.clear()
   shown.all.length = 0
   shown.page.visibilityState = visibilityState
@@ -45,8 +51,8 @@ it.each([
 
 it.each([
   ['that is awake, before it comes to the front', 'awake', ['opens', 'front']],
-  ['that sleeps until it comes to the front', 'asleep', ['front', 'opens']],
-  ['that never answers, by loading it anew', 'silent', ['front', 'https://desk.test/thread/a']],
+  ['that is suspended until it comes to the front', 'asleep', ['front', 'opens']],
+  ['that never responds, by reloading it', 'silent', ['front', 'https://desk.test/thread/a']],
 ])('opens the thread of a clicked notification in a page %s', async (_name, state, expected) => {
   const steps: string[] = []
   let open = () => {}

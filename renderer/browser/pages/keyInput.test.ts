@@ -17,16 +17,16 @@ function typed(keys: Key[]): (string | undefined)[] {
 it.each<[string, Key[], (string | undefined)[]]>([
   ['an accent', [{ key: 'Dead' }, { key: 'e' }, { key: 'n' }], [undefined, undefined, 'n']],
   [
-    'an accent on a capital',
+    'an accent on a capital letter',
     [{ key: 'Dead' }, { key: 'Shift' }, { key: 'E', shiftKey: true }],
     [undefined, 'Shift', undefined],
   ],
   [
-    'an accent that is given up',
+    'an accent that is cancelled',
     [{ key: 'Dead' }, { key: 'Backspace' }, { key: 'e' }],
     [undefined, 'Backspace', 'e'],
   ],
-  ['a sign behind AltGr', [{ key: 'AltGraph' }, { key: '@' }], ['AltGraph', '@']],
+  ['a character typed with AltGr', [{ key: 'AltGraph' }, { key: '@' }], ['AltGraph', '@']],
 ])('leaves composed characters to the text field: %s', (_name, keys, result) => {
   expect(typed(keys)).toEqual(result)
 })

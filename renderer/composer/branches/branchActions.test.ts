@@ -16,10 +16,15 @@ const typing = (key: string) => Object.assign(new Event('keydown'), { key })
 
 it.each([
   ['opens a new thread in the worktree', 'thread', [], true],
-  ['does so over a key that writes nothing', 'thread', [typing('Shift')], true],
-  ['leaves a thread alone to which the user writes meanwhile', 'thread', [typing('a')], false],
-  ['leaves it alone on a phone, too', 'thread', [typing('Unidentified'), new Event('beforeinput')], false],
-  ['takes the text of a new thread along', 'draft', [typing('a')], true],
+  ['opens it even if the user pressed a key that types nothing', 'thread', [typing('Shift')], true],
+  ['keeps the current thread open if the user is typing', 'thread', [typing('a')], false],
+  [
+    'keeps it open on a phone whose keyboard reports no keys',
+    'thread',
+    [typing('Unidentified'), new Event('beforeinput')],
+    false,
+  ],
+  ['moves a draft to the worktree even if the user is typing', 'draft', [typing('a')], true],
 ] as const)('after moving changes to a worktree, %s', async (_name, kind, events, isOpened) => {
   vi.mocked(openNewThreadInWorktree).mockClear()
   const page = new EventTarget()

@@ -211,7 +211,7 @@ it.each([
     [],
     0,
   ],
-  ['a file from outside', (data: DataTransfer) => data.items.add(new File([''], 'a.txt')), [], 1],
+  ['a file from outside the app', (data: DataTransfer) => data.items.add(new File([''], 'a.txt')), [], 1],
 ])('attaches dropped files, but no folders: %s', async (_name, fill, attached, imports) => {
   const [onAttachFiles, onImportFiles] = [vi.fn(), vi.fn()]
   const { shell } = await open({ onAttachFiles, onImportFiles, draftRoot: rootAt('/bakery') })

@@ -106,12 +106,12 @@ it('sends an attachment without any text', async () => {
 
 it.each([
   ['an empty line', 'a{Enter}{Enter}b', 'a\n\nb'],
-  ['a last line that is emptied', 'a{Enter}b{Backspace}', 'a\n'],
-  ['a break that is taken back', 'a{Enter}{Backspace}b', 'ab'],
-  ['a break inside a word', 'ab{ArrowLeft}{Enter}c', 'a\ncb'],
-  ['a first line that is empty', '{Enter}a', '\na'],
-  ['nothing left', 'a{Enter}{Backspace}{Backspace}', ''],
-  ['the chord for bold', 'a{Control>}b{/Control}c', 'ac'],
+  ['emptying the last line', 'a{Enter}b{Backspace}', 'a\n'],
+  ['deleting a line break', 'a{Enter}{Backspace}b', 'ab'],
+  ['a line break inside a word', 'ab{ArrowLeft}{Enter}c', 'a\ncb'],
+  ['an empty first line', '{Enter}a', '\na'],
+  ['deleting everything', 'a{Enter}{Backspace}{Backspace}', ''],
+  ['the shortcut for bold text', 'a{Control>}b{/Control}c', 'ac'],
 ])('the text that is sent matches what the user sees after %s', async (_name, keys, expected) => {
   const { element, onTextChange } = await open({ submitOnEnter: false })
   await keyboard(keys)
@@ -235,9 +235,14 @@ it('shows why a file search failed until another search succeeds', async () => {
 })
 
 it.each([
-  ['the file whose name was typed, not a thread called like it', '@cart.ts', 'cart.ts', file('cart.ts')],
-  ['the file whose name begins so, not a thread about it', '@car', 'Explain the cart', file('cart.ts')],
-  ['a thread by a word of its title', '@the', 'Explain the cart', 'thread'],
+  ['the file with that name, not a thread with the same title', '@cart.ts', 'cart.ts', file('cart.ts')],
+  [
+    'the file whose name starts with it, not a thread about that file',
+    '@car',
+    'Explain the cart',
+    file('cart.ts'),
+  ],
+  ['a thread whose title contains the word', '@the', 'Explain the cart', 'thread'],
 ])('Enter after a typed mention inserts %s', async (_what, typed, title, expected) => {
   const { content } = await open({ threadMentions: [{ threadId: 't', title, updatedAt: '' }] })
   search.mockImplementation(async (query: string) =>
@@ -272,7 +277,7 @@ it('mentioning a disabled MCP server asks to enable it', async () => {
 
 it.each([
   ['the best match', '/rev{Enter}it', [text('/review it')]],
-  ['a whole name and a space', '/preview it', [text('/preview it')]],
+  ['a full name and a space', '/preview it', [text('/preview it')]],
   ["the agent's own skill", '/tou{Tab}', [text('$tour ')]],
   ['a command after empty lines', `${BREAK}${BREAK}/rev{ArrowDown}{Tab}`, [text('/preview ')]],
   ['a skill inside a sentence', 'now $au{Enter}it', [text('now '), skill, text(' it')]],

@@ -11,10 +11,10 @@ const sound = (seconds: number, level: number, rate = 16_000) =>
 describe('a recording', () => {
   it.each([
     ['silence', [sound(1, 0)], 16_000, 0],
-    ['a loud moment that is all there is', [sound(0.2, 0.9)], 16_000, 0],
+    ['a short noise', [sound(0.2, 0.9)], 16_000, 0],
     ['a hum', [sound(1, 0.005)], 16_000, 0],
-    ['a word, with its margins', [sound(1, 0), sound(0.1, 0.5), sound(1, 0)], 16_000, 0.4],
-    ['speech at another rate', [sound(10, 0.5, 44_100)], 44_100, 10],
+    ['a word, with short margins', [sound(1, 0), sound(0.1, 0.5), sound(1, 0)], 16_000, 0.4],
+    ['speech at another sample rate', [sound(10, 0.5, 44_100)], 44_100, 10],
   ])('is trimmed to its speech: %s', (_name, chunks, rate, seconds) => {
     expect(conditionRecording(chunks, rate).length).toBe(seconds * 16_000)
   })

@@ -71,14 +71,14 @@ describe('a draft starts with', () => {
       { config: { model: 'small' } },
     ],
     [
-      'another agent than one with all models hidden',
+      'another agent if all models of the last one are hidden',
       context({ hiddenModels: { chat: ['large', 'small'] } }),
       { ...planned, agentKind: 'chat' },
       false,
       { agentKind: 'both' },
     ],
     [
-      'a model even where all are hidden',
+      'a hidden model if all models are hidden',
       context({
         hiddenModels: { chat: ['large', 'small'], both: ['large', 'small'], cli: ['large', 'small'] },
       }),
@@ -87,15 +87,15 @@ describe('a draft starts with', () => {
       { config: { model: expect.stringMatching(/./) } },
     ],
     [
-      'the last choice, out of plan mode',
+      'the last choice, but not in plan mode',
       context(),
       planned,
       false,
       { agentKind: 'both', config: { model: 'small', mode: 'agent' } },
     ],
-    ['its own choice as it was', context(), planned, true, { config: { mode: 'plan' } }],
+    ['its own choice without changes', context(), planned, true, { config: { mode: 'plan' } }],
     [
-      "the agent's default for a model that is gone",
+      "the agent's default model if the last one is gone",
       context({ providerConfigs: { both: { model: 'small' } } }),
       { ...planned, model: 'gone' },
       false,
@@ -109,7 +109,7 @@ describe('a draft starts with', () => {
 it.each([
   ['its adapter is missing', { requiredRegistryAgentId: 'adapter' }],
   ['nobody is signed in to it', { authState: 'missing' }],
-  ['it could not be asked', { startFailure: 'It ended.' }],
+  ['it could not be started', { startFailure: 'It ended.' }],
 ])('starts with the only real agent, not with the practice agent, even if %s', (_why, status) => {
   const practice = agent(PRACTICE_AGENT_KIND, ['gui'])
   const given = { ...context(), agents: [practice, agent('real', ['gui'], status)] }

@@ -4,18 +4,24 @@ import { effectiveTab, type PanelFacts } from './effectiveTab.ts'
 import { partitionPanelTabs, type StripItem } from './partitionPanelTabs.ts'
 
 it.each<[string, RightPanelTab, RightPanelTab[], Partial<PanelFacts>, RightPanelTab]>([
-  ['a terminal that lives at the bottom', 'terminal', ['files'], {}, 'git'],
-  ['a docked tab', 'files', ['files', 'notes'], { dockedTabs: ['files'] }, 'notes'],
+  ['a terminal while terminals are at the bottom', 'terminal', ['files'], {}, 'git'],
+  ['a tab that is in the dock', 'files', ['files', 'notes'], { dockedTabs: ['files'] }, 'notes'],
   ['a closed tab', 'notes', ['files'], {}, 'notes'],
   [
-    'a closed tab before docks with content',
+    'a closed tab while the docks have content',
     'notes',
     ['docks', 'files'],
     { docksHaveContent: true },
     'docks',
   ],
-  ['docks that have only pictures', 'docks', ['docks'], {}, 'docks'],
-  ["another thread's sub-agent, beside pictures", 'subagent', ['docks', 'files'], {}, 'files'],
+  ['docks that contain only pictures', 'docks', ['docks'], {}, 'docks'],
+  [
+    'a sub-agent of another thread while docks contain only pictures',
+    'subagent',
+    ['docks', 'files'],
+    {},
+    'files',
+  ],
 ])('opens the right panel tab when asked for %s', (_name, requested, open, facts, shown) => {
   const isOpen = Object.fromEntries(open.map((tab) => [tab, true])) as PanelFacts['isOpen']
   expect(

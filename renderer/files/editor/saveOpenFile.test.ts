@@ -11,15 +11,19 @@ const OLD = 'a\nb\nc\nd\n'
 const MINE = 'mine\nb\nc\nd\n'
 
 it.each([
-  ['saves without a question where another branch came and went', OLD, { questions: 0, saved: MINE }],
-  ['joins changes to other lines', 'a\nb\nc\ntheirs\n', { questions: 0, saved: 'mine\nb\nc\ntheirs\n' }],
-  ['joins the same change', 'mine\nb\nc\nd\ne\n', { questions: 0, saved: 'mine\nb\nc\nd\ne\n' }],
+  ['saves without a question if the disk has the old text again', OLD, { questions: 0, saved: MINE }],
+  ['merges changes to other lines', 'a\nb\nc\ntheirs\n', { questions: 0, saved: 'mine\nb\nc\ntheirs\n' }],
+  ['merges identical changes', 'mine\nb\nc\nd\ne\n', { questions: 0, saved: 'mine\nb\nc\nd\ne\n' }],
   [
-    'asks before the words of somebody else would go',
+    'asks first if the same line was changed',
     'theirs\nb\nc\nd\n',
     { questions: 1, saved: 'theirs\nb\nc\nd\n' },
   ],
-  ['asks where changes touch', 'a\ntheirs\nc\nd\n', { questions: 1, saved: 'a\ntheirs\nc\nd\n' }],
+  [
+    'asks first if adjacent lines were changed',
+    'a\ntheirs\nc\nd\n',
+    { questions: 1, saved: 'a\ntheirs\nc\nd\n' },
+  ],
 ])('saving a file that has changed on disk: %s', async (_name, writtenAnew, { questions, saved }) => {
   vi.mocked(askToOverwrite).mockClear()
   let disk = { path: 'a.ts', status: 'ready', content: OLD, modifiedAtMs: 1 }

@@ -18,11 +18,11 @@ const notes = (letters: string, doc: ProjectNotes['doc'] = null) => ({
 it.each([
   ['one is added on each side', 'a', 'ab', 'ac', 'abc'],
   ['one is added at the top', 'a', 'ba', 'ac', 'bac'],
-  ['mine is done, theirs is gone', 'abc', 'Abc', 'ab', 'Ab'],
-  ['mine are moved, theirs is added', 'abc', 'cab', 'abcd', 'cdab'],
-  ['theirs are moved, mine is added', 'abc', 'abcd', 'cab', 'cdab'],
-  ['both did the same', 'a', 'A', 'A', 'A'],
-  ['mine is done, theirs was deleted', 'ab', 'Ab', 'b', 'b'],
+  ['mine is done, and theirs lacks another one', 'abc', 'Abc', 'ab', 'Ab'],
+  ['mine are reordered, and theirs has a new one', 'abc', 'cab', 'abcd', 'cdab'],
+  ['theirs are reordered, and mine has a new one', 'abc', 'abcd', 'cab', 'cdab'],
+  ['both sides did the same', 'a', 'A', 'A', 'A'],
+  ['mine is done, and theirs was deleted', 'ab', 'Ab', 'b', 'b'],
 ])('merges todos when %s', (_name, base, mine, theirs, merged) => {
   expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(notes(merged))
 })
@@ -52,11 +52,11 @@ const text = (words: string) => ({
 })
 
 it.each([
-  ['another paragraph each', 'a b c', 'A b c', 'a b C', 'A b C'],
-  ['the same paragraph', 'a b', 'a mine', 'a theirs', 'a theirs mine'],
-  ['an addition each', 'a', 'a mine', 'a theirs', 'a theirs mine'],
-  ['the same addition', 'a', 'a both mine', 'a both', 'a both mine'],
-  ['an edit of what the other deletes', 'a b c', 'a B c', 'a c', 'a B c'],
+  ['each changes another paragraph', 'a b c', 'A b c', 'a b C', 'A b C'],
+  ['both change the same paragraph', 'a b', 'a mine', 'a theirs', 'a theirs mine'],
+  ['each adds a paragraph', 'a', 'a mine', 'a theirs', 'a theirs mine'],
+  ['both add the same paragraph', 'a', 'a both mine', 'a both', 'a both mine'],
+  ['one changes what the other deletes', 'a b c', 'a B c', 'a c', 'a B c'],
 ])('merges two edits of a text: %s', (_name, base, mine, theirs, merged) => {
   const [before, ours, others] = [base, mine, theirs].map((words) => notes('', text(words)))
   expect(mergeNotes(before!, ours!, others!)?.doc).toEqual(text(merged))

@@ -21,11 +21,11 @@ const definition = (...inputs: Partial<Input>[]): ActionsWorkflowDefinition => (
 })
 
 it.each<[string, Partial<Input>, string | boolean | undefined, string | undefined, boolean]>([
-  ['a number as its text', { type: 'number', defaultValue: 3 }, undefined, '3', false],
-  ['an untouched switch as off', { type: 'boolean' }, undefined, 'false', false],
+  ['a number as text', { type: 'number', defaultValue: 3 }, undefined, '3', false],
+  ['an unchanged switch as off', { type: 'boolean' }, undefined, 'false', false],
   ['a switch that is on', { type: 'boolean' }, true, 'true', false],
-  ['nothing for an empty optional one', {}, '  ', undefined, false],
-  ['nothing while a required one holds only spaces', { required: true }, '  ', undefined, true],
+  ['nothing for an empty optional input', {}, '  ', undefined, false],
+  ['nothing while a required input is blank', { required: true }, '  ', undefined, true],
 ])('for the inputs of a workflow, sends %s', (_name, input, typed, sent, isMissing) => {
   const workflow = definition(input)
   const values = { ...defaultInputValues(workflow), ...(typed !== undefined && { it: typed }) }

@@ -52,12 +52,12 @@ function record(size: number, tag = 3) {
 const MIB = 1024 * 1024
 
 it.each<[string, ArrayBuffer[], boolean]>([
-  ['a record in pieces', [bytes(0, 0), bytes(0, 3, 1), bytes(7, 8)], true],
-  ['two records at once', [bytes(0, 0, 0, 1, 4, 0, 0, 0, 2, 2, 9)], true],
+  ['a record that arrives in pieces', [bytes(0, 0), bytes(0, 3, 1), bytes(7, 8)], true],
+  ['two records in one message', [bytes(0, 0, 0, 1, 4, 0, 0, 0, 2, 2, 9)], true],
   ['an empty record', [bytes(0, 0, 0, 0)], false],
   ['a record that is too long', [bytes(0, 0x20, 0, 1)], false],
   ['an unknown tag', [bytes(0, 0, 0, 1, 5)], false],
-  ['no tag', [bytes(0, 0, 0, 1, 0)], false],
+  ['the tag 0', [bytes(0, 0, 0, 1, 0)], false],
   ['an empty message', [bytes()], false],
   ['64 unread messages', Array.from({ length: 64 }, () => record(5)), true],
   ['65 unread messages', Array.from({ length: 65 }, () => record(5)), false],
@@ -95,15 +95,15 @@ async function openRelay(allowsInput = true) {
 }
 
 it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; sent: string[] }]>([
-  ['input that came too early', { before: [key], sent: [] }],
-  ['a reset that came too early', { before: [reset, reset], sent: [framed(7, ownReset)] }],
-  ['input', { after: [key], sent: [framed(7, key)] }],
+  ['input that was sent too early', { before: [key], sent: [] }],
+  ['a reset that was sent too early', { before: [reset, reset], sent: [framed(7, ownReset)] }],
+  ['text input', { after: [key], sent: [framed(7, key)] }],
   [
-    'bytes',
+    'binary input',
     { after: [new Uint8Array([1, 2])], sent: ['{"version":1,"epoch":7,"binary":true,"data":"AQI="}'] },
   ],
   [
-    'input of somebody who may only look',
+    'input of a user who may only view',
     { allowsInput: false, after: [key, reset], sent: [framed(7, reset)] },
   ],
 ])(
@@ -120,8 +120,8 @@ it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; 
 
 it.each<[string, unknown, boolean]>([
   ['32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
-  ['more', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
-  ['what is no JSON', 'tap', false],
+  ['more than 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
+  ['invalid JSON', 'tap', false],
 ])('sends input only if it is JSON of at most 32 KiB: %s', async (_what, input, isSent) => {
   const { socket, relayed } = await openRelay()
   socket.receive(geometry(1))
@@ -130,10 +130,10 @@ it.each<[string, unknown, boolean]>([
 })
 
 it.each<[string, unknown, boolean]>([
-  ['a picture', record(2 * MIB), true],
-  ['one that is too large', record(2 * MIB + 1), false],
-  ['a short text that is no JSON', 'x'.repeat(20), false],
-  ['a long one', 'x'.repeat(600), true],
+  ['an image', record(2 * MIB), true],
+  ['an image that is too large', record(2 * MIB + 1), false],
+  ['a short text that is not JSON', 'x'.repeat(20), false],
+  ['a long text', 'x'.repeat(600), true],
   ['a size without a number', '{"type":"device-preview-geometry"}', false],
 ])('passes on only valid messages from the device: %s', async (_what, message, isHandedOn) => {
   const { socket, seen } = await openRelay()
@@ -160,16 +160,21 @@ it('closes a socket that opens after the preview has ended', async () => {
 })
 
 it.each<[string, Partial<DevicePreview>, string, string]>([
-  ['another way than reading', {}, 'POST /api', '403'],
-  ['a path that is not offered', {}, 'GET /api/devices', '404'],
+  ['a method other than GET', {}, 'POST /api', '403'],
+  ['a path that is not available', {}, 'GET /api/devices', '404'],
   ['another host', {}, 'GET http://b.test/api', 'invalid_device_preview_resource'],
   ['a fragment', {}, 'GET /api#', 'invalid_device_preview_resource'],
   ['another device', {}, 'GET /api?device=d2', 'invalid_device_preview_resource'],
-  ['what only sockets may name', {}, 'GET /api?frame-meta=1', 'invalid_device_preview_resource'],
-  ['another mark of frames', {}, 'WS /helper/ws?frame-meta=2', 'invalid_device_preview_resource'],
+  ['a parameter that only sockets may use', {}, 'GET /api?frame-meta=1', 'invalid_device_preview_resource'],
+  ['an invalid frame-meta parameter', {}, 'WS /helper/ws?frame-meta=2', 'invalid_device_preview_resource'],
   ['a device named twice', {}, 'WS /helper/ws?device=d1&device=d1', 'invalid_device_preview_resource'],
-  ['the socket of the other platform', {}, 'WS /ws', 'invalid_device_preview_channel'],
-  ['input without the right', { access: 'view' }, 'WS /helper/ws?frame-meta=1', 'device_control_denied'],
+  ['the socket path of another platform', {}, 'WS /ws', 'invalid_device_preview_channel'],
+  [
+    'input although the user may only view',
+    { access: 'view' },
+    'WS /helper/ws?frame-meta=1',
+    'device_control_denied',
+  ],
 ])('refuses the request of a device preview with %s', async (_what, change, request, outcome) => {
   const preview: DevicePreview = {
     id: 'p1',

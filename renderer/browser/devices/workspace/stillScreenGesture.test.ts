@@ -4,9 +4,13 @@ import { screenGesture } from './stillScreenGesture.ts'
 const start = { frameId: 'first', x: 0.5, y: 0.5, at: 1000 }
 
 it.each([
-  ['a small move', { x: 0.51, y: 0.5, at: 1100 }, { kind: 'tap', frameId: 'first', x: 0.51, y: 0.5 }],
+  [
+    'a tap that moves slightly',
+    { x: 0.51, y: 0.5, at: 1100 },
+    { kind: 'tap', frameId: 'first', x: 0.51, y: 0.5 },
+  ],
   ['a quick swipe', { x: 0.53, y: 0.5, at: 1050 }, { kind: 'swipe', endX: 0.53, durationMs: 100 }],
-  ['a long one', { x: 0.5, y: 0.9, at: 6000 }, { kind: 'swipe', endY: 0.9, durationMs: 2000 }],
+  ['a slow swipe', { x: 0.5, y: 0.9, at: 6000 }, { kind: 'swipe', endY: 0.9, durationMs: 2000 }],
 ])('recognizes the gesture of %s', (_name, end, action) => {
   expect(screenGesture(start, end)).toMatchObject(action)
 })

@@ -18,14 +18,14 @@ const crewOf = (...roles: [id: string, label?: string][]): CrewBinding => ({
 
 it.each<[string, CrewBinding, string | undefined]>([
   ['a builder to a crew without one', crewOf(['reviewer']), 'builder'],
-  ['no second role that builds', crewOf(['sidekick']), 'reviewer'],
+  ['no builder if another role already builds', crewOf(['sidekick']), 'reviewer'],
   ['no role whose name is taken', crewOf(['builder', ' REVIEWER ']), 'scout'],
   [
-    'a numbered helper at last',
+    'a numbered helper if all names are taken',
     crewOf(['fixer', 'Scout'], ['reviewer'], ['tester'], ['investigator'], ['helper']),
     'helper-2',
   ],
-  ['nothing to six', crewOf(['a'], ['b'], ['c'], ['d'], ['e'], ['f']), undefined],
+  ['nothing to a crew of six', crewOf(['a'], ['b'], ['c'], ['d'], ['e'], ['f']), undefined],
 ])('adding a role to a crew adds %s', (_name, binding, roleId) => {
   expect(addCrewRole(binding, crewRoleTemplates(), selection).roleId).toBe(roleId)
 })

@@ -8,11 +8,16 @@ import { cursorInstallCommand } from './cursorPackages.ts'
 const writesInstaller = (script: string) => `for file; do :; done; echo '${script}' > "$file"`
 
 it.skipIf(process.platform === 'win32').each([
-  ['all goes well', { curl: writesInstaller('echo installed'), npm: 'echo added' }, 0, 'installed\nadded\n'],
+  [
+    'everything works',
+    { curl: writesInstaller('echo installed'), npm: 'echo added' },
+    0,
+    'installed\nadded\n',
+  ],
   ['curl is missing', { npm: 'echo added' }, 1, /^curl is required[^\n]*\n$/],
   ['npm is missing', { curl: writesInstaller('true') }, 1, /^npm is required/],
   [
-    'the download breaks off',
+    'the download is interrupted',
     { curl: `${writesInstaller('echo half')}; exit 18`, npm: 'echo added' },
     18,
     /^$/,

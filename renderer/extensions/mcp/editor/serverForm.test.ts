@@ -17,7 +17,7 @@ it.each([
     { command: 'npx', args: ['a b', '', '"', '\\', 'C:\\New\\', '--x="1 2"'] },
   ],
   [
-    'a folder and a key of several lines',
+    'a folder and a multi-line key',
     { command: 'npx', cwd: '/work', env: { KEY: 'a\nb=c', Q: '"q"', E: '' } },
   ],
 ])('converts %s to a form and back without changes', (_name, transport) => {
@@ -36,14 +36,14 @@ const remote = { name: 'notes', transportType: 'http' as const, url: 'https://a.
 
 it.each<[string, Partial<McpServerForm>, object]>([
   ['a valid program', { ...program, name: ' notes ' }, {}],
-  ['nothing typed', {}, { name: 'name-required', command: 'command-required' }],
-  ['a blank in the name', { ...program, name: 'my notes' }, { name: 'name-invalid' }],
+  ['no input', {}, { name: 'name-required', command: 'command-required' }],
+  ['a space in the name', { ...program, name: 'my notes' }, { name: 'name-invalid' }],
   ['a built-in name', { ...program, name: 'Chrome' }, { name: 'name-reserved' }],
-  ['a taken name', { ...program, name: 'DOCS' }, { name: 'name-duplicate' }],
-  ['its own name in other letters', { ...program, name: 'Old' }, {}],
+  ['a name that is taken', { ...program, name: 'DOCS' }, { name: 'name-duplicate' }],
+  ['its own name in another case', { ...program, name: 'Old' }, {}],
   ['a variable without a value', { ...program, envText: 'A=1\n\nB' }, { envText: 'env-invalid' }],
   ['a variable given twice', { ...program, envText: 'A=1\nA=2' }, { envText: 'env-invalid' }],
-  ['half a millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
+  ['a timeout below one millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
   ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
   ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
 ])('validates the form of an MCP server with %s', (_name, typed, errors) => {

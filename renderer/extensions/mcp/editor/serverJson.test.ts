@@ -2,10 +2,10 @@ import { expect, it } from 'vitest'
 import { readServerJson } from './serverJson.ts'
 
 it.each([
-  ['a blank in the name', { 'my notes': { command: 'npx' } }, /^Use letters/],
+  ['a space in the name', { 'my notes': { command: 'npx' } }, /^Use letters/],
   ['a built-in name', { chrome: { command: 'npx' } }, /built-in/],
   ['no command', { notes: {} }, /needs a name, and a command/],
-  ['a server without its name', { command: 'npx', args: [] }, /needs a name, and a command/],
+  ['a server without a name', { command: 'npx', args: [] }, /needs a name, and a command/],
 ])('explains the error in JSON that has %s', (_case, document, error) => {
   const read = readServerJson(JSON.stringify(document), 'id', new Set(), undefined)
   expect(read).toEqual({ error: expect.stringMatching(error) })

@@ -14,10 +14,16 @@ const scan = { skills: [own, external] } as SkillScan
 const user = { id: 'user', scope: 'global' } as const
 
 it.each([
-  ['the same place', user, 'shared', scan, 'already-imported'],
-  ['another use of the same place', user, 'quorvane', scan, 'available'],
-  ['another place that has one of this name', { id: 'wsl:a', scope: 'global' }, 'shared', scan, 'conflict'],
-  ['a place without it', { id: 'project:a', scope: 'project' }, 'shared', scan, 'available'],
+  ['the place where it comes from', user, 'shared', scan, 'already-imported'],
+  ['the same place, but for other agents', user, 'quorvane', scan, 'available'],
+  ['a place with another skill of this name', { id: 'wsl:a', scope: 'global' }, 'shared', scan, 'conflict'],
+  [
+    'a place without a skill of this name',
+    { id: 'project:a', scope: 'project' },
+    'shared',
+    scan,
+    'available',
+  ],
 ] as const)(
   'finds out whether a skill can be imported into %s',
   (_name, target, availability, destinationScan, state) => {

@@ -5,9 +5,9 @@ const branches = ['main', 'mine'].map((name) => ({ name, current: false, commit:
 
 it.each([
   ['the branch itself', { branch: 'fix', tracking: '' }, 'fix', true],
-  ['one that is called otherwise here', { branch: 'mine', tracking: 'origin/fix' }, 'fix', true],
-  ['one that was begun at main', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
-  ['another', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
+  ['the branch under another local name', { branch: 'mine', tracking: 'origin/fix' }, 'fix', true],
+  ['a new branch that was created from it', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
+  ['another branch', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
 ])('detects whether the branch of a pull request is checked out: %s', (_name, status, head, isThere) => {
   expect(isCheckedOut({ ...status, commit: 'a' }, { headBranch: head }, { branches })).toBe(isThere)
 })
