@@ -153,7 +153,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { name: 'ExitPlanMode' },
   ],
   ['a compaction', { title: 'Compact conversation', kind: 'think' }, { name: 'compact' }],
-])('reads %s', (_name, call, payload) => {
+])('reads from a tool call: %s', (_name, call, payload) => {
   expect(toolPayload(toolItemType(call), call)).toMatchObject(payload)
 })
 
