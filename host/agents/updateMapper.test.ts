@@ -118,7 +118,7 @@ it.each<[string, Report[], string[]]>([
     ],
     ['error: MCP server `notes` failed to start: gone'],
   ],
-])('maps %s', (_name, reports, lines) => {
+])('converts %s to history items', (_name, reports, lines) => {
   expect(readTurns([reports])).toEqual(lines)
 })
 
