@@ -151,7 +151,7 @@ const request = (count = 3): ExperimentLaunchRequest => ({
   })),
 })
 
-/** Creates an experiment in which each competing agent has written its own file. */
+/** Creates an experiment in which each candidate has written its own file. */
 async function finishedExperiment() {
   const id = (await launchExperiment(request()))!
   const { candidates } = getExperimentById(id)!
@@ -227,10 +227,10 @@ describe('launching an experiment', () => {
   })
 
   it.each([
-    ['one candidate', { candidates: [{ agentKind: 'none', config: { model: 'm' } }] }, /at least two/],
-    ['a prompt of spaces', { prompt: '  ' }, /needs a prompt/],
-    ['too long a prompt', { prompt: 'x'.repeat(100_001) }, /too long/],
-    ['a branch that is not here', { baseBranch: 'origin/main' }, /local branch/],
+    ['a single candidate', { candidates: [{ agentKind: 'none', config: { model: 'm' } }] }, /at least two/],
+    ['a blank prompt', { prompt: '  ' }, /needs a prompt/],
+    ['a prompt that is too long', { prompt: 'x'.repeat(100_001) }, /too long/],
+    ['a base branch that is not local', { baseBranch: 'origin/main' }, /local branch/],
   ])('refuses %s before anything is prepared', async (_name, fields, message) => {
     const prepareSegments = vi.fn(async () => [])
     expect(await launchExperiment({ ...request(), ...fields, prepareSegments })).toBeNull()
@@ -256,8 +256,8 @@ describe('launching an experiment', () => {
   })
 
   it.each([
-    ['only one worktree could be made', () => failCheckoutOf(2)],
-    ['the answer about the worktrees was lost', () => (faults.createExperimentWorktrees = [loseAnswer])],
+    ['only one worktree could be created', () => failCheckoutOf(2)],
+    ['the response about the worktrees was lost', () => (faults.createExperimentWorktrees = [loseAnswer])],
   ])('leaves nothing behind when %s', async (_name, provoke) => {
     provoke()
     expect(await launchExperiment(request(2))).toBeNull()
@@ -313,7 +313,7 @@ describe('launching an experiment', () => {
     await expectNothingLeft()
   })
 
-  it('protects its threads from refreshed lists until the host has them', async () => {
+  it('keeps the new threads when lists are refreshed before the host has them', async () => {
     const shown: boolean[] = []
     faults.create = [
       async (send) => {
@@ -385,13 +385,13 @@ describe('merging the winner', () => {
 
   it.each<[string, typeof faults, boolean]>([
     [
-      'its answer is lost and the revision moves',
+      'the response is lost and the experiment changes meanwhile',
       { gitMergeToSource: [loseAnswer], replace: [overtake, pass, overtake] },
       true,
     ],
-    ['the worktrees stay', { removeExperimentWorktrees: [loseRequest] }, false],
-    ['an agent goes on running', { closeThread: [loseRequest] }, false],
-    ['their removal does not get on record', { replace: [pass, ...thrice(loseRequest)] }, false],
+    ['the worktrees cannot be removed', { removeExperimentWorktrees: [loseRequest] }, false],
+    ['an agent cannot be stopped', { closeThread: [loseRequest] }, false],
+    ['the removal of the worktrees cannot be recorded', { replace: [pass, ...thrice(loseRequest)] }, false],
   ])('succeeds even if %s', async (_name, provoked, isClean) => {
     const { id, threadIds } = await crowned()
     faults = provoked
@@ -468,7 +468,7 @@ describe('merging the winner', () => {
     ])
     expect([said('danger'), said('warning')]).toEqual([
       expect.stringMatching(/conflicts with main.* merge main into its own branch/),
-      expect.stringMatching(/still being done/),
+      expect.stringMatching(/is still running/),
     ])
     expect(worktrees.map((worktree, index) => worktree.read(`from-${index + 1}.txt`))).toEqual(
       Array(3).fill('work\n'),

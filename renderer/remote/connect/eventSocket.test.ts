@@ -163,7 +163,9 @@ it("retries at growing intervals, then explains that the host's WebSocket does n
   expect(times).toEqual([1000, 2000, 4000, 8000, 16_000, 20_000, 20_000])
   // The host still responds to requests, which must not hide the error that its WebSockets fail.
   setHostRows('desk', {})
-  expect(remoteServers.getState().runtime.desk?.message).toMatch("WebSocket that Quorvane needs doesn't open")
+  expect(remoteServers.getState().runtime.desk?.message).toMatch(
+    "WebSocket that Quorvane needs can't be opened",
+  )
   lastSocket().open()
   expect(status()).toBe('online')
 })

@@ -197,14 +197,14 @@ it('refuses to pair a desktop window with its own managed host', async () => {
   remoteServers.setState({ servers: [], runtime: {} })
   const client = new RemoteHostClient(host.address)
   publishManagedAuthority({ ref: { kind: 'managed', hostDesktopId: desktopId }, client } as never)
-  await expect(pairServer(invitation())).rejects.toThrow('this computer itself')
+  await expect(pairServer(invitation())).rejects.toThrow("That's this computer")
   expect(state().servers).toEqual([])
 })
 
 it('closes the SSH tunnel when pairing over it fails', async () => {
   const connection = { id: 'ssh-1', host: 'server' } as never
   sshConnect.mockResolvedValue({ endpoint: host.address })
-  await expect(pairSshServer(connection)).rejects.toThrow('no credential')
+  await expect(pairSshServer(connection)).rejects.toThrow("didn't provide a credential")
   expect(sshDisconnect).toHaveBeenCalledExactlyOnceWith({ connectionId: 'ssh-1' })
 })
 

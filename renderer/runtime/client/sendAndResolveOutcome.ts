@@ -176,7 +176,7 @@ function isLost(error: unknown): error is RemoteRequestError {
 
 function unknownOutcome(cause: unknown, { mutation = false }: RemoteRequestOptions): RemoteRequestError {
   return new RemoteRequestError(
-    t("The connection broke before the host could answer. Check whether it's done before you try again."),
+    t("The connection was lost before the host could answer. Check whether it's done before you try again."),
     504,
     OUTCOME_UNKNOWN,
     { cause, requestMayHaveCommitted: mutation },

@@ -119,8 +119,8 @@ test("a host is looked up at its former path only if it doesn't know the new one
 })
 
 test.each([
-  [14, /older than here/],
-  [16, /here is older/],
+  [14, /has an older version/],
+  [16, /has a newer version/],
   ['15', /same version/],
 ])(
   'a host with protocol %s is rejected with a message that says which side to update',

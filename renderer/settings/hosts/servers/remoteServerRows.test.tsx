@@ -13,7 +13,7 @@ it("shows a host's error in the list of hosts", async () => {
     accessToken: '',
     scopes: [],
   }
-  const message = 'Quorvane on that machine is older than here.'
+  const message = 'That machine has an older version of Quorvane.'
   remoteServers.setState({
     servers: [server],
     runtime: { attic: { status: 'error', message, projects: [], threads: [] } },

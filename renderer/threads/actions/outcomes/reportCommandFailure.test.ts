@@ -3,7 +3,7 @@ import { attachToastQueue } from '../../../frame/toast/toast.ts'
 import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { reportCommandFailure } from './reportCommandFailure.ts'
 
-const BROKEN = expect.stringContaining('The connection broke')
+const BROKEN = expect.stringContaining('The connection was lost')
 const open = { requestMayHaveCommitted: true }
 
 it.each<[string, Error, unknown]>([
