@@ -86,8 +86,8 @@ export const SETTINGS = {
   conflictResolverFast: conflictResolver.fast,
   conflictResolverPresentationMode: setting(PresentationModeSchema, 'gui', { desktop: 'shared' }),
   /**
-   * The agent that compares the results when several agents solve the same task in an experiment. Empty until
-   * the user has chosen one. This setting has no value "auto".
+   * The agent that compares the candidates of an experiment. Empty until the user has chosen one. This setting
+   * has no value "auto".
    */
   experimentJudgeProvider: setting(text, ''),
   experimentJudgeModel: setting(text, ''),

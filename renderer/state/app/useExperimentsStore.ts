@@ -13,16 +13,13 @@ export interface ExperimentsState {
   replaceExperiments: (experiments: Experiments) => void
   removeExperiment: (experimentId: string) => void
   removeProjectExperiments: (projectId: string) => void
-  /**
-   * Moves experiments (one prompt given to several agents) from duplicate projects to the project that is
-   * kept.
-   */
+  /** Moves experiments from duplicate projects to the project that is kept. */
   remapProjectIds: (ids: ReadonlyMap<string, string>) => void
-  /** Drops the experiments (one prompt given to several agents) of projects that aren't in `projectIds`. */
+  /** Drops the experiments of projects that aren't in `projectIds`. */
   reconcileExperiments: (projectIds: ReadonlySet<string>) => void
 }
 
-/** This client's copy of the experiments: one prompt given to several agents, each in its own worktree. */
+/** This client's copy of the experiments. */
 export const useExperimentsStore = create<ExperimentsState>()(
   quiet((set) => {
     const put = (experiment: Experiment) =>
@@ -58,10 +55,7 @@ export const useExperimentsStore = create<ExperimentsState>()(
   }),
 )
 
-/**
- * An experiment gives one prompt to several agents. Maps the thread of each agent to its position in its
- * experiment. Without `projectId`, covers all projects.
- */
+/** Maps the thread of each candidate to its position in its experiment. Covers all projects by default. */
 export function useCandidateIndexes(projectId?: string): ReadonlyMap<string, number> {
   return useExperimentsStore(
     useShallow(({ experiments }) => {
@@ -89,7 +83,7 @@ export function findExperimentByCandidateThread(threadId: string): Experiment | 
   )
 }
 
-/** Returns the experiment (one prompt given to several agents) in which an agent has this worktree. */
+/** Returns the experiment in which a candidate has this worktree. */
 export function findExperimentByWorktree(
   projectId: string,
   worktreePath: string | null | undefined,

@@ -27,8 +27,8 @@ export type WorktreeFinding = {
 type Findings = ReadonlyMap<string, WorktreeFinding>
 
 /**
- * Experiments give one prompt to several agents, each in its own worktree. Updates their stored worktree
- * paths from git, because worktrees may have been moved or removed while no window was open.
+ * Updates the stored worktree paths of experiments from git, because worktrees may have been moved or removed
+ * while no window was open.
  */
 export async function reconcileExperimentWorktrees(): Promise<void> {
   const experiments = listExperiments()
@@ -117,10 +117,7 @@ function applyFindingToThread(thread: Thread, finding: WorktreeFinding | undefin
     : withFields(thread, { worktreePath: path, worktreeBranch: branch, updatedAt: now })
 }
 
-/**
- * Returns the change to an experiment (one prompt given to several agents) if the worktrees of its agents
- * have changed. Otherwise null.
- */
+/** Returns the change to an experiment if the worktrees of its candidates have changed. Otherwise null. */
 export function applyFindingsToExperiment(
   experiment: Experiment,
   findings: Findings,

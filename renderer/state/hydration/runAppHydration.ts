@@ -111,8 +111,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
   } catch (error) {
     reportHydrationFailure(error)
     if (!run.isCurrent) return
-    // This window couldn't read which agents are running. Show those of experiments (one prompt given to
-    // several agents) as launching, because their host starts them in any case.
+    // This window couldn't read which agents are running. Show the candidates of experiments as launching,
+    // because their host starts them in any case.
     startTransition(() => setCandidateStatus('inactive', 'launching'))
   }
   setAutoResumeInactiveThreads(true)
@@ -121,9 +121,8 @@ async function hydrate(isRuntimeOwner: boolean, { onLoaded, onSnapshotsReady }: 
 }
 
 /**
- * Runs `act` once all experiments (one prompt given to several agents) and their projects are loaded. A
- * desktop window appears before it is connected to its back end. Until then, missing data must not be treated
- * as deleted.
+ * Runs `act` once all experiments and their projects are loaded. A desktop window appears before it is
+ * connected to its back end. Until then, missing data must not be treated as deleted.
  */
 function onceExperimentsAreKnown(act: () => void): () => void {
   const stops = [subscribeManagedExperimentAuthorityStatus(check), useAppStore.subscribe(check)]
@@ -204,8 +203,8 @@ async function refresh(isWanted: () => boolean): Promise<void> {
 }
 
 /**
- * Changes the status of threads that belong to a running experiment (one prompt given to several agents).
- * Skips threads of paired hosts, because those hosts report the status themselves.
+ * Changes the status of threads that belong to a running experiment. Skips threads of paired hosts, because
+ * those hosts report the status themselves.
  */
 function setCandidateStatus(
   from: Thread['status'],

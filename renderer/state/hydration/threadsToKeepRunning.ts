@@ -4,7 +4,7 @@ import type { WorkspaceView } from '../view/workspaceView.ts'
 
 /**
  * Returns the threads whose agents keep running when a window starts, because they are shown somewhere or
- * belong to a running experiment (one prompt given to several agents).
+ * belong to a running experiment.
  */
 export function threadsToKeepRunning(view: WorkspaceView, experiments: readonly Experiment[]): Set<string> {
   const shown = view.kind === 'experiment' ? experiments.filter(({ id }) => id === view.experimentId) : []

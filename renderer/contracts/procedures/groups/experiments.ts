@@ -6,10 +6,7 @@ import { defineProcedureGroup, VOID_RESULT } from '../define.ts'
 
 const inProject = () => z.object({ projectLocation: ProjectLocationSchema })
 
-/**
- * One of the threads that solve the same task in an experiment. `ownerToken` proves that a worktree belongs
- * to this thread before the host changes or removes it.
- */
+/** `ownerToken` proves that a worktree belongs to this candidate before the host changes or removes it. */
 const candidate = () => z.object({ threadId: nonEmpty, branch: nonEmpty, ownerToken: nonEmpty })
 const placedCandidates = () => z.array(candidate().extend({ worktreePath: nonEmpty.optional() }))
 

@@ -22,10 +22,7 @@ export const ExperimentCandidateSchema = lazy(() =>
 )
 export type ExperimentCandidate = z.infer<typeof ExperimentCandidateSchema>
 
-/**
- * Which of several agents solved the task best, according to the user or another agent. If an agent decided,
- * its assessment of each result is included.
- */
+/** The winner that the user or an agent has chosen, with the assessment of each result if an agent did. */
 export const ExperimentCrownSchema = lazy(() =>
   z.looseObject({
     threadId: nonEmpty,
@@ -44,7 +41,7 @@ export const ExperimentCrownSchema = lazy(() =>
 )
 export type ExperimentCrown = z.infer<typeof ExperimentCrownSchema>
 
-/** The progress of the agent that compares how several others solved the same task. */
+/** The progress of the agent that compares the candidates. */
 export const JudgeProgressSchema = lazy(() =>
   z.discriminatedUnion('kind', [
     z.object({
@@ -70,10 +67,7 @@ export const JudgeProgressEventSchema = lazy(() =>
   }),
 )
 
-/**
- * One prompt that was given to several agents, each in its own worktree. Keeps unknown members, because
- * clients send the whole record back to the host.
- */
+/** Keeps unknown members, because clients send the whole record back to the host. */
 export const ExperimentRecordSchema = lazy(() =>
   z.looseObject({
     id: nonEmpty,

@@ -6,10 +6,7 @@ import { PresentationModeSchema, ThreadConfigSchema } from '../threads/threadCon
 /** Increases with every command. The host rejects a change that is based on an older revision. */
 const revision = lazy(() => z.union([text, z.number()]))
 
-/**
- * The experiments of a host, in which several agents solve the same task. Clients have a copy, and send
- * commands to change them.
- */
+/** The experiments of a host. Clients have a copy, and send commands to change them. */
 export const ExperimentStateSchema = lazy(() =>
   z.looseObject({ revision, experiments: z.record(nonEmpty, ExperimentRecordSchema) }),
 )

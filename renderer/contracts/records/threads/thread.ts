@@ -96,19 +96,13 @@ export const ThreadSchema = lazy(() =>
     sessionConfigOptions: z.array(SessionConfigOptionSchema).nullable().optional(),
     errorMessage: text.optional(),
     interruptedTurn: InterruptedTurnSchema.optional(),
-    /**
-     * Set if the thread belongs to an experiment, in which several agents solve the same task, and this
-     * thread's last turn was stopped or failed.
-     */
+    /** Set if the thread is a candidate in an experiment, and its last turn was stopped or failed. */
     wasCutShort: flag.optional(),
   }),
 )
 export type Thread = z.infer<typeof ThreadSchema>
 
-/**
- * Whether an agent in an experiment (several agents with the same task) didn't finish: the user stopped it,
- * it failed, or its host ended.
- */
+/** Whether a candidate in an experiment didn't finish: the user stopped it, it failed, or its host ended. */
 export const isCutShort = (thread: Thread | undefined): boolean =>
   thread !== undefined && (thread.wasCutShort === true || thread.interruptedTurn !== undefined)
 
