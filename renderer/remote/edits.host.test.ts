@@ -107,7 +107,7 @@ it('repeats an edit until the host has it, and applies it only once', async () =
   expect(client.toast.warning).not.toHaveBeenCalled()
 })
 
-it.each(['never got there', 'was done, and its answer got lost'])(
+it.each(['never reached the host', 'succeeded, but its response was lost'])(
   'removes a project even if the first command %s',
   async (loss) => {
     const { removeProjectCommand } = await import('../threads/actions/projects/removeProjectCommand.tsx')
@@ -126,7 +126,7 @@ it.each(['never got there', 'was done, and its answer got lost'])(
       const isRemoval = /"kind\\*":\\*"remove/.test(JSON.stringify(request))
       if (!isRemoval || hasBeenLost) return fetch(...request)
       hasBeenLost = true
-      if (loss !== 'never got there') await fetch(...request)
+      if (loss !== 'never reached the host') await fetch(...request)
       throw new TypeError('connection lost')
     })
     const removal = removeProjectCommand(added()!)

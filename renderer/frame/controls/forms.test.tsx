@@ -140,7 +140,7 @@ it('a confirmation dialog confirms once, stays open while the action runs, and c
 
 it.each([
   ['at the end of a long dialog', false],
-  ['below a long dialog', true],
+  ['in the footer of a long dialog', true],
 ])('scrolls to the error message after a press on a button %s', async (_place, isFooter) => {
   function LongForm() {
     const [error, setError] = useState<string>()

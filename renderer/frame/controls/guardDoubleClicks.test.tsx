@@ -6,8 +6,8 @@ import { Button } from './Button.tsx'
 import { guardDoubleClicks } from './guardDoubleClicks.ts'
 
 const kinds = [
-  ['plain', (name: string, remove: () => void) => <button onClick={remove}>{name}</button>],
-  ['kit', (name: string, remove: () => void) => <Button onPress={remove}>{name}</Button>],
+  ['native', (name: string, remove: () => void) => <button onClick={remove}>{name}</button>],
+  ['styled', (name: string, remove: () => void) => <Button onPress={remove}>{name}</Button>],
 ] as const
 
 it.each(kinds)(

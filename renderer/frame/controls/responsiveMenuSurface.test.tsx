@@ -31,9 +31,9 @@ function Menu({ trigger }: { trigger: ReactNode }) {
 const Chip = () => <button type="button">Open</button>
 
 it.each([
-  { name: 'a button of the kit', trigger: <Button>Open</Button> },
-  { name: 'a plain button', trigger: <button type="button">Open</button> },
-  { name: 'a component', trigger: <Chip /> },
+  { name: 'our button component', trigger: <Button>Open</Button> },
+  { name: 'a native button', trigger: <button type="button">Open</button> },
+  { name: 'another component', trigger: <Chip /> },
 ])('opens beside $name with a click or the Enter key', async ({ trigger }) => {
   await render(<Menu trigger={trigger} />)
   const button = page.getByRole('button', { name: 'Open' })

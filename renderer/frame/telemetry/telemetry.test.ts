@@ -32,17 +32,13 @@ it.each<[string, unknown, Record<string, string>]>([
     named('Error', { cmd: 'git', code: 128 }),
     { exit_code: '128', reason: 'subprocess-exit' },
   ],
+  ['an HTTP error', named('Error', { cause: { status: 503 } }), { http_status: '503', reason: 'http' }],
   [
-    'an answer of a server',
-    named('Error', { cause: { status: 503 } }),
-    { http_status: '503', reason: 'http' },
-  ],
-  [
-    'an abort',
+    'a cancelled operation',
     named('AbortError', { code: 'ENOENT' }),
     { type: 'abort-error', code: 'ENOENT', reason: 'cancelled' },
   ],
-  ['a thrown text', 'oops', { type: 'non-error', reason: 'unknown' }],
+  ['a thrown string', 'oops', { type: 'non-error', reason: 'unknown' }],
 ])('classifies %s', (_name, error, expected) => {
   const tags = classifyErrorCause(error)
   const short = Object.fromEntries(

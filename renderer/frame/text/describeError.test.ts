@@ -14,39 +14,39 @@ const details = '\0__XV_DETAILS__\0'
 
 it.each<[string, unknown, string, Record<string, string>?]>([
   ['a wrapped network failure', `${call}fetch failed`, 'remote.server.unreachable'],
-  ["a network failure in Safari's words", 'Load failed', 'remote.server.unreachable'],
+  ['a network failure as Safari words it', 'Load failed', 'remote.server.unreachable'],
   ['a network failure with a full stop', 'Failed to fetch.', 'remote.server.unreachable'],
-  ['a refused connection anywhere', 'connect ECONNREFUSED 10.0.0.1:80', 'remote.server.unreachable'],
+  ['a refused connection', 'connect ECONNREFUSED 10.0.0.1:80', 'remote.server.unreachable'],
   ['an error code', failure('whatever', 'thread_transfer_mismatch'), 'thread.transferPackageInvalid'],
-  ['a commit hook by its path', '.git/hooks/pre-commit: line 3', 'git.commit.hookFailed'],
+  ['a failed commit hook, named by its path', '.git/hooks/pre-commit: line 3', 'git.commit.hookFailed'],
   ['a hook without a name', 'The hook has failed', 'git.commit.hookFailed'],
-  ['a managed hook', 'husky - pre-push hook exited', 'git.hook.failed', { hook: 'pre-push' }],
+  ['a hook that Husky runs', 'husky - pre-push hook exited', 'git.hook.failed', { hook: 'pre-push' }],
   [
-    'a hook in the details',
+    'a hook that only the details name',
     `Push failed${details}husky - pre-push hook`,
     'git.hook.failed',
     { hook: 'pre-push' },
   ],
   ['a merge conflict', 'CONFLICT (content): Merge conflict in a.ts', 'git.merge.conflicts'],
   [
-    'changes in the way of a checkout',
+    'local changes that prevent a checkout',
     'error: Your local changes to the following files would be overwritten by checkout: a.ts',
     'git.switch.dirtyWorktree',
   ],
   [
-    'changes in the way of a pull',
+    'local changes that prevent a pull',
     'Command failed: git pull --rebase origin main\nYour local changes would be overwritten',
     'git.pull.localChanges',
     { branch: 'origin' },
   ],
   [
-    'changes in the way of a merge',
+    'local changes that prevent a merge',
     'Your local changes would be overwritten.\nPlease commit or stash them before you merge.',
     'git.pull.localChanges',
     { branch: 'remote' },
   ],
   [
-    'a profile that others need',
+    'a profile that another profile needs',
     'Profile "a" needs account owner "b". Reassign its account before changing or removing the owner.',
     'profile.dependencyUnavailable',
     { profile: 'a', dependency: 'b' },
@@ -82,12 +82,12 @@ it.each<[string, unknown, string, Record<string, string>?]>([
 })
 
 it.each<[string, unknown]>([
-  ['a text that only begins like a known one', 'Failed to fetch the branch'],
-  ['a known text in another case', 'econnrefused'],
-  ['a code that every object inherits', failure('plain', 'toString')],
-  ['a value that is no error', 42],
+  ['a text that only starts like a known error', 'Failed to fetch the branch'],
+  ['a known error in another case', 'econnrefused'],
+  ['an error code that is also a property of every object', failure('plain', 'toString')],
+  ['a value that is not an error', 42],
   [
-    'a failure beside a hook that git left out',
+    'an error after a hint about an ignored hook',
     "hint: The '.git/hooks/pre-push' hook was ignored\nfatal: no",
   ],
 ])('shows %s unchanged', (_name, error) => {

@@ -41,7 +41,7 @@ it.each([
     ['Copy link', 'Select all'],
   ],
   [
-    'a script for a link',
+    'a data URL',
     <a key="" id="target" href="data:,x">
       a
     </a>,

@@ -7,23 +7,23 @@ const unlabelled = `${'y'.repeat(81)}: ${output}`
 
 it.each([
   ['a long line', long, undefined, `${'x'.repeat(139)}…`, long],
-  ['a labelled output', `Push failed: ${output}`, undefined, 'Push failed', output],
-  [
-    'a label too long for a title',
-    unlabelled,
-    undefined,
-    `${unlabelled.slice(0, 139).trimEnd()}…`,
-    unlabelled,
-  ],
+  ['output after a label', `Push failed: ${output}`, undefined, 'Push failed', output],
+  ['a label that is too long', unlabelled, undefined, `${unlabelled.slice(0, 139).trimEnd()}…`, unlabelled],
   ['five short lines', 'a\nb\nc\r\nd\ne', undefined, 'a', 'a\nb\nc\r\nd\ne'],
   [
-    'an unrelated description',
+    'output beside another description',
     `Push failed: ${output}`,
     'Try later',
     'Push failed',
     `Try later\n\n${output}`,
   ],
-  ['a description that repeats it', `Push failed: ${output}`, `> ${output}`, 'Push failed', `> ${output}`],
+  [
+    'output that the description repeats',
+    `Push failed: ${output}`,
+    `> ${output}`,
+    'Push failed',
+    `> ${output}`,
+  ],
 ])('shortens the title of an error toast: %s', (_name, title, description, shortTitle, rest) => {
   expect(foldLongDangerToast('danger', title, description)).toEqual({ title: shortTitle, description: rest })
 })
@@ -31,7 +31,7 @@ it.each([
 it.each([
   ['160 characters', 'danger', 'x'.repeat(160)],
   ['four lines', 'danger', 'a\nb\nc\nd'],
-  ['a success', 'success', long],
+  ['a success message', 'success', long],
 ] as const)('keeps the full title of a toast: %s', (_name, variant, title) => {
   expect(foldLongDangerToast(variant, title)).toEqual({ title, description: undefined })
 })

@@ -166,7 +166,7 @@ const mentions = (
 
 it.each([
   ["a phone's sheet", sheet],
-  ['what the composer suggests', mentions],
+  ["the composer's suggestions", mentions],
   ['the buttons of a dialog', dialog],
 ])('toasts stay above %s', async (_name, surface) => {
   await page.viewport(390, 844)

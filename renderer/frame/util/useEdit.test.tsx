@@ -5,10 +5,18 @@ import { useEdit } from './useEdit.ts'
 const plain = { name: 'Review', size: 1 }
 
 it.each([
-  ['follows others where nothing was touched', [{ name: 'Review', size: 2 }], { name: 'Bakers', size: 2 }],
-  ['keeps what was saved and taken back', [{ name: 'Bakers', size: 1 }, plain], { name: 'Bakers', size: 1 }],
   [
-    "follows others' changes there and back",
+    'takes over changes to fields that the user has not edited',
+    [{ name: 'Review', size: 2 }],
+    { name: 'Bakers', size: 2 },
+  ],
+  [
+    'keeps an edit that was saved, and then reverted elsewhere',
+    [{ name: 'Bakers', size: 1 }, plain],
+    { name: 'Bakers', size: 1 },
+  ],
+  [
+    'follows a change from elsewhere that is reverted again',
     [{ name: 'Review', size: 2 }, plain],
     { name: 'Bakers', size: 1 },
   ],

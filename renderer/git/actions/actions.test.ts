@@ -98,12 +98,12 @@ it.each([
 )
 
 it.each([
-  ['is left to push', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
-  ['was pushed by a hook', { ahead: 0 }, {}],
+  ['has unpushed commits', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
+  ['a hook has pushed', { ahead: 0 }, {}],
   ['has no remote', { tracking: '', hasRemote: false }, {}],
-  ['was pushed without following its remote', { tracking: '', isPushedElsewhere: true }, {}],
-  ['the project has left', { branch: 'next' }, { description: 'main is not pushed yet.' }],
-  ['the project has left, and a hook has pushed', { branch: 'next' }, {}, 'b'],
+  ['was pushed, but tracks no remote branch', { tracking: '', isPushedElsewhere: true }, {}],
+  ['is no longer checked out', { branch: 'next' }, { description: 'main is not pushed yet.' }],
+  ['is no longer checked out, but was pushed by a hook', { branch: 'next' }, {}, 'b'],
 ])('reports a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
   const success = vi.spyOn(toast, 'success')
   const main = testStatus({ branch: 'main', ...status })
@@ -180,10 +180,10 @@ it('offers only local models to describe changes in a folder where a thread uses
 })
 
 it.each([
-  ['that what is committed is what its message describes', '', [WRITE, 'gitCommit'], { contents: 'a:b' }],
-  ['as before with a host of an earlier version', '', [WRITE, 'gitCommit'], {}],
-  ['when no message comes', WRITE, [WRITE], {}],
-  ['when the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
+  ['the commit contains what its message describes', '', [WRITE, 'gitCommit'], { contents: 'a:b' }],
+  ['the host has an older version', '', [WRITE, 'gitCommit'], {}],
+  ['no message is written', WRITE, [WRITE], {}],
+  ['the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
 ])('stages nothing while an agent writes the commit message: %s', async (_name, refused, calls, contents) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
@@ -236,7 +236,7 @@ it('stops offering the previous message once the new one is committed', async ()
 
 it.each([
   ['pushed', '', 'Pushed “SHOP-7 Bake”', 'Open commit'],
-  ['only committed, as the push was refused', 'gitPush', 'Committed “SHOP-7 Bake”', 'Copy commit ID'],
+  ['created, although the push was refused', 'gitPush', 'Committed “SHOP-7 Bake”', 'Copy commit ID'],
 ])('shows the commit message that an agent wrote once the commit is %s', async (_, refused, told, way) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   const remoteInfo = { url: 'https://github.com/o/r', platform: 'github', owner: 'o', repo: 'r' }
@@ -348,14 +348,14 @@ it.each([
 it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   ['all changes', {}, true, ['a.ts']],
   [
-    'only what is staged, if anything is',
+    'only staged changes, if there are any',
     { staged: [testChange('b.ts', { staged: true, oldPath: 'c.ts' })] },
     false,
     ['c.ts', 'b.ts'],
   ],
-  ['only the merge while one is under way', { mergeInProgress: true }, false, ['a.ts']],
+  ['only the merge while a merge is in progress', { mergeInProgress: true }, false, ['a.ts']],
   [
-    "no new files with a rebase's conflicts",
+    'no new files while a rebase has conflicts',
     {
       mergeInProgress: true,
       unfinishedCommand: 'rebase',
@@ -453,7 +453,7 @@ it("fills in Git's merge message only if the user hasn't written one", () => {
 })
 
 it.each([
-  ['made', () => ({ made: {} }), '', ['info', /not pushed/], 1],
+  ['created', () => ({ made: {} }), '', ['info', /not pushed/], 1],
   [
     'refused',
     () => Promise.reject(new Error('The hook has failed.')),
@@ -463,7 +463,7 @@ it.each([
   ],
   // A git hook may continue after the host was killed, and still complete the commit. So while the commit is
   // missing, the app asks for it again.
-  ['still missing', () => ({ isMissing: true }), 'Written', undefined, 2],
+  ['not created yet', () => ({ isMissing: true }), 'Written', undefined, 2],
 ] as const)('finds out after a reload what became of a commit: %s', async (_, outcome, left, told, asks) => {
   const info = vi.spyOn(toast, 'info')
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
@@ -544,7 +544,7 @@ it.each([
 })
 
 it.each([
-  ['given up', () => abortMerge(review)],
+  ['aborted', () => abortMerge(review)],
   ['committed', shipAll],
 ])('closes the message about conflicts once the merge is %s', async (end, act) => {
   danger.mockReturnValueOnce(end)

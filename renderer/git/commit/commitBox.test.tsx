@@ -20,11 +20,11 @@ const review = {
 const wanted = { prKey: 'shop', branch: 'rye', sourceBranch: 'main', defaultTarget: 'main' }
 
 it.each([
-  ['more to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
-  ['nothing more to commit', 'origin/rye', []],
+  ['with more changes to commit', 'origin/rye', [{ path: 'rye.ts', status: 'M' }]],
+  ['without more changes to commit', 'origin/rye', []],
   // The pull request's own button can't show the progress yet, because it only appears once the status is
   // read again after the push. So the commit button shows it.
-  ['a branch that was new to its remote', '', []],
+  ['after the first push of a branch', '', []],
 ])('shows only once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })
   patchPanel(review, { actionPhase: 'generating-pr-summary', isCommitting: true, isCreatingPr: true })

@@ -12,8 +12,8 @@ const diff = `--- a/bread.txt
 `
 
 it.each([
-  ['whole files that belong to it', 'flour\r\nrye\r\noats\r\n', 'flour'],
-  ['the diff alone where the file has other lines', 'flour\nrye\nbarley\n', undefined],
+  ['the matching file contents', 'flour\r\nrye\r\noats\r\n', 'flour'],
+  ['file contents that do not match the diff', 'flour\nrye\nbarley\n', undefined],
 ])('shows the lines of the diff, given %s', async (_name, newContent, lineAbove) => {
   const source = { diff, oldContent: 'flour\nrye\nspelt', newContent }
   const built = await buildReviewDiff('bread.txt', source, new AbortController().signal)
@@ -25,12 +25,12 @@ it.each([
 it.each([
   ['its line endings', '-rye\r\n-spelt\r\n+rye\n+spelt\n', 'onlyLineEnds'],
   [
-    'them in a file that ends without one',
+    'its line endings, and has no newline at its end',
     '-rye\n-spelt\n\\ No newline\n+rye\r\n+spelt\n\\ No newline\n',
     'onlyLineEnds',
   ],
   ['the order of its lines', '-rye\n spelt\n+rye\n', 'lines'],
-  ['the end of its last line', ' rye\n-spelt\n+spelt\n\\ No newline\n', 'lines'],
+  ['the newline at its end', ' rye\n-spelt\n+spelt\n\\ No newline\n', 'lines'],
 ])('detects if a file changed only %s', async (_name, lines, kind) => {
   const text = `--- a/bread.txt\n+++ b/bread.txt\n@@ -1,2 +1,2 @@\n${lines}`
   const built = await buildReviewDiff('bread.txt', { diff: text }, new AbortController().signal)

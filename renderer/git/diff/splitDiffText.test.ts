@@ -7,13 +7,13 @@ const file = (path: string, line = 1) =>
   `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n${hunk(line)}\n`
 
 test.each([
-  ['bare hunks', hunk(1), ['a/x.txt b/x.txt 1']],
+  ['hunks without a header', hunk(1), ['a/x.txt b/x.txt 1']],
   [
-    'pieces of two files',
+    'hunks of two files',
     file('a.ts') + file('b.ts') + file('a.ts', 9),
     ['a/a.ts b/a.ts 2', 'a/b.ts b/b.ts 1'],
   ],
-  ['two edits of one line', file('a.ts') + file('a.ts'), ['a/a.ts b/a.ts 1', 'a/a.ts b/a.ts 1']],
+  ['two edits of the same line', file('a.ts') + file('a.ts'), ['a/a.ts b/a.ts 1', 'a/a.ts b/a.ts 1']],
   ['a new file', '--- /dev/null\r\n+++ b/n.ts\r\n@@ -0,0 +1 @@\r\n+one\r\n', ['/dev/null b/n.ts 1']],
   ['lines that look like a header', '@@ -1 +1 @@\n--- comment\n+++ counter', ['a/x.txt b/x.txt 1']],
 ])('splits %s into files that can be built', (_name, diffText, files) => {

@@ -5,10 +5,10 @@ import { isReadBeforeMove } from './diffEntries.ts'
 const diffs = { 'a.ts': '@@ -1 +1 @@\n-rye\n+oats\n' }
 
 it.each([
-  ['was not staged by then', true, { staged: true }, { staged: {}, unstaged: diffs }],
+  ['was not staged yet', true, { staged: true }, { staged: {}, unstaged: diffs }],
   ['was still staged', true, { staged: false }, { staged: diffs, unstaged: {} }],
   ['was new', true, { staged: true, status: 'A' }, { staged: {}, unstaged: {} }],
-  ['is staged in part', false, { staged: true }, { staged: diffs, unstaged: diffs }],
+  ['is partly staged', false, { staged: true }, { staged: diffs, unstaged: diffs }],
   ['has no diff', false, { staged: true }, { staged: {}, unstaged: {} }],
 ] as const)(
   'detects diffs that were loaded before a file was staged or unstaged: one that %s',

@@ -16,8 +16,8 @@ const folder: ProjectLocation = { kind: 'posix', path: '/code' }
 const all = { staged: {}, unstaged: { 'a.ts': 'newer', 'b.ts': 'other' } }
 
 it.each([
-  ['before those of all files', ['getGitDiff', 'getGitDiffBatch'], { 'a.ts': 'first' }],
-  ['never in place of them', ['getGitDiffBatch', 'getGitDiff'], all.unstaged],
+  ['before all diffs are loaded', ['getGitDiff', 'getGitDiffBatch'], { 'a.ts': 'first' }],
+  ['without replacing the diffs of all files', ['getGitDiffBatch', 'getGitDiff'], all.unstaged],
 ])("shows the first file's diff %s", async (_when, [one, other], shown) => {
   const { result, act } = await renderHook(() => useDiffBatch(folder, status, 0, first))
   const answer = (procedure = '') =>

@@ -14,15 +14,11 @@ const review = { project, projectLocation: project.location, storeKey: 'p1', isW
 
 it.each([
   ['everything', { headSha: 'a' }, true],
-  ['everything, though it follows where it was begun', { headSha: 'a', ahead: 2 }, true],
+  ['everything, but the branch tracks the one that it was created from', { headSha: 'a', ahead: 2 }, true],
   ['all but the last commit', { headSha: 'b', ahead: 1 }, false],
-  ['something else, without a branch to follow', { headSha: 'b', tracking: '' }, false],
-  ['less than the forge has', { headSha: 'old', behind: 1 }, true],
-  [
-    'all there is, without a branch to follow',
-    { headSha: 'old', tracking: '', isPushedElsewhere: true },
-    true,
-  ],
+  ['another commit, without an upstream branch', { headSha: 'b', tracking: '' }, false],
+  ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }, true],
+  ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }, true],
 ])(
   'merges without asking only if no commit is left to push (pushed: %s): %j',
   async (_what, status, isPushed) => {
@@ -37,8 +33,8 @@ it.each([
 it.each([
   ['a changed file', { unstaged: [testChange('shop.ts')] }, 1],
   ['a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
-  ['notes that lie beside the code', { unstaged: [testChange('notes.txt', { status: '?' })] }, 0],
-  ["a worktree's new file", { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
+  ["a new file in the project's own folder", { unstaged: [testChange('notes.txt', { status: '?' })] }, 0],
+  ['a new file in a worktree', { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
   [
     'a repository that was cloned into a worktree',
     { unstaged: [testChange('lib', { status: '?', isRepository: true })] },

@@ -8,8 +8,8 @@ vi.mock('../../runtime/bridge.ts')
 const refuse = (code: string) => Promise.reject(Object.assign(new Error('Refused.'), { code }))
 
 it.each([
-  ['where it was asked to', '/code', '/code'],
-  ['at home where that is gone', '/gone', ''],
+  ['starting in the requested folder', '/code', '/code'],
+  ['starting in the home folder if the requested one is gone', '/gone', ''],
 ])("opens the app's own folder dialog if the system has none, %s", async (_name, wanted, start) => {
   vi.mocked(callHost).mockImplementation((async (name: string, payload: { path: string }) => {
     if (name === 'pickFolder') return refuse('no_folder_dialog')

@@ -25,12 +25,16 @@ const idsOf = (groups: { members: Project[] }[]) =>
   groups.map(({ members }) => members.map(({ id }) => id).join(' '))
 
 it.each([
-  ['one repository under two names, this machine first', ['web@box#r', 'site#r'], ['site#r web@box#r']],
-  ['equal names where a repository is unknown', ['App', 'app@box#r'], ['App app@box#r']],
-  ['two repositories of one name and path apart', ['app#r', 'app@box#s'], ['app#r', 'app@box#s']],
-  ['two copies on one machine apart', ['a#r', 'b#r', 'c@box#r'], ['a#r c@box#r', 'b#r']],
-  ['nameless projects apart', ['#r', '@box#r'], ['#r', '@box#r']],
-  ['in the order of the earliest member', ['b@box', 'a', 'b'], ['b b@box', 'a']],
+  [
+    'copies of one repository under two names, this machine first',
+    ['web@box#r', 'site#r'],
+    ['site#r web@box#r'],
+  ],
+  ['projects with the same name if their repository is unknown', ['App', 'app@box#r'], ['App app@box#r']],
+  ['different repositories with the same name separately', ['app#r', 'app@box#s'], ['app#r', 'app@box#s']],
+  ['two copies on one machine separately', ['a#r', 'b#r', 'c@box#r'], ['a#r c@box#r', 'b#r']],
+  ['projects without a name separately', ['#r', '@box#r'], ['#r', '@box#r']],
+  ['projects in the order of their first member', ['b@box', 'a', 'b'], ['b b@box', 'a']],
 ])('groups %s', (_name, ids, expected) => {
   expect(idsOf(build(ids))).toEqual(expected)
 })
@@ -83,8 +87,8 @@ describe('with projects on two machines', () => {
   })
 
   it.each([
-    ['no worktree that was chosen for a text that nobody wrote', {}, undefined],
-    ["the worktree of the target's own text", { here: draft('held') }, '/cake'],
+    ['no worktree that was chosen for an empty draft', {}, undefined],
+    ['the worktree of the draft that it joins', { here: draft('held') }, '/cake'],
   ])('gives a moved draft %s', (_name, held, worktreePath) => {
     useAppStore.setState({ draftContents: { 'there@box': draft('moved'), ...held } })
     setDraftChoices('here', { worktree: { isWorktree: true, worktreePath: '/cake' } })
@@ -93,9 +97,9 @@ describe('with projects on two machines', () => {
   })
 
   it.each([
-    ['along with its text', { 'there@box': draft('moved'), here: draft('held') }, 1],
-    ['along before there is a text', {}, 1],
-    ['no further than to a text that waits there', { here: draft('held') }, undefined],
+    ['together with its text', { 'there@box': draft('moved'), here: draft('held') }, 1],
+    ['even if there is no text yet', {}, 1],
+    ['but not into a draft with other text', { here: draft('held') }, undefined],
   ])('moves the candidates of an experiment %s', (_name, draftContents, count) => {
     forgetDraftChoices('here')
     useAppStore.setState({ draftContents })

@@ -33,10 +33,10 @@ beforeEach(() => {
 
 it.each<[string, Choice, string | undefined]>([
   ['the first one', {}, 'a'],
-  ['one that answers', { online: ['c'] }, 'c'],
+  ['one that is online', { online: ['c'] }, 'c'],
   ['the one that the user chose', { online: ['c'], chosen: 'b' }, 'b'],
-  ['none that it has no tokens for', { servers: [host('a', ''), host('b')], online: ['a'] }, 'b'],
-  ['none', { servers: [] }, undefined],
+  ['one that it has a token for', { servers: [host('a', ''), host('b')], online: ['a'] }, 'b'],
+  ['none if there is none', { servers: [] }, undefined],
 ])('a new page chooses a host: %s', (_name, choice, expected) => expect(choose(choice)).toBe(expected))
 
 it('a page prefers the host that it was loaded from', () => {

@@ -31,21 +31,21 @@ const tell = (merged: ThreadSnapshot | undefined) =>
   merged && `${merged.runtimeItems.map(({ id }) => id).join(' ')} <${merged.runtimeNextCursor}`
 
 it.each([
-  ['keeps older items that the fresh ones join', 'a b c', 7, 'c d', 9, 'a b c d <7'],
-  ['starts anew across a gap', 'a b', 7, 'd e', 9, 'd e <9'],
-  ['takes a whole history as it is', 'a b c', 7, 'b c', null, 'b c <null'],
-  ['takes an item where it stands now', 'a c b', 7, 'b c', 9, 'a b c <7'],
+  ['keeps older items that connect to the new ones', 'a b c', 7, 'c d', 9, 'a b c d <7'],
+  ['drops older items if there is a gap', 'a b', 7, 'd e', 9, 'd e <9'],
+  ['replaces everything if the new history is complete', 'a b c', 7, 'b c', null, 'b c <null'],
+  ['uses the new position of a moved item', 'a c b', 7, 'b c', 9, 'a b c <7'],
 ])('merging a fresh snapshot %s', (_name, cached, cachedCursor, fresh, freshCursor, merged) =>
   expect(tell(mergeFreshSnapshot(snapshot(cached, cachedCursor), snapshot(fresh, freshCursor)))).toBe(merged),
 )
 
 it.each([
-  ['goes on where the snapshot ends', 'c d', { beforePosition: 9 }, 'a b c d <4'],
-  ['leaves the goal in front', 'goal c d', { beforePosition: 9 }, 'goal a b c d <4'],
-  ['overlaps by the oldest item', 'b d', { beforePosition: 20, boundaryItemId: 'b' }, 'a b d <4'],
-  ['belongs elsewhere', 'c d', { beforePosition: 8 }, undefined],
+  ['ends where the snapshot starts', 'c d', { beforePosition: 9 }, 'a b c d <4'],
+  ['ends there, and the goal stays first', 'goal c d', { beforePosition: 9 }, 'goal a b c d <4'],
+  ['overlaps with the oldest item', 'b d', { beforePosition: 20, boundaryItemId: 'b' }, 'a b d <4'],
+  ['ends somewhere else', 'c d', { beforePosition: 8 }, undefined],
   ['overlaps with another item', 'c d', { beforePosition: 9, boundaryItemId: 'b' }, undefined],
-  ['goes in a circle', 'c d', { beforePosition: 9, nextCursor: 9 }, undefined],
+  ['points to itself as the next page', 'c d', { beforePosition: 9, nextCursor: 9 }, undefined],
 ])('adds an older page only if it continues the snapshot: the page %s', (_name, cached, page, merged) =>
   expect(tell(mergeOlderPage(snapshot(cached, 9), { items: itemsOf('a b'), nextCursor: 4, ...page }))).toBe(
     merged,

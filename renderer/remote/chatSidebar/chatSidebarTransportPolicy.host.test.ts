@@ -59,10 +59,10 @@ it('connects only to the host that the browser extension names', async () => {
 it.each([
   ['no extension', null],
   ['another version', { version: 2 }],
-  ['a session in other letters', { session: 'A'.repeat(64) }],
-  ['a host elsewhere', { endpoint: 'http://192.168.1.9:4780/' }],
-  ['a path', { endpoint: 'http://127.0.0.1:4780/other' }],
-  ['a user', { endpoint: 'http://me@127.0.0.1:4780/' }],
+  ['a session id in upper case', { session: 'A'.repeat(64) }],
+  ['a host on another machine', { endpoint: 'http://192.168.1.9:4780/' }],
+  ['an address with a path', { endpoint: 'http://127.0.0.1:4780/other' }],
+  ['an address with a user name', { endpoint: 'http://me@127.0.0.1:4780/' }],
 ])('blocks all requests if the extension is missing or its answer is invalid: %s', async (_name, patch) => {
   connection = patch && { ...connection, ...patch }
   await expect(pair()).rejects.toMatchObject(refused)

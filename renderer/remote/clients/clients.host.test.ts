@@ -135,7 +135,7 @@ it('asks the user to pair again when the host also refuses the refresh token', a
 
 it.each([
   ['has another id', { desktopId: 'another machine' }],
-  ['has the same id and another key', { hostKey: 'another key' }],
+  ['has the same id but another key', { hostKey: 'another key' }],
 ])('keeps a pairing while another host responds at its address, which %s', async (_what, known) => {
   const { desktopId } = await new RemoteHostClient(host.current.address).environment()
   remoteServers.setState(({ servers }) => ({

@@ -133,9 +133,9 @@ it('closes the socket of a removed host, and does not reconnect', async () => {
 })
 
 it.each([
-  ['comes back soon after a loss', 1006, '', 1000],
-  ['comes back soon after its session has expired', 1008, SESSION_EXPIRED_REASON, 1000],
-  ['leaves a host alone for a while that refuses it', 1008, 'Too many clients', 60_000],
+  ['retries after a second if the connection is lost', 1006, '', 1000],
+  ['retries after a second if its session has expired', 1008, SESSION_EXPIRED_REASON, 1000],
+  ['retries after a minute if the host refuses it', 1008, 'Too many clients', 60_000],
 ])('reconnecting: the client %s', async (_name, code, reason, after) => {
   await connect()
   lastSocket().open()

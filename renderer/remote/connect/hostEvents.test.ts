@@ -102,7 +102,7 @@ it.each([
     [{ type: 'remote-threads-changed', command: { kind: 'delete', threadId: 't1' } }, 'desk'],
   ],
   [
-    'an agent that was found',
+    'a newly detected agent',
     { type: 'agent-detected' },
     scheduleServerRefresh,
     ['desk', { includeAgentStatuses: true }],
@@ -114,13 +114,13 @@ it.each([
     [expect.stringContaining('Shop')],
   ],
   [
-    'changes that conflict with a merge that ended elsewhere',
+    'stashed changes that conflict after a merge',
     { type: 'stash-kept', folder: '/w', reapplyConflicting: true },
     warn,
     [expect.stringContaining('conflict'), { description: '/w', timeout: 0 }],
   ],
   [
-    'submodules that a push has left behind',
+    'submodules that were not pushed',
     { type: 'submodules-unpushed', folder: '/w', submodules: ['lib'] },
     warn,
     [expect.stringContaining('submodules'), { description: '/w:\nlib', timeout: 0 }],
@@ -131,8 +131,8 @@ it.each([
 })
 
 it.each([
-  ['threads in projects that are hidden here', ['shop'], 0],
-  ['what happened before this window was open', [], Infinity],
+  ['a thread in a project that is hidden here', ['shop'], 0],
+  ['an event from before this window was open', [], Infinity],
 ])('shows no notification for %s', (_what, hidden, readySeq) => {
   remoteServers.setState({ excludedProjectIds: { desk: hidden } })
   tell({ type: 'remote-user-notification', ...notice }, readySeq)
@@ -141,8 +141,8 @@ it.each([
 })
 
 it.each([
-  ['takes a row that changed just now as it came', 0, 0],
-  ['reads the list after a change that was missed, which may be older than the row here', Infinity, 1],
+  ['uses a thread that has just changed', 0, 0],
+  ['reloads the list if it missed the change, because the thread may be out of date', Infinity, 1],
 ])('receiving a changed thread: the client %s', (_what, readySeq, reads) => {
   vi.mocked(applyChangedThreadRows).mockReturnValueOnce(true)
   tell({ type: 'remote-threads-changed', rows: [thread] }, readySeq)
@@ -173,7 +173,7 @@ it.each([
 it.each([
   ['a patch', (git: object) => tell({ type: 'remote-git-state', patch: git })],
   [
-    'its first page',
+    'the first snapshot',
     (gitState: object) =>
       applyBoundedSnapshot('desk', { snapshotSeq: 1, workspaces: [], gitState } as never, 0),
   ],

@@ -81,12 +81,12 @@ describe('a pairing link that the app has found', () => {
 
   it.each([
     ['from this machine', seen({}), 'beginPair'],
-    ['from outside, while another host is paired', seen({ hasExistingPair: true }), 'storePending'],
-    ['of another machine', seen({}, true, 'http://10.0.0.2'), 'storePending'],
-    ['of another machine, typed by the user', seen({}, false, 'http://10.0.0.2'), 'beginPair'],
-    ['in flight', seen({ tracker: inFlight }), 'ignore'],
-    ['paired just now', seen({ tracker: succeeded }), 'ignore'],
-    ['consumed before', seen({ consumedFingerprints: new Set([fingerprint]) }), 'ignore'],
+    ['while another host is paired', seen({ hasExistingPair: true }), 'storePending'],
+    ['from another machine', seen({}, true, 'http://10.0.0.2'), 'storePending'],
+    ['from another machine, typed by the user', seen({}, false, 'http://10.0.0.2'), 'beginPair'],
+    ['already being paired', seen({ tracker: inFlight }), 'ignore'],
+    ['just paired', seen({ tracker: succeeded }), 'ignore'],
+    ['used before', seen({ consumedFingerprints: new Set([fingerprint]) }), 'ignore'],
     ['without an address', seen({}, true, ''), 'ignore'],
   ])('is paired, stored or ignored: %s', (_name, { effect }, expected) => expect(effect).toBe(expected))
 

@@ -111,12 +111,15 @@ it("shows the host's threads in the host's order after a sync", async () => {
 
 const stillAbsent = () => late({ existingThreadIds: [] })
 it.each<[string, () => Promise<object>]>([
-  ['the host has it after all', () => late({ existingThreadIds: ['gone'] })],
-  ['the question fails', () => Promise.reject(new Error('offline'))],
-  ['the answer is broken', () => Promise.reject(new BoundedReadError('bounded_response_invalid', 'broken'))],
-  ['it is opened meanwhile', () => stillAbsent().finally(() => world.protectedIds.add('gone'))],
-  ['it is heard of meanwhile', () => stillAbsent().finally(() => world.hear('gone'))],
-  ['another host answers by now', () => stillAbsent().finally(() => world.generation++)],
+  ['the host still has it', () => late({ existingThreadIds: ['gone'] })],
+  ['the host cannot be asked about it', () => Promise.reject(new Error('offline'))],
+  [
+    "the host's response is invalid",
+    () => Promise.reject(new BoundedReadError('bounded_response_invalid', 'broken')),
+  ],
+  ['the user opens it meanwhile', () => stillAbsent().finally(() => world.protectedIds.add('gone'))],
+  ['an event about it arrives meanwhile', () => stillAbsent().finally(() => world.hear('gone'))],
+  ['the host was replaced meanwhile', () => stillAbsent().finally(() => world.generation++)],
 ])("keeps a thread that is missing from the host's list when %s", async (_when, answer) => {
   world.client.boundedCatalogMembership.mockImplementation(answer)
   start()
@@ -147,7 +150,7 @@ it('removes no threads after a page fails, and continues the sync at the next ch
 
 it.each([
   ['a snapshot', 'a', undefined],
-  ['a page', 'c', 1.5 * ANSWER_MS],
+  ['a page of the list', 'c', 1.5 * ANSWER_MS],
 ])(
   "doesn't restore a removed thread from %s that was requested earlier",
   async (_what, id, removeAfterMs) => {
@@ -205,8 +208,8 @@ it('loads lists of more than 128 pages', async () => {
 })
 
 it.each<[string, () => unknown, number]>([
-  ['after lost notices', () => restartCatalogSync(KEY), 5000],
-  ['without any notice, in time', () => undefined, 6 * 60_000],
+  ['after missed events', () => restartCatalogSync(KEY), 5000],
+  ['within six minutes, even without any event', () => undefined, 6 * 60_000],
 ])('removes a deleted thread %s', async (_when, act, withinMs) => {
   start()
   await pass()

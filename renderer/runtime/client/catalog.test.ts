@@ -69,8 +69,8 @@ test('a host may lack bounded reads, but must not drop them after the first page
 const cursorOf = (frontier: string) => encodeInventoryCursor('thread', { id: 't1', frontier })
 
 test.each([
-  ['an unknown echo', { reads: 'bounded-v2' }, 'reads_echo_mismatch'],
-  ['missing rows', { reads, nextCursor: null }, 'bounded_response_invalid'],
+  ['another protocol version', { reads: 'bounded-v2' }, 'reads_echo_mismatch'],
+  ['no rows', { reads, nextCursor: null }, 'bounded_response_invalid'],
   ['no frontier', { reads, threads: [thread('t1')], nextCursor: null }, 'bounded_response_invalid'],
   [
     'a cursor beyond its frontier',

@@ -49,7 +49,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'too large for a proxy on the way',
+    'too large for a proxy',
     (_request, response) =>
       void response.writeHead(413, { 'content-type': 'text/html' }).end('<h1>Request Entity Too Large</h1>'),
     {
@@ -64,19 +64,23 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     { status: 500, code: 'internal', requestMayHaveCommitted: true },
   ],
   [
-    'too much for the disk of the host',
+    "refused because the host's disk is full",
     () => ({ status: 507, json: { error: { code: 'ENOSPC', message: 'It is full.' } } }),
     { status: 507, requestMayHaveCommitted: false },
   ],
   ['never answered', never, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
-  ['stalled in its body', endless, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
   [
-    'cut off',
+    'answered with a body that never ends',
+    endless,
+    { status: 0, code: 'timeout', requestMayHaveCommitted: true },
+  ],
+  [
+    'cut off before the response',
     (_request, response) => void response.destroy(),
     { status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    'cut off in its body',
+    'cut off during the response',
     (_request, response) => {
       response.writeHead(200, { 'content-length': '100' }).write('{', () => response.destroy())
     },
@@ -93,7 +97,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    "answered by the sign-in page of a hotel's network",
+    'answered by the sign-in page of a public network',
     () => html,
     {
       message: expect.stringContaining('sign in') as string,
@@ -108,7 +112,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     { status: 502, code: 'invalid_response', requestMayHaveCommitted: true },
   ],
   [
-    'answered by a tunnel whose host is off',
+    'answered by a tunnel to a host that is off',
     () => ({ status: 530, ...html }),
     {
       status: 530,
@@ -117,12 +121,12 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'too large by its own account',
+    'answered with a body that is too large by its header',
     () => ({ json: 'x'.repeat(2000) }),
     { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    'too large without saying so',
+    'answered with a body that turns out to be too large',
     (_request, response) => {
       response.writeHead(200).write('"')
       response.write('x'.repeat(2000))

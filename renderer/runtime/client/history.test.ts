@@ -97,9 +97,9 @@ test('completed turns are loaded completely and in order, or fail if there are t
 const batch = (seq: number, threadId = 't1') => ({ seq, events: [{ threadId, type: 'turn.started' }] })
 
 test.each([
-  ['are sound', [batch(5), batch(6)], undefined],
-  ['run backwards', [batch(5), batch(7), batch(6)], 'out of sequence'],
-  ['run beyond their end', [batch(9)], 'different thread or sequence identity'],
+  ['are valid', [batch(5), batch(6)], undefined],
+  ['are out of order', [batch(5), batch(7), batch(6)], 'out of sequence'],
+  ['go beyond the announced end', [batch(9)], 'different thread or sequence identity'],
   ['belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
 ])('the client validates missed events that %s', async (_name, batches, refusal) => {
   const resume = { kind: 'events', thread: history.thread, snapshotSeq: 8, batches }

@@ -99,7 +99,7 @@ it('reports why the host refused a change even if that answer was lost', async (
 it.each<[string, () => Promise<unknown>]>([
   ['a list', () => client.schedules()],
   [
-    'a question to git',
+    'a Git query',
     () => client.callRemoteProcedure('gitListBranches', { ...inProject, includeRemote: false }),
   ],
 ])('retries %s once after a connection error, unless the host is offline', async (_what, read) => {

@@ -32,8 +32,8 @@ it('gets the outcome after the device has slept, even if the network returns lat
 })
 
 it.each([
-  ['repeats a message that the host knows again', true],
-  ['repeats nothing else', false],
+  ['repeats a message that the host can recognize as a duplicate', true],
+  ['does not repeat any other change', false],
 ])('%s after a restart of the host', async (_what, isDeduplicated) => {
   const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValueOnce(lost)

@@ -256,14 +256,14 @@ test('a command fails if the host ignores the bounded result mode', async () => 
 })
 
 test.each([
-  ['the outcome', { json: { result: { path: '/wt', branch: 'b' } } }, { path: '/wt', branch: 'b' }],
+  ['its result', { json: { result: { path: '/wt', branch: 'b' } } }, { path: '/wt', branch: 'b' }],
   [
-    'the refusal',
+    'its error',
     { status: 409, json: { error: { code: 'branch_exists', message: 'It exists.' } } },
     { code: 'branch_exists', requestMayHaveCommitted: false },
   ],
   [
-    'that nobody knows, of a host that has started anew,',
+    'an unknown outcome if the host was restarted',
     { status: 404, json: { error: { code: 'operation_unknown', message: 'Gone.' } } },
     { requestMayHaveCommitted: true },
   ],
@@ -284,9 +284,9 @@ test.each([
 })
 
 test.each([
-  ['is sent again to a host that was there all the time', { knownForMs: 60_000 }, 2],
-  ['is not sent again to one that has started since', { knownForMs: 500 }, 1],
-  ['is left to the judgement of an older host', { neverCame: true }, 2],
+  ['is sent again to a host that kept running', { knownForMs: 60_000 }, 2],
+  ['is not sent again to a host that was restarted', { knownForMs: 500 }, 1],
+  ['is sent again if an older host says that it never arrived', { neverCame: true }, 2],
 ])('a change whose connection broke %s', async (_what, found, times) => {
   const host = await startTestHost(({ line }, response) => {
     if (!line.startsWith('POST')) return { json: found }

@@ -10,22 +10,18 @@ const container = 68
 it.each<[string, unknown, number]>([
   ['true', true, 8],
   ['false', false, 10],
-  ['nothing', null, 8],
+  ['null', null, 8],
   ['a number', 12.5, 8],
   ['a number that JSON writes as null', Infinity, 8],
-  ['a text with a quote, a line break and an emoji', '"\n😀', 2 * '"\\"\\n😀"'.length],
+  ['a string with a quote, a line break and an emoji', '"\n😀', 2 * '"\\"\\n😀"'.length],
   ['a list', [1, 2], container + 2 + 2 + 2],
+  ['a list with missing elements', Array.from({ length: 2 }).fill(undefined, 0, 1), container + 8 + 2 + 8],
   [
-    'a list with a hole and an absent element',
-    Array.from({ length: 2 }).fill(undefined, 0, 1),
-    container + 8 + 2 + 8,
-  ],
-  [
-    'a record with absent members',
+    'an object with undefined properties',
     { a: undefined, b: 1, c: undefined, d: 2 },
     container + 2 * 'b"":1,"d":2'.length,
   ],
-  ['one object in two places', [shared, shared], container + 2 * (container + 2 * '"a":1'.length) + 2],
+  ['an object that occurs twice', [shared, shared], container + 2 * (container + 2 * '"a":1'.length) + 2],
   ['a date', new Date(0), 2 * '"1970-01-01T00:00:00.000Z"'.length],
 ])('calculates the size of %s', (_name, value, bytes) => {
   expect(projectJsonSize(value, 10_000)).toEqual({ ok: true, bytes })
@@ -33,22 +29,22 @@ it.each<[string, unknown, number]>([
 
 it.each<[string, unknown]>([
   ['a cycle', cycle],
-  ['a map', { map: new Map() }],
-  ['bytes', new Uint8Array(2)],
+  ['a Map', { map: new Map() }],
+  ['binary data', new Uint8Array(2)],
   ['an instance of a class', new (class Thread {})()],
-  ['an heir of a date', Object.create(Date.prototype)],
-  ['a date that is none', new Date('never')],
+  ['an object that inherits from Date', Object.create(Date.prototype)],
+  ['an invalid date', new Date('never')],
   ['a function', { run: () => 1 }],
   [
-    'a computed member',
+    'a getter',
     {
       get now() {
         return 1
       },
     },
   ],
-  ['nothing at all', undefined],
-  ['data without end', deep],
+  ['undefined', undefined],
+  ['data that is nested too deeply', deep],
 ])('rejects %s', (_name, value) => {
   expect(projectJsonSize(value, 1e6)).toEqual({ ok: false, reason: 'unsupported' })
 })

@@ -13,14 +13,14 @@ it('estimates shared and cyclic values only once', () => {
 })
 
 it.each([
-  ['the first threads, up to the first that is too big', {}, ['a']],
+  ['the first threads, up to one that is too large', {}, ['a']],
   ['a thread in an open pane', { view: { kind: 'thread', panes: ['d'] } }, ['a', 'd']],
   [
-    'a thread in the panes of another group',
+    'a thread in a pane of another group',
     { groupLayouts: { g: { paneLayout: { kind: 'split', children: [{ kind: 'leaf', paneId: 'd' }] } } } },
     ['a', 'd'],
   ],
-  ['a thread kept alive', { keepAlivePaneIds: ['c'] }, ['a', 'c']],
+  ['a thread that must stay loaded', { keepAlivePaneIds: ['c'] }, ['a', 'c']],
 ])('keeps %s', (_case, rest, kept) => {
   const threads = [thread('a', 100), thread('b', 5000), thread('c', 100), thread('d', 100)]
   const result = fitStateToBudget(stateOf(threads, rest), 2000)

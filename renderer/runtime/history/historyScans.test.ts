@@ -47,7 +47,7 @@ it.each([
       invalidateRuntimeHistoryState('t1')
     },
   ],
-  ['a newer scan that found no cursor', () => beginRuntimeHistoryScan('t1', 'mac').finish(null, 11)],
+  ['a newer scan without a cursor', () => beginRuntimeHistoryScan('t1', 'mac').finish(null, 11)],
 ])("can't be used after %s", (_case, happens) => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   happens()

@@ -40,11 +40,11 @@ it('keeps the old index if loading the new one fails', async () => {
 it.each([
   ['the thread was forgotten', () => forgetThreadPromptIndex('t1'), always],
   [
-    'another host took the thread over',
+    'another host has taken over the thread',
     () => void loadThreadPromptIndex('t1', 'pc', async () => 1, always),
     always,
   ],
-  ['nobody wants it any more', () => undefined, () => false],
+  ['the result is no longer needed', () => undefined, () => false],
 ])('ignores the answer if %s meanwhile', async (_case, meanwhile, isCurrent) => {
   const pending = load('t1', ['late'], isCurrent)
   meanwhile()

@@ -65,16 +65,19 @@ describe('a tool that reads an image', () => {
   const attachment = '/home/me/.quorvane-beta/attachments/t1/a.png'
   it.each([
     ['an attachment', [attachment], true],
-    ['an attachment by its relative path too', [attachment, 'a.png'], true],
-    ['a file that the user attached where it lay', ['/tmp/mine.png'], true],
-    ['another file as well', [attachment, '/tmp/other.png'], false],
-    ['a web page as well', [attachment, 'https://example.com/a.png'], false],
+    ['an attachment, also by its relative path', [attachment, 'a.png'], true],
+    ['a file that the user attached without a copy', ['/tmp/mine.png'], true],
+    ['an attachment and another file', [attachment, '/tmp/other.png'], false],
+    ['an attachment and a web page', [attachment, 'https://example.com/a.png'], false],
     ['nothing', [], false],
-  ])('adds no new image to the conversation if it read %s', (_name, files, isAttachmentOnly) => {
-    const call = { kind: 'read', args: { files }, images: [pngUrl] }
-    expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
-    expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
-  })
+  ])(
+    'adds an image to the conversation only if it is not an attachment: it read %s',
+    (_name, files, isAttachmentOnly) => {
+      const call = { kind: 'read', args: { files }, images: [pngUrl] }
+      expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
+      expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
+    },
+  )
 })
 
 it.each([
@@ -89,14 +92,14 @@ it.each([
 })
 
 it.each([
-  ['a clean data URL', pngUrl, pngUrl],
-  ['base64 for URLs without padding', '_9j_4AAQSkZJRgAB-A', 'data:image/jpeg;base64,/9j/4AAQSkZJRgAB+A=='],
-  ['a wrong label', `data:image/jpeg;base64,${png}`, pngUrl],
+  ['an image data URL', pngUrl, pngUrl],
+  ['URL-safe base64 without padding', '_9j_4AAQSkZJRgAB-A', 'data:image/jpeg;base64,/9j/4AAQSkZJRgAB+A=='],
+  ['an image with the wrong type', `data:image/jpeg;base64,${png}`, pngUrl],
   ['SVG source', 'data:text/plain,<svg></svg> ', 'data:text/plain,<svg></svg>'],
   ['text in base64', `data:text/plain;base64,${btoa('hello')}`, undefined],
-  ['base64 that lost a character', 'iVBOR', undefined],
+  ['incomplete base64', 'iVBOR', undefined],
   ['only padding', '====', undefined],
-])('converts %s to a data URL', (_name, text, dataUrl) => {
+])('converts only images to a data URL: %s', (_name, text, dataUrl) => {
   expect(toImageDataUrl(text)?.dataUrl).toBe(dataUrl)
 })
 

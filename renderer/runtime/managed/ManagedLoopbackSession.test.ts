@@ -51,8 +51,8 @@ afterEach(() => {
 })
 
 it.each([
-  ['renews', true, ['Bearer first', 'Bearer second']],
-  ['pairs again when it cannot renew', false, ['Bearer first', 'pairing', 'Bearer second']],
+  ['renews the session', true, ['Bearer first', 'Bearer second']],
+  ['pairs again if the session cannot be renewed', false, ['Bearer first', 'pairing', 'Bearer second']],
 ])('%s when its token has expired', async (_what, canRenew, asked) => {
   await start({
     async renewSession() {

@@ -97,9 +97,13 @@ it.each([
     'extractContext',
     { threadId: mac('t1'), projectLocation: { ...here, remoteServerId: 'pc' } },
   ],
-  ['our thread and a folder of a paired host', 'extractContext', { threadId: 't1', projectLocation: onMac }],
   [
-    'our folder and a project of a paired host',
+    'a local thread and a folder of a paired host',
+    'extractContext',
+    { threadId: 't1', projectLocation: onMac },
+  ],
+  [
+    'a local folder and a project of a paired host',
     'gitWatchProject',
     { projectId: remoteProjectId('mac', 'p1'), projectLocation: here },
   ],
@@ -139,9 +143,9 @@ it('converts the ids in results to those of this window', async () => {
 })
 
 it.each([
-  ['as its host promised', 'bounded', ['boundedThreadHistoryItems']],
+  ['with a size limit, if the host supports that', 'bounded', ['boundedThreadHistoryItems']],
   [
-    'as a plain page when the host forgot its promise',
+    'without a size limit, if the host no longer supports that',
     undefined,
     ['boundedThreadHistoryItems', 'threadRuntimeItemsPage'],
   ],

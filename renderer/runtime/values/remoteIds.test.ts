@@ -25,7 +25,7 @@ const local = remoteThreadId('mac', 't1')
 
 it.each([
   [
-    'batches',
+    'batches of events',
     {
       type: 'thread-runtime-events-multi',
       batches: [{ threadId: 't1', events: [{ threadId: 't1' }] }, null],
@@ -52,7 +52,11 @@ it.each([
     { type: 'thread-follow-up-queue', threadId: 't1', queue: { items: [{ segments: [mention('t2')] }, {}] } },
     { threadId: local, queue: { items: [{ segments: [mention(remoteThreadId('mac', 't2'))] }, {}] } },
   ],
-  ['a state', { type: 'thread-state', threadId: 't1', status: 'idle' }, { threadId: local, status: 'idle' }],
+  [
+    'a thread state',
+    { type: 'thread-state', threadId: 't1', status: 'idle' },
+    { threadId: local, status: 'idle' },
+  ],
   [
     'a malformed event',
     { type: 'thread-runtime-events', threadId: 't1', events: 7 },

@@ -25,11 +25,11 @@ const attic: Machine = {
 }
 
 it.each<[string, Machine[], string, boolean, HostPageProps, boolean]>([
-  ['this machine alone', [here], 'local', false, { unavailable: false }, false],
-  ['a paired host, also while it is away', [here, attic], 'attic', false, { connectionKey: 'a' }, true],
+  ['only this machine', [here], 'local', false, { unavailable: false }, false],
+  ['a paired host, even while it is offline', [here, attic], 'attic', false, { connectionKey: 'a' }, true],
   ['a host that was removed', [here], 'attic', false, { unavailable: true }, true],
   ["a browser's own host", [{ ...here, desktopId: 'b' }], 'local', true, { connectionKey: 'b' }, false],
-  ['a browser without one', [here], 'local', true, { unavailable: true }, false],
+  ['a browser without a host', [here], 'local', true, { unavailable: true }, false],
 ])('chooses the host of the git page: %s', (_name, machines, hostMachineId, isRemote, props, hasSelector) => {
   const choice = machineChoiceFor(
     { section: 'git', hostMachineId, crewsMachineId: 'local' },

@@ -17,22 +17,22 @@ const plain = startNavigation(request(null))
 const atAudio = startNavigation(request('audio'))
 
 it.each<[string, SettingsNavigation, string[]]>([
-  ['an opening at a section', atAudio, []],
-  ['the first request after it', applyRequest(atAudio, request('git')), []],
+  ['a section that was opened directly', atAudio, []],
+  ['the first page that is requested after that', applyRequest(atAudio, request('git')), []],
   [
-    'the second one',
+    'the second page that is requested after that',
     applyRequest(applyRequest(atAudio, request('audio')), request('git')),
     ['desktop', 'root'],
   ],
-  ['a request for a page of this device', applyRequest(plain, request('audio')), ['root']],
+  ['a requested page of this device', applyRequest(plain, request('audio')), ['root']],
   [
-    'a page that was reached through its lists before a reload',
+    'a page that was opened through its lists before a reload',
     startNavigation({ ...request('git'), level: 2 }),
     ['desktop', 'root'],
   ],
-  ['a list that was reached before a reload', startNavigation({ ...request(null), level: 1 }), ['root']],
+  ['a list that was opened before a reload', startNavigation({ ...request(null), level: 1 }), ['root']],
   [
-    "a desktop's list, reached from the connections",
+    "a desktop's list that was opened from the connections",
     { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
     ['remoteServers'],
   ],

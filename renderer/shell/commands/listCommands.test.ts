@@ -5,8 +5,8 @@ import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.
 import { listCommands } from './listCommands.ts'
 
 it.each([
-  ['with its agent, which may be at rest', { canResumeWithConfig: true }, { startsAgent: true }],
-  ['but starts none of which the host has yet to hear', { canResumeWithConfig: false }, {}],
+  ['and starts its agent if that has ended', { canResumeWithConfig: true }, { startsAgent: true }],
+  ['without starting an agent that the host cannot resume', { canResumeWithConfig: false }, {}],
 ])('sends a slash command to its thread %s', async (_name, state, expected) => {
   const slashCommands = [{ id: 'compact', label: 'Compact' }]
   useAppStore.setState({

@@ -11,8 +11,8 @@ afterEach(() => {
 })
 
 it.each<[string, Record<string, Experiment>, string | undefined]>([
-  ['joins the group', {}, 'g'],
-  ['stays out of the experiment', { g: { id: 'g' } as Experiment }, undefined],
+  ['joins their group', {}, 'g'],
+  ['does not join their experiment', { g: { id: 'g' } as Experiment }, undefined],
 ])('a thread that is dropped beside others %s', (_name, experiments, groupId) => {
   useExperimentsStore.setState({ experiments })
   useAppStore.setState({

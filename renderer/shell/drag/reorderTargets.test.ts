@@ -20,10 +20,15 @@ const row = (threadId: string, more: Partial<ThreadDragSource> = {}): ThreadDrag
 const flat = { sortGroup: FLAT_THREAD_SORT_GROUP }
 
 it.each([
-  ['counts starred threads first and done ones not', row('a'), null, 'b'],
-  ['crosses projects in the flat list', row('a', flat), row('x', { ...flat, projectId: 'q' }), 'x'],
-  ['stays in the flat list unless it passed a row', row('a', flat), null, undefined],
-  ['stays while sorting is off', row('a', { sortDisabled: true }), row('b'), undefined],
+  ['skips finished threads, and counts starred ones first', row('a'), null, 'b'],
+  [
+    'can pass threads of other projects in the flat list',
+    row('a', flat),
+    row('x', { ...flat, projectId: 'q' }),
+    'x',
+  ],
+  ['keeps its place in the flat list if it passed no row', row('a', flat), null, undefined],
+  ['keeps its place while sorting is disabled', row('a', { sortDisabled: true }), row('b'), undefined],
 ])('a dragged thread %s', (_name, source, passed, targetId) => {
   expect(threadReorderTarget(threads, source, { initialIndex: 1, index: 2, passed })?.targetId).toBe(targetId)
 })

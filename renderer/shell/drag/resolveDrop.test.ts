@@ -10,10 +10,16 @@ const row: PaneLayout = {
 }
 
 it.each([
-  ['the centre replaces', 'b', 200, 150, { kind: 'replace', paneId: 'b' }],
-  ['an outer edge splits', 'a', 130, 150, { kind: 'split-pane', edge: 'left' }],
-  ['an inner edge inserts', 'b', 120, 150, { kind: 'insert-split', zoneId: 'pane-insert:vertical::1' }],
-  ['an edge across the row splits', 'b', 200, 105, { kind: 'split-pane', edge: 'top' }],
+  ['the centre of a pane replaces it', 'b', 200, 150, { kind: 'replace', paneId: 'b' }],
+  ['an outer edge splits the pane', 'a', 130, 150, { kind: 'split-pane', edge: 'left' }],
+  [
+    'an edge between two panes inserts a pane',
+    'b',
+    120,
+    150,
+    { kind: 'insert-split', zoneId: 'pane-insert:vertical::1' },
+  ],
+  ['the top edge of a pane splits it', 'b', 200, 105, { kind: 'split-pane', edge: 'top' }],
 ])('a drop on %s', (_name, paneId, x, y, indicator) => {
   expect(resolvePaneDrop({ type: 'new-thread', projectId: 'p' }, paneId, row, box, { x, y })).toMatchObject(
     indicator,

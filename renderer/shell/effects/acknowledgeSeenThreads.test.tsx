@@ -69,9 +69,9 @@ it('marks a thread that finishes while the user is away as seen only after they 
 })
 
 it.each([
-  ['tells a host that was away of what was seen, once it is there', 'idle', ['t1']],
-  ['says nothing of a turn that ended while the host was away', 'finished', []],
-  ['says nothing of one that failed meanwhile', 'error', []],
+  ['reports seen threads to an offline host once it is online', 'idle', ['t1']],
+  ['does not report a thread whose next turn ended while the host was offline', 'finished', []],
+  ['does not report a thread that failed while the host was offline', 'error', []],
 ] as const)('%s', async (_name, status, expected) => {
   host.isAway = true
   watch()

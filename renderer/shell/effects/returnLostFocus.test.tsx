@@ -24,13 +24,13 @@ function Window({ leaves }: { leaves: (close: () => void) => React.ReactNode }) 
 
 it.each([
   {
-    what: 'a field that is sent',
+    what: 'a text field that disappears when it is submitted',
     leaves: (close: () => void) => (
       <input aria-label="Last" onKeyDown={({ key }) => key === 'Enter' && close()} />
     ),
   },
   {
-    what: 'a button that is off while its work is under way, and then gone',
+    what: 'a button that is disabled while it works, and then disappears',
     leaves: (close: () => void) => (
       <button
         type="button"
@@ -132,10 +132,25 @@ it('returns the focus to the terminal when a side chat closes, and not to the th
 })
 
 it.each([
-  { what: 'a press beside the terminals', from: 'Terminal', button: 'Commit', goesOnIn: 'thread' },
-  { what: 'a note was sent', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
-  { what: 'a press among the terminals', from: 'Terminal', button: 'Close tab', goesOnIn: 'Terminal' },
-  { what: 'a look at the panel beside them', from: 'Terminal', button: 'Close panel', goesOnIn: 'Terminal' },
+  {
+    what: 'a button outside the terminal panel was pressed',
+    from: 'Terminal',
+    button: 'Commit',
+    goesOnIn: 'thread',
+  },
+  { what: 'a commit message was sent', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
+  {
+    what: 'a button in the terminal panel was pressed',
+    from: 'Terminal',
+    button: 'Close tab',
+    goesOnIn: 'Terminal',
+  },
+  {
+    what: 'the panel beside the terminals was closed',
+    from: 'Terminal',
+    button: 'Close panel',
+    goesOnIn: 'Terminal',
+  },
 ])('focuses the $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
   onTestFinished(returnLostFocus())
   openThread('thread')

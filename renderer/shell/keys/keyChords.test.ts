@@ -6,14 +6,19 @@ const ctrl = { ctrlKey: true }
 
 it.each<[string, string, Partial<ChordEvent>, string]>([
   ['a letter', 'linux', { ...ctrl, key: 'K', code: 'KeyK', shiftKey: true }, 'ctrl+shift+k'],
-  ['a letter that lies elsewhere', 'linux', { ...ctrl, key: 'a', code: 'KeyQ' }, 'ctrl+a'],
-  ['a letter of Cyrillic', 'linux', { ...ctrl, key: 'л', code: 'KeyK' }, 'ctrl+k'],
-  ['a sign under Cyrillic', 'win32', { ...ctrl, key: 'б', code: 'Comma' }, 'ctrl+,'],
+  ['a letter on another keyboard layout', 'linux', { ...ctrl, key: 'a', code: 'KeyQ' }, 'ctrl+a'],
+  ['a Cyrillic letter', 'linux', { ...ctrl, key: 'л', code: 'KeyK' }, 'ctrl+k'],
+  ['a punctuation key on a Cyrillic keyboard', 'win32', { ...ctrl, key: 'б', code: 'Comma' }, 'ctrl+,'],
   ['an umlaut', 'linux', { ...ctrl, key: 'ö', code: 'Semicolon' }, 'ctrl+ö'],
-  ['what Option types', 'darwin', { key: 'π', code: 'KeyP', altKey: true }, 'alt+π'],
-  ['Option in a shortcut', 'darwin', { key: 'π', code: 'KeyP', altKey: true, metaKey: true }, 'meta+alt+p'],
+  ['a character typed with Option', 'darwin', { key: 'π', code: 'KeyP', altKey: true }, 'alt+π'],
+  [
+    'Option and another modifier',
+    'darwin',
+    { key: 'π', code: 'KeyP', altKey: true, metaKey: true },
+    'meta+alt+p',
+  ],
   ['a dead key', 'darwin', { key: 'Dead', code: 'KeyN', altKey: true, metaKey: true }, 'meta+alt+n'],
-  ['a modifier alone', 'linux', { ...ctrl, key: 'Control', code: 'ControlLeft' }, ''],
+  ['only a modifier', 'linux', { ...ctrl, key: 'Control', code: 'ControlLeft' }, ''],
 ])('reads a shortcut with %s', (_name, platform, event, chord) => {
   expect(keybindingFromEvent({ ...NONE, key: '', code: '', ...event }, platform)).toBe(chord)
 })

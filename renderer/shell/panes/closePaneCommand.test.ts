@@ -11,8 +11,8 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
 }))
 
 it.each([
-  ['nothing of a candidate that its host keeps in an experiment', 'experiment_owned', 0],
-  ['any other failure to take a thread out of its group', 'command_failed', 1],
+  ['no error for a candidate that must stay in its experiment', 'experiment_owned', 0],
+  ['any other error when a thread cannot leave its group', 'command_failed', 1],
 ])('reports %s', async (_name, code, reports) => {
   const danger = vi.spyOn(toast, 'danger').mockClear()
   sendThreadCommand.mockRejectedValue(new RemoteRequestError('No.', 409, code))

@@ -26,10 +26,10 @@ it('divides the space between the dividers among the panes, also in nested split
 })
 
 it.each([
-  ['moves only its neighbours', [25, 50, 25], 10, [35, 40, 25]],
-  ['stops at the least share', [25, 50, 25], -40, [15, 60, 25]],
-  ['lets a pane that is too small grow', [10, 40, 50], 2, [12, 38, 50]],
-  ['lets it shrink no further', [10, 40, 50], -2, [10, 40, 50]],
+  ['resizes only the panes beside it', [25, 50, 25], 10, [35, 40, 25]],
+  ['stops at the minimum size of a pane', [25, 50, 25], -40, [15, 60, 25]],
+  ['can enlarge a pane that is too small', [10, 40, 50], 2, [12, 38, 50]],
+  ['cannot shrink a pane that is too small', [10, 40, 50], -2, [10, 40, 50]],
 ])('a divider %s', (_name, sizes, points, moved) => {
   expect(moveDivider(sizes, 1, points)).toEqual(moved)
 })

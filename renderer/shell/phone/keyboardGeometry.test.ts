@@ -2,11 +2,11 @@ import { expect, it } from 'vitest'
 import { keyboardGeometry } from './keyboardGeometry.ts'
 
 it.each([
-  ['lies over the page', false, 800, 500, 0, [300, 300]],
-  ['lies over a page that was panned', false, 800, 500, 100, [200, 200]],
+  ['covers the page', false, 800, 500, 0, [300, 300]],
+  ['covers a scrolled page', false, 800, 500, 100, [200, 200]],
   ['has shrunk the page', true, 500, 500, 0, [0, 300]],
-  ['is only rounding', false, 800, 798, 0, [0, 0]],
-  ['is none, but a magnified page', false, 800, 400, 250, [0, 0], 2],
+  ['is only a rounding error', false, 800, 798, 0, [0, 0]],
+  ['is only a zoomed page', false, 800, 400, 250, [0, 0], 2],
 ])('measures a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
   const visual = { height, offsetTop, pageTop: 0, scale }
   const { liftOffset, visibilityOffset } = keyboardGeometry(

@@ -50,7 +50,7 @@ it('leaves a page together with its subpages', () => {
 })
 
 it.each([
-  ['foreign', 7, 'home'],
+  ['invalid', 7, 'home'],
   ['of an unknown page', { page: 'games', ...SCREENS.a }, 'thread:a'],
   ['of a sub-agent without its context', { page: 'subagent', ...SCREENS.a }, 'thread:a'],
   ['of project settings without a project', { page: 'projectSettings', ...SCREENS.a }, 'home'],

@@ -35,12 +35,12 @@ const someDone = threads('abcde', { a: done, b: done, c: done })
 
 it.each<[string, Partial<SidebarListInput>, string]>([
   [
-    'stars lead, the done follow',
+    'starred ones first, finished ones last',
     { projectThreads: threads('abcd', { a: { starred: true }, d: done }) },
     'a c b done1 d',
   ],
   [
-    'the manual order has no groups',
+    'without groups in the manual order',
     {
       sortMode: 'manual',
       projectThreads: threads('abc', { a: inWorktree, b: { starred: true }, c: inWorktree }),
@@ -48,12 +48,12 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     'b a c',
   ],
   [
-    'a worktree wins over a group',
+    'by worktree rather than by group',
     { projectThreads: threads('abc', { a: inWorktree, b: grouped, c: inWorktree }) },
     '[wt:w] .c .a b',
   ],
   [
-    'machines may have worktrees of the same path',
+    'separately for equal worktree paths on two machines',
     {
       projectThreads: threads('abcd', {
         a: { worktreePath: 'w' },
@@ -65,7 +65,7 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     '[wt:w] .d .a [wt:pc\0w] .c .b',
   ],
   [
-    'a folded group is live while one of its threads is',
+    'a collapsed group is active while one of its threads is',
     {
       projectThreads: threads('ab', { a: grouped, b: { ...grouped, ...done } }),
       collapsedWorktrees: { 'group:g': true },
@@ -83,24 +83,28 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     },
     '[group:g] .a .b',
   ],
-  ['live and done share a limit', { projectThreads: someDone, visibleLimit: 3 }, 'e d done3 c +2'],
   [
-    'or have one each',
+    'active and finished threads share a limit',
+    { projectThreads: someDone, visibleLimit: 3 },
+    'e d done3 c +2',
+  ],
+  [
+    'active and finished threads have separate limits',
     { projectThreads: someDone, visibleLimit: 1, doneVisibleLimit: 2 },
     'e +1 done3 c b +1',
   ],
   [
-    'a folded done section shows what is open',
+    'a collapsed section of finished threads shows the open one',
     { projectThreads: someDone, collapsedWorktrees: { 'done:p': true }, openThreadIds: new Set('b') },
     'e d done3 b',
   ],
   [
-    'work in the background is never hidden',
+    'threads with background work are never hidden',
     { projectThreads: threads('abc'), visibleLimit: 1, liveBackgroundThreadIds: new Set('a') },
     'c a +1',
   ],
   [
-    'nor who waits for the user',
+    'threads that wait for the user are never hidden',
     {
       projectThreads: threads('abcd', { a: { attention: 'needs_approval' }, b: { status: 'needs_reply' } }),
       visibleLimit: 1,

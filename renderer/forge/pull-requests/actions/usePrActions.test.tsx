@@ -34,9 +34,9 @@ it('updates the threads of a worktree when its pull request is closed in the lis
 })
 
 it.each([
-  ['of the checked out branch', mainBranchPrKey('shop'), 'commits'],
-  ['of that branch, from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
-  ['of a colleague whose branch is merely called alike', listedPrKey('shop', 'fix', 7), undefined],
+  ['of the checked-out branch', mainBranchPrKey('shop'), 'commits'],
+  ['of the checked-out branch from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
+  ["but not if a colleague's branch only has the same name", listedPrKey('shop', 'fix', 7), undefined],
 ])('checks for unpushed commits before merging a pull request %s', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails

@@ -23,16 +23,16 @@ it.each([
     'Automation needs your attention',
   ],
   [
-    'that goes on by itself',
+    'that will send another agent later',
     { lastError: 'The limit is reached.\nAnother agent is sent later.' },
     'An agent fixes this pull request',
   ],
   [
-    'whose next agent is at it',
+    'whose next agent is working',
     { lastError: 'The last one failed.', activeThreadId: 't' },
     'An agent fixes this pull request',
   ],
-  ['whose agent waits for an answer', { activeThreadId: 'asking' }, 'Automation needs your attention'],
+  ['whose agent waits for the user', { activeThreadId: 'asking' }, 'Automation needs your attention'],
 ])("shows the right state of a pull request's automation %s", async (_what, state, label) => {
   useAppStore.setState({
     projects: [testProject('shop')],

@@ -39,11 +39,11 @@ const state = (more = {}) => ({
 
 it.each([
   ['the latest usage of each provider', [usage('a'), usage('b'), usage('a')], [2, 3]],
-  ['one of equal states', [state(), state()], [2]],
-  ['an error by itself', [state({ errorMessage: 'no' }), state()], [1, 2]],
-  ['states that differ', [state({ status: 'working' }), state()], [1, 2]],
+  ['only the last of several equal states', [state(), state()], [2]],
+  ['an error separately', [state({ errorMessage: 'no' }), state()], [1, 2]],
+  ['all states that differ', [state({ status: 'working' }), state()], [1, 2]],
   ['no empty events', [{ type: 'thread-runtime-events-multi', batches: [{ events: [] }] }, state()], [2]],
-  ['what it cannot read', [{ type: 'provider-usage' }, { type: 'thread-runtime-events' }], [1, 2]],
+  ['events in an unknown format', [{ type: 'provider-usage' }, { type: 'thread-runtime-events' }], [1, 2]],
 ])('delivers %s, without reporting the dropped events as lost', (_what, events, kept) => {
   for (const event of events) emit(event)
   expect(delivered()).toEqual(kept)

@@ -42,8 +42,8 @@ it.each([
     1,
     'No supported installer found. Install curl or Node.js/npm first, then refresh detected agents.\n',
   ],
-  ['a download that breaks off', { curl: 'echo "echo half" > "$4"; exit 18' }, 18, ''],
-  ['a whole download', { curl: 'echo "echo installed" > "$4"', npm: 'exit 9' }, 0, 'installed\n'],
+  ['an interrupted download', { curl: 'echo "echo half" > "$4"; exit 18' }, 18, ''],
+  ['a complete download', { curl: 'echo "echo installed" > "$4"', npm: 'exit 9' }, 0, 'installed\n'],
   ['only npm', { npm: 'echo "$@"' }, 0, 'install -g @openai/codex\n'],
 ])('returns the status and output of an install with %s', (_case, tools, status, said) => {
   expect(run('codex', tools)).toEqual({ status, said, leftOver: [] })

@@ -16,16 +16,16 @@ const tailnet = 'https://100.100.1.1:4781'
 const served = 'https://desk.tail.ts.net'
 
 it.each([
-  ['only its own', {}, { local: 'http://127.0.0.1:4780' }, 'local'],
-  ['the network, without its own', { lanHttpBaseUrl: lan }, { lan }, 'lan'],
+  ['only its local address', {}, { local: 'http://127.0.0.1:4780' }, 'local'],
+  ['its network address, without the local one', { lanHttpBaseUrl: lan }, { lan }, 'lan'],
   [
-    'its tailnet, by the served name',
+    'the address that Tailscale serves',
     { lanHttpBaseUrl: lan, tailnetHttpBaseUrl: tailnet, tailscaleHttpBaseUrl: served, httpBaseUrl: served },
     { lan, tailscale: served },
     'tailscale',
   ],
   [
-    'an address of the user',
+    'a public address that the user has set',
     { loopbackHttpBaseUrl: 'http://127.0.0.1:4780', lanHttpBaseUrl: lan, httpBaseUrl: 'https://me.example/' },
     { local: 'http://127.0.0.1:4780', lan, public: 'https://me.example' },
     'public',

@@ -10,16 +10,16 @@ const loaded = {
 } as const
 
 it.each([
-  ['nothing', {}, {}],
-  ['a value that only says the default', { titleGenModel: '' }, {}],
-  ['a role, whole', { commitGenModel: 'large' }, { commitGenProvider: 'claude', commitGenModel: 'large' }],
+  ['no change', {}, {}],
+  ['a value that equals the default', { titleGenModel: '' }, {}],
   [
-    'only the environment that was changed',
-    { wslTitleGenProvider: 'codex' },
-    { wslTitleGenProvider: 'codex' },
+    'a changed model, with its agent',
+    { commitGenModel: 'large' },
+    { commitGenProvider: 'claude', commitGenModel: 'large' },
   ],
+  ['a change for only one environment', { wslTitleGenProvider: 'codex' }, { wslTitleGenProvider: 'codex' }],
   [
-    'how conflicts are shown',
+    'a change of how conflicts are shown',
     { conflictResolverPresentationMode: 'terminal' },
     { conflictResolverPresentationMode: 'terminal' },
   ],

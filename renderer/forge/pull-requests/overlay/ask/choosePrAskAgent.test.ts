@@ -6,14 +6,14 @@ import { choosePrAskAgent } from './choosePrAskAgent.ts'
 const options = (...ids: string[]) => ids.map((id) => ({ id, label: id }))
 
 it.each([
+  ['read-only mode', ['auto', 'read-only', 'full-access'], ['agent'], { approvalPolicy: 'read-only' }],
   [
-    'reads only where it can',
-    ['auto', 'read-only', 'full-access'],
-    ['agent'],
-    { approvalPolicy: 'read-only' },
+    'plan mode, if there is no read-only mode',
+    ['autoEdit', 'default', 'full-access'],
+    ['agent', 'plan'],
+    { mode: 'plan' },
   ],
-  ['plans where it can', ['autoEdit', 'default', 'full-access'], ['agent', 'plan'], { mode: 'plan' }],
-  ['asks first where it can do no better', ['autoEdit', 'default', 'full-access'], ['agent'], {}],
+  ['asking first, if there is neither', ['autoEdit', 'default', 'full-access'], ['agent'], {}],
 ])(
   'gives an agent that reads untrusted text the fewest permissions: %s',
   (_name, policies, modes, expected) => {

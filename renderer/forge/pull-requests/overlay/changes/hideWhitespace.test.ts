@@ -36,7 +36,7 @@ it('reports that a patch changes only whitespace', () => {
 
 it.each([
   ['without hunks', 'diff --git a/x b/x\nBinary files differ'],
-  ['without such changes', `${header}@@ -1 +1 @@\n-a\n+b\n`],
+  ['without whitespace changes', `${header}@@ -1 +1 @@\n-a\n+b\n`],
 ])('hides nothing in a patch %s', (_name, patch) => {
   expect(hideWhitespaceInPatch(patch)).toMatchObject({ patch, hiddenLines: 0, whitespaceOnly: false })
 })

@@ -3,10 +3,10 @@ import { unquoteGitPath } from '../../../../contracts/helpers/diffFilePath.ts'
 import { commitDiffFiles, splitRawDiffByFile } from './rawDiff.ts'
 
 it.each([
-  ['letters as bytes', '"caf\\303\\251.txt"', 'café.txt'],
-  ['signs', '"a\\tb\\"c\\\\d"', 'a\tb"c\\d'],
-  ['an unknown escape as itself', '"\\a"', 'a'],
-  ['nothing without quotes', 'a\\tb', 'a\\tb'],
+  ['letters written as bytes', '"caf\\303\\251.txt"', 'café.txt'],
+  ['escaped characters', '"a\\tb\\"c\\\\d"', 'a\tb"c\\d'],
+  ['an unknown escape sequence', '"\\a"', 'a'],
+  ['no escape sequences in a name without quotes', 'a\\tb', 'a\\tb'],
 ])('decodes file names as git quotes them: %s', (_name, written, name) => {
   expect(unquoteGitPath(written)).toBe(name)
 })
@@ -22,7 +22,11 @@ it.each([
     'diff --git a/gone b/gone\ndeleted file mode 100644\n--- a/gone\n+++ /dev/null\n@@ -1 +0,0 @@\n-a',
     'gone',
   ],
-  ['a mere rename', 'diff --git a/old b/new\nsimilarity index 100%\nrename from old\nrename to new', 'new'],
+  [
+    'a renamed file without changes',
+    'diff --git a/old b/new\nsimilarity index 100%\nrename from old\nrename to new',
+    'new',
+  ],
   [
     'a binary file with spaces',
     'diff --git a/my b/pic.png b/my b/pic.png\nBinary files differ',
@@ -30,7 +34,7 @@ it.each([
   ],
   ['a binary file in quotes', 'diff --git "a/\\303\\251" "b/\\303\\251"\nBinary files differ', 'é'],
   [
-    'a removed line that looks like a name',
+    'a removed line that looks like a file name',
     'diff --git a/x b/x\nold mode 1\n@@ -1,2 +1 @@\n--- a/y\n+++ b/y',
     'x',
   ],

@@ -17,48 +17,74 @@ const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
 
 it.each([
   ['a clean project', {}, [undefined, undefined, undefined]],
-  ["a stranger's branch", { isCrossRepository: true, readOnly: true }, Array(3).fill('cross-repository')],
   [
-    "a colleague's branch in the original of a fork",
+    'a branch of an unknown fork',
+    { isCrossRepository: true, readOnly: true },
+    Array(3).fill('cross-repository'),
+  ],
+  [
+    "a colleague's branch in the repository that was forked",
     { isCrossRepository: true, headRemote: 'upstream' },
     [undefined, undefined, undefined],
   ],
   [
-    "a worktree where a colleague's branch went on",
+    "a worktree for a colleague's branch",
     { isCrossRepository: true, headRemote: 'upstream', worktrees: [worktree] },
     [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
   [
-    'a name that git would take for an option',
+    'a branch name that git would read as an option',
     { headBranch: '--upload-pack=x' },
     Array(3).fill('no-head-branch'),
   ],
-  ['a worktree', { worktrees: [worktree] }, [undefined, 'worktree-exists', 'checked-out-in-worktree']],
   [
-    'a worktree whose branch has another name here',
+    'a worktree for its branch',
+    { worktrees: [worktree] },
+    [undefined, 'worktree-exists', 'checked-out-in-worktree'],
+  ],
+  [
+    'a worktree whose branch has another local name',
     { worktrees: [{ ...worktree, branch: 'mine', tracking: 'origin/fix' }] },
     [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
-  ['the branch itself', { status: { ...clean, branch: 'fix' } }, [undefined, undefined, 'already-current']],
-  ['open changes', { status: { ...clean, mergeInProgress: true } }, [undefined, undefined, 'dirty']],
+  [
+    'a project that has its branch checked out',
+    { status: { ...clean, branch: 'fix' } },
+    [undefined, undefined, 'already-current'],
+  ],
+  [
+    'a project with a merge in progress',
+    { status: { ...clean, mergeInProgress: true } },
+    [undefined, undefined, 'dirty'],
+  ],
 ])('offers the right ways to check out a pull request with %s', (_name, changed, expected) => {
   const { openExisting, newWorktree, inRepository } = resolvePrCheckoutAvailability({ ...facts, ...changed })
   expect([openExisting, newWorktree, inRepository]).toEqual(expected)
 })
 
 it.each([
-  ["a colleague's", { viewerDidAuthor: false }, 'origin/fix', true],
-  ["a colleague's", { viewerDidAuthor: false }, '', false],
-  ["a colleague's, as an older host tells it", { viewerDidAuthor: false }, undefined, true],
-  ["the user's own", { viewerDidAuthor: true }, '', true],
-  ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'upstream/fix', true],
+  ["a colleague's branch", { viewerDidAuthor: false }, 'origin/fix', true],
+  ["a colleague's branch", { viewerDidAuthor: false }, '', false],
+  ["a colleague's branch, from an older host", { viewerDidAuthor: false }, undefined, true],
+  ["the user's own branch", { viewerDidAuthor: true }, '', true],
   [
-    "the user's own there",
+    'a branch of the forked repository',
+    { isCrossRepository: true, headRemote: 'upstream' },
+    'upstream/fix',
+    true,
+  ],
+  [
+    "the user's own branch in the forked repository",
     { isCrossRepository: true, headRemote: 'upstream', viewerDidAuthor: true },
     '',
     true,
   ],
-  ["one of the fork's original", { isCrossRepository: true, headRemote: 'upstream' }, 'origin/fix', false],
+  [
+    'a branch of the forked repository',
+    { isCrossRepository: true, headRemote: 'upstream' },
+    'origin/fix',
+    false,
+  ],
 ])(
   'recognizes the local branch of a pull request: %s (%j), tracking "%s": %s',
   (_name, head, tracking, isTaken) => {
@@ -79,10 +105,10 @@ it('recognizes the worktree of a pull request from a fork only by its commit', (
 })
 
 it.each([
-  ['both', 'aaa', 'aaa', undefined],
-  ['the remote alone', 'aaa', undefined, undefined],
-  ['neither', 'bbb', 'aaa', 'remote'],
-  ['the remote, while the own branch went on', 'aaa', 'bbb', 'local'],
+  ['both the remote and the local branch', 'aaa', 'aaa', undefined],
+  ['the remote branch, without a local one', 'aaa', undefined, undefined],
+  ['neither branch', 'bbb', 'aaa', 'remote'],
+  ['the remote branch, but not the local one', 'aaa', 'bbb', 'local'],
 ])(
   'detects whether the branch has moved since it was reviewed, if the commit is on %s',
   (_name, onRemote, local, other) => {

@@ -26,11 +26,11 @@ const KIMI = 'https://api.kimi.com/coding'
 const secret = { value: SECRET_MASK, sensitive: true }
 
 it.each([
-  ["Claude's own", {}, undefined, false],
+  ["Claude's own service", {}, undefined, false],
   ['another service', { ANTHROPIC_BASE_URL: 'https://api.deepseek.com/anthropic' }, undefined, false],
-  ['this service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
+  ['the same service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
   // The user has changed the address, but not saved it yet.
-  ["Claude's own, the address typed over", { ANTHROPIC_BASE_URL: '' }, KIMI, false],
+  ["Claude's own service, with an unsaved new address", { ANTHROPIC_BASE_URL: '' }, KIMI, false],
 ])('keeps a stored key only for the service that it was entered for: %s', (_name, open, typed, isKept) => {
   const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
   const environment = {
@@ -82,8 +82,8 @@ it.each([
     { replacing: true },
     { value: SECRET_MASK, sensitive: true, storedAs: 'OLD_KEY' },
   ],
-  ['typed over', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
-  ['made plain', { sensitive: false, storedAs: undefined }, { value: '', sensitive: false }],
+  ['replaced', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
+  ['changed to a plain value', { sensitive: false, storedAs: undefined }, { value: '', sensitive: false }],
 ])('sends the right value for a stored secret that was %s', (_how, change, sent) => {
   expect(environmentPayloadFromRows([{ ...stored()[1]!, ...change }])).toEqual({ OLD_KEY: sent })
 })

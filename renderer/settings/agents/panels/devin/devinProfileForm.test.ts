@@ -11,13 +11,13 @@ const empty = devinFormFromConfig({}).cloud
 
 it.each([
   [
-    'moving to the cloud',
+    'a change to the cloud',
     { format: 1, agentType: 'review', later: 1 },
     { runtimeTarget: 'cloud' },
     { runtimeTarget: 'cloud', later: 1 },
   ],
   [
-    'leaving the cloud',
+    'a change from the cloud',
     { runtimeTarget: 'cloud', cloudDefaults: { persona: '' } },
     { runtimeTarget: '' },
     { cloudDefaults: { persona: '' } },
@@ -32,7 +32,7 @@ it.each([
     { runtimeTarget: 'cloud', cloudDefaults: { repositories: [], persona: '', later: 1 } },
   ],
   [
-    'emptied defaults',
+    'cleared defaults',
     { runtimeTarget: 'cloud', cloudDefaults: { repositories: ['a/b'] } },
     { cloud: empty },
     { runtimeTarget: 'cloud' },
