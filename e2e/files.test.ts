@@ -213,7 +213,7 @@ journey(
     await page.keyboard.press('Control+w')
     await page.keyboard.press('Escape')
     await page.locator('[data-overlay-surface]').waitFor({ state: 'detached' })
-    await press(page.getByRole('button', { name: /^Review changes of bakery/ }).first())
+    await press(page.getByRole('button', { name: /^Review changes in bakery/ }).first())
     const changes = page.locator('[data-quorvane-panel][data-overlay][data-shown]')
     await changes.waitFor()
     await page.keyboard.press('Control+K')

@@ -20,7 +20,7 @@ async function withSite(work: (port: string, site: ChildProcess) => Promise<void
 
 async function openPorts({ page, press, openThread, world }: App): Promise<void> {
   await openThread(world.threads.finished)
-  await press(page.getByRole('button', { name: 'Files of bakery' }).first())
+  await press(page.getByRole('button', { name: 'Files in bakery' }).first())
   await press(page.getByRole('button', { name: 'Ports', exact: true }))
 }
 

@@ -44,7 +44,7 @@ journey(
   { on: ['browser'] },
   async (app) => {
     const { page, press, world } = app
-    await press(control(app, /^Review changes of gift-cards/))
+    await press(control(app, /^Review changes in gift-cards/))
     await page.locator('.quorvane-git-review-panel').getByText('gift-cards.md').waitFor()
 
     await chooseInMenu(app, world.threads.failed, 'Delete')

@@ -372,7 +372,7 @@ journey(
     await panel.waitFor({ state: 'detached' })
     await writing.waitFor()
 
-    await press(page.getByRole('button', { name: /^Review changes of bakery/ }).first())
+    await press(page.getByRole('button', { name: /^Review changes in bakery/ }).first())
     await panel.waitFor()
     await page.keyboard.press('Control+K')
     await page.getByRole('dialog', { name: 'Search' }).getByRole('combobox').fill(world.threads.done.title)

@@ -9,7 +9,7 @@ const PRESETS = [
   {
     id: 'daily-brief',
     title: msg('Daily brief'),
-    description: msg('Start the day with what changed and what needs you.'),
+    description: msg('Start the day with what changed and what needs your attention.'),
     prompt: msg(
       'Write a short brief for today: what changed in my projects since the last working day, what is unfinished, and what needs my attention first. Change nothing.',
     ),
@@ -29,7 +29,7 @@ const PRESETS = [
   {
     id: 'keep-on-track',
     title: msg('Keep on track'),
-    description: msg('Find work that has stalled, with a next step for it.'),
+    description: msg('Find stalled work, and suggest a next step.'),
     prompt: msg(
       'Look for work in my projects that has stalled, such as uncommitted changes and branches that were never pushed. Suggest one next step for each. Change nothing.',
     ),

@@ -100,7 +100,7 @@ function describe(
   // Include the visible counts in the accessible name, because users of voice control say what they see.
   const counts = [insertions > 0 && `+${insertions}`, deletions > 0 && `-${deletions}`].filter(Boolean)
   const withCounts = (text: string) => [text, ...counts].join(' ')
-  const label = withCounts(t('Review changes of {projectName}', { projectName }))
+  const label = withCounts(t('Review changes in {projectName}', { projectName }))
   const changes = insertions + deletions > 0 && (
     <DiffStatChip
       insertions={insertions}
@@ -128,7 +128,7 @@ function describe(
     const prStatusLabel = t(PULL_REQUEST_BADGES[prState].label)
     const Icon = PR_ICONS[prState] ?? GitPullRequest
     return {
-      label: withCounts(t('Pull request of {projectName}: {prStatusLabel}', { projectName, prStatusLabel })),
+      label: withCounts(t('Pull request for {projectName}: {prStatusLabel}', { projectName, prStatusLabel })),
       tooltip: prStatusLabel,
       content: withIcon(<Icon className={PULL_REQUEST_BADGES[prState].className} />),
     }

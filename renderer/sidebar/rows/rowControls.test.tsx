@@ -20,7 +20,7 @@ async function showFiles() {
     </>,
   )
   await page.getByRole('textbox').click()
-  await page.getByRole('button', { name: 'Files of Bakery' }).click()
+  await page.getByRole('button', { name: 'Files in Bakery' }).click()
   expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
 }
 

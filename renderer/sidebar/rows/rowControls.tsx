@@ -64,7 +64,7 @@ export function FilesButton(checkout: Checkout) {
     useProjectFilesPanelShown(checkout.projectId),
     useWorktreeFilesPanelShown(checkout.projectId, checkout.worktreePath),
   )
-  const label = t('Files of {name}', { name: checkout.name })
+  const label = t('Files in {name}', { name: checkout.name })
   return (
     <SidebarPanelButton
       panel="files"
@@ -95,7 +95,7 @@ export function TerminalButton(checkout: Checkout) {
     useProjectTerminalStreaming(projectId),
     useWorktreeTerminalStreaming(projectId, worktreePath),
   )
-  const label = t('Terminal of {name}', { name })
+  const label = t('Terminal in {name}', { name })
   return (
     <SidebarPanelButton
       panel="terminal"

@@ -84,7 +84,7 @@ export function ExperimentCandidateRow(props: Props) {
             isCutShort(thread) &&
             !isActiveThreadStatus(thread!.status) && (
               <>
-                <span className="text-warning">{t('Stopped before it had finished')}</span>
+                <span className="text-warning">{t('Stopped before it finished')}</span>
                 {' · '}
               </>
             )

@@ -143,11 +143,11 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                     mergeTarget: baseBranch,
                   })}
             </p>
-            {isCutShort(crownedThread) && <p>{t('Its agent was stopped before it had finished.')}</p>}
+            {isCutShort(crownedThread) && <p>{t('Its agent was stopped before it finished.')}</p>}
             {candidates.length > 1 && (
               <p>
                 {t(
-                  "The other candidates' worktrees are removed with their changes. Their conversations stay.",
+                  "The other candidates' worktrees are removed with their changes. Their conversations are kept.",
                 )}
               </p>
             )}

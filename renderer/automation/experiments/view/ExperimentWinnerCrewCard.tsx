@@ -50,7 +50,7 @@ export function ExperimentWinnerCrewCard({ project, winner }: { project: Project
     const drafts = getComposerDraftStore()
     const picked = drafts?.selection('project', project.id)
     if (picked) drafts?.saveSelection('project', project.id, { ...picked, crew })
-    toast.success(t('New threads of {project} start with this crew.', { project: project.name }))
+    toast.success(t('New threads in {project} start with this crew.', { project: project.name }))
   }
   const save = () => {
     if (!name?.trim()) return

@@ -177,7 +177,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
   )
 }
 
-export const branchStays = () => t('A branch stays if its commits are nowhere else.')
+export const branchStays = () => t('A branch is kept if its commits exist nowhere else.')
 
 /**
  * The kinds of uncommitted work that the host copies before it deletes a worktree. `worktrees` are those that
