@@ -60,6 +60,14 @@ it.each<[string, Report[], string[]]>([
     ['command success: ls > a\nb'],
   ],
   [
+    'a command that begins with a word about its folder',
+    [
+      call('1', { kind: 'execute', title: 'make', status: 'pending', content: prints('[in oven] (Bake)') }),
+      update('1', { status: 'completed', content: [] }),
+    ],
+    ['command success: make > '],
+  ],
+  [
     'output that comes whole each time, wrapped as a message',
     [
       call('1', { kind: 'execute', rawInput: { command: ['npm', 'test'] } }),
@@ -156,6 +164,14 @@ it('adds the known details to a permission request that contains only the id of 
     title: 'Delete cart.ts',
     rawInput: { path: 'cart.ts' },
   })
+})
+
+it('adds the folder of a command to a permission request that leaves it out', () => {
+  const mapper = createUpdateMapper('t')
+  mapper.map(call('1', { kind: 'execute', rawInput: { command: 'rm -rf data', workdir: '/srv' } }))
+  const question = { toolCallId: '1', rawInput: { command: 'rm -rf data' } }
+  mapper.mapQuestion(question)
+  expect(mapper.withKnown(question).rawInput).toEqual({ command: 'rm -rf data', workdir: '/srv' })
 })
 
 it('keeps the kind of a call if its permission request has only the kind "other"', () => {
