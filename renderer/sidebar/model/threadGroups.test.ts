@@ -8,9 +8,9 @@ import { archiveThreadGroup } from './threadGroups.ts'
 afterEach(stopFakeHosts)
 
 it.each([
-  ['keeps a group whose agent may not be stopped', false, ['g', 'g']],
-  ['dissolves a group that is archived', true, [undefined, undefined]],
-])('%s', async (_name, isConfirmed, groups) => {
+  ['changes nothing if the user does not let its agent stop', false, ['g', 'g']],
+  ['removes its threads from the group', true, [undefined, undefined]],
+])('archiving a group %s', async (_name, isConfirmed, groups) => {
   startFakeHost()
   const group = { groupId: 'g', groupName: 'Bread' }
   const threads = [testThread('a', { ...group, status: 'working' }), testThread('b', group)]

@@ -23,13 +23,13 @@ afterAll(() => rmSync(home, { recursive: true, force: true }))
 
 describe.each(installed)('a script typed into %s', (shell, flag) => {
   it.each([
-    ['goes on after a comment', 'true # first\nexit 7', 7],
-    ['may branch over several lines', 'if true; then\n\texit 8\nfi', 8],
+    ['continues after a comment', 'true # first\nexit 7', 7],
+    ['can contain a branch over several lines', 'if true; then\n\texit 8\nfi', 8],
     ['stops at the first failure', 'false\nexit 9', 1],
     ['keeps its quotes and backslashes', String.raw`a='\\!x'; exit ${'$'}{#a}`, 4],
-    ['tells of a syntax error', 'if true', 2],
-    ['calls what the user can call', 'greet 3', 3],
-    ['succeeds', '# nothing\r\ntrue', 0],
+    ['reports a syntax error', 'if true', 2],
+    ["can call the user's own shell functions", 'greet 3', 3],
+    ['reports success', '# nothing\r\ntrue', 0],
   ])('%s', async (_name, script, exitCode) => {
     const terminal = spawn(shell, [flag], {
       name: 'xterm-256color',

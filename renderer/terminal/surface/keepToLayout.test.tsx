@@ -14,12 +14,22 @@ const WINDOWS = '\x1b[?9001h'
 
 it.each<[string, string, [Key, typed?: string][], string]>([
   ['a dead key', WINDOWS, [[DEAD], [E, 'ê']], 'ê'],
-  ['a dead key on an upper row', KITTY, [[DEAD_SHIFTED], [E, 'ê']], 'ê'],
-  ['a capital after a dead key', WINDOWS, [[DEAD], [SHIFT], [{ ...E, key: 'E', shiftKey: true }, 'Ê']], 'Ê'],
-  ['a German Ctrl+Z', WINDOWS, [[{ key: 'z', code: 'KeyY', keyCode: 90, ctrlKey: true }]], '\x1a'],
-  ['a Russian Ctrl+C', KITTY, [[{ key: 'с', code: 'KeyC', keyCode: 67, ctrlKey: true }]], '\x03'],
+  ['a dead key on a shifted key', KITTY, [[DEAD_SHIFTED], [E, 'ê']], 'ê'],
   [
-    'Ctrl+I, which is no tab',
+    'a capital letter after a dead key',
+    WINDOWS,
+    [[DEAD], [SHIFT], [{ ...E, key: 'E', shiftKey: true }, 'Ê']],
+    'Ê',
+  ],
+  [
+    'Ctrl+Z on a German keyboard',
+    WINDOWS,
+    [[{ key: 'z', code: 'KeyY', keyCode: 90, ctrlKey: true }]],
+    '\x1a',
+  ],
+  ['Ctrl+C on a Russian keyboard', KITTY, [[{ key: 'с', code: 'KeyC', keyCode: 67, ctrlKey: true }]], '\x03'],
+  [
+    'Ctrl+I, which differs from Tab',
     KITTY,
     [[{ key: 'i', code: 'KeyI', keyCode: 73, ctrlKey: true }]],
     '\x1b[105;5u',

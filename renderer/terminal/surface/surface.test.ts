@@ -104,8 +104,8 @@ it('keeps the output of a lost program above that of the next one', async () => 
 })
 
 it.each([
-  ['at work', false, 'This program has end'],
-  ['that had ended by itself', true, undefined],
+  ['that was running', false, 'This program has end'],
+  ['that had already ended', true, undefined],
 ])(
   'adds a note about a lost program only if it was still running: a program %s',
   async (_how, hasEnded, note) => {
@@ -134,7 +134,7 @@ it('reloads the output after too much has arrived at once', async () => {
 })
 
 it.each([
-  ['is away', hostUnreachableError(), true],
+  ['is offline', hostUnreachableError(), true],
   ['has no such terminal', new Error('Not found'), false],
 ])('retries only if the host is offline: a host that %s', async (_name, failure, retryable) => {
   const { session, host } = openSession(() => Promise.reject(failure))
@@ -205,8 +205,8 @@ it.each([
     '  https://a.example\r\n  /rest&more=12345\r\n  6\r\n\r\n  Enter',
     'https://a.example/rest&more=123456',
   ],
-  ['before a word', '  https://a.example\r\n  Then press Enter', 'https://a.example'],
-  ['before a list', 'go https://a.example\r\n1. next', 'https://a.example'],
+  ['followed by a word on the next line', '  https://a.example\r\n  Then press Enter', 'https://a.example'],
+  ['followed by a list on the next line', 'go https://a.example\r\n1. next', 'https://a.example'],
 ])('links a whole web address %s', async (_name, text, url) => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   await new Promise<void>((resolve) => widget.write(text, resolve))

@@ -128,11 +128,11 @@ it('delivers a message even if another device has just answered the request that
 })
 
 it.each([
-  ['the agent asked after the press', false, undefined],
-  ['the agent asked just before it', true, undefined],
+  ['the agent sent after the user had pressed Enter', false, undefined],
+  ['the agent sent just before the user pressed Enter', true, undefined],
   // A message can refuse a request of the lead agent, but not one of a helper. That would stop the helper,
   // and the reason in the message would only reach the lead agent.
-  ['a helper asks', true, 'Builder'],
+  ['a helper sent', true, 'Builder'],
 ])("doesn't deny a request that %s", async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
   const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
@@ -151,9 +151,9 @@ it.each([
 })
 
 it.each([
-  ['leaves open what the agent asked while the message was being written', 'Bake', 0],
-  ['says no to what was asked before its first word', '', 1],
-])('%s', async (_what, before, answers) => {
+  ['does not deny a request that arrived while it was being written', 'Bake', 0],
+  ['denies a request that arrived before its first word', '', 1],
+])('a message %s', async (_what, before, answers) => {
   showChat({ status: 'working' })
   const { result } = await renderHook(() => useThreadDraft(threadOf('t1')!, []))
   const write = (content: string) => {
@@ -193,7 +193,7 @@ it.each([
 
 it.each([
   ['before a message is shown', [], ''],
-  ['once an open request is answered, which may change them', [{ options: [] }], 'Bake'],
+  ['after an open request is answered, because that may change files', [{ options: [] }], 'Bake'],
 ])('creates only one file checkpoint: %s', async (_when, payloads, shownByThen) => {
   showChat()
   const request = { requestId: 'q', threadId: 't1', requestType: 'permission', receivedAt: '' } as const
@@ -360,8 +360,8 @@ it('keeps a message visible while it waits for an earlier one', async () => {
 })
 
 it.each([
-  ['follows once that has arrived', undefined, ['First', 'Second']],
-  ['comes back when that is lost', 'failed', ['First']],
+  ['is sent once that has arrived', undefined, ['First', 'Second']],
+  ['returns to the composer if that fails', 'failed', ['First']],
 ])('a message that waits for the previous one %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })

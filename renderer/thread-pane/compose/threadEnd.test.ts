@@ -114,9 +114,9 @@ it.each<[string, Entry[], string | undefined]>([
   ['an error', [user('Go'), error('Down')], 'Go'],
   ['an empty answer', [user('Go'), ['assistant_message', {}, { assistant_text: ' ' }]], 'Go'],
   ['a cleared goal', [user('Go'), ['goal', { action: 'cleared' }]], 'Go'],
-  ['a message beside the turn', [user('Go'), user('By the way', { turnIndependent: true })], 'Go'],
+  ['a message that starts no turn', [user('Go'), user('By the way', { turnIndependent: true })], 'Go'],
   [
-    'a begun answer',
+    'a partial answer',
     [user('Go'), ['assistant_message', {}, { assistant_text: 'I' }], error('Down')],
     undefined,
   ],

@@ -41,9 +41,13 @@ it('keeps all of several quick changes to the crews of a paired host', async () 
 })
 
 it.each([
-  ['is full', () => (settings = { crews: Array.from({ length: 24 }, (_, index) => crew(`c${index}`)) }), 0],
-  ['keeps no crews', () => (settings = {}), 1],
-  ['was lost meanwhile', () => queueMicrotask(() => raiseConnectionGeneration('far')), 1],
+  [
+    'already has the maximum',
+    () => (settings = { crews: Array.from({ length: 24 }, (_, index) => crew(`c${index}`)) }),
+    0,
+  ],
+  ['does not support crews', () => (settings = {}), 1],
+  ['lost its connection meanwhile', () => queueMicrotask(() => raiseConnectionGeneration('far')), 1],
 ])('saves no crew on a host that %s', async (_name, arrange, toasts) => {
   arrange()
   expect(await library.saveCrew(crew('b'))).toBe(false)

@@ -55,9 +55,15 @@ async function open(
 
 it.each([
   ['a permission', 'permission', { summary: 'Bake?', options }, ['Wheat'], { optionId: 'Wheat' }],
-  ['one choice', 'tool_user_input', { summary: 'Which?', options }, ['Wheat'], { optionId: 'Wheat' }],
   [
-    'several choices',
+    'a question with one choice',
+    'tool_user_input',
+    { summary: 'Which?', options },
+    ['Wheat'],
+    { optionId: 'Wheat' },
+  ],
+  [
+    'a question with several choices',
     'tool_user_input',
     { summary: 'Which?', options, multiSelect: true },
     ['Rye', 'Oats', 'Submit'],
@@ -96,8 +102,12 @@ it.each([
     `make bread${'\n'.repeat(40)}rm -rf ~/work`,
     /make bread\s*39 empty lines\s*rm -rf ~\/work/,
   ],
-  ['blanks', `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`, /make bread 3,000 spaces ; rm -rf ~\/work/],
-  ['letters that are blank', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
+  [
+    'many spaces',
+    `make bread${'\u00a0'.repeat(3000)}; rm -rf ~/work`,
+    /make bread 3,000 spaces ; rm -rf ~\/work/,
+  ],
+  ['invisible letters', 'make \u3164\u2800b\u200cread', /make \ufffd\ufffdb\ufffdread/],
 ])("doesn't let %s hide a part of a command", async (_what, command, shown) => {
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const details = page.getByRole('region', { name: 'Request details' })
@@ -456,15 +466,15 @@ async function expectOffer(isOffered: boolean): Promise<void> {
 it.each<[string, boolean, (requestId: string) => unknown]>([
   ['nobody has answered', false, () => undefined],
   ['its history is still being read', false, () => (closeRequests(), forgetHistoryHydrated('t1'))],
-  ['another device has answered', true, (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Rye'))],
-  ['the agent is gone', true, () => (closeRequests(), showChat({ status: 'error' }))],
+  ['another device answered it', true, (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Rye'))],
+  ['the agent has ended', true, () => (closeRequests(), showChat({ status: 'error' }))],
   [
-    'it had arrived before the page was gone',
+    'the answer had arrived before the page was closed',
     false,
     (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Spelt')),
   ],
   [
-    'only a choice was made',
+    'the user then selected a choice',
     false,
     async () => {
       await page.getByRole('tab').first().click()
@@ -502,8 +512,8 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
 )
 
 it.each([
-  ['another was quicker', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), true],
-  ['the agent has it', undefined, false],
+  ['another device answered first', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), true],
+  ['the agent received it', undefined, false],
 ])(
   'offers an answer again that was being sent when its request closed, unless it arrived: %s',
   async (_, refusal, isOffered) => {
@@ -528,7 +538,7 @@ it.each([
 it.each([
   ['another message', undefined, true],
   ['another answer', 'Rye', true],
-  ['the very answer, from a page that was thrown away', 'Spelt', false],
+  ['that same answer, sent from a page that was closed', 'Spelt', false],
 ])(
   'offers a typed reply again unless it was sent, after the questions were closed by %s',
   async (_, customAnswer, isOffered) => {

@@ -29,7 +29,7 @@ const quote = (content: string): PromptSegment => ({ kind: 'text', content, sele
 it.each<[string, PromptSegment[]]>([
   ['nothing', []],
   ['a question', [text('Why?')]],
-  ['quotes alone', [quote('A'), text('\n\n'), quote('B')]],
+  ['only quotes', [quote('A'), text('\n\n'), quote('B')]],
   ['quotes above a question', [quote('A'), text('\n\n'), quote('B'), text('\n\nWhy?')]],
   ['a quote below a question', [text('Why?\n\n'), quote('A')]],
   ['a quote and a mention', [quote('A'), text('\n\nSee '), { kind: 'file', path: 'a.ts' }]],
@@ -42,8 +42,8 @@ it.each<[string, PromptSegment[]]>([
 })
 
 it.each([
-  ['asks first', ['auto', 'default', 'bypass'], { mode: 'agent', approvalPolicy: 'default' }],
-  ['goes on planning with an agent that never asks', ['build'], { mode: 'plan', approvalPolicy: 'auto' }],
+  ['asks before changes', ['auto', 'default', 'bypass'], { mode: 'agent', approvalPolicy: 'default' }],
+  ['stays in plan mode if the agent never asks', ['build'], { mode: 'plan', approvalPolicy: 'auto' }],
 ])(
   'a side chat about a plan %s, whatever the plan may do once it is approved',
   (_name, policies, expected) => {
@@ -124,9 +124,13 @@ const history = [
 const command = `Command: make\nStatus: completed, exit 2\n[output truncated]\n${'a'.repeat(5999)}!`
 
 it.each([
-  ['all that fits', 20_000, ['User:\nFirst', 'User:\nSmall', command, 'User:\nLast']],
-  ['nothing older than what does not fit', 7000, ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast']],
-  ['the first request in any case', 100, ['User:\nFirst', '[earlier turns omitted]']],
+  ['everything that fits', 20_000, ['User:\nFirst', 'User:\nSmall', command, 'User:\nLast']],
+  [
+    'nothing older than the first turn that does not fit',
+    7000,
+    ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast'],
+  ],
+  ['the first request, even if that does not fit', 100, ['User:\nFirst', '[earlier turns omitted]']],
 ])('a snapshot contains %s', async (_name, budget, parts) => {
   const readFirst = async () => history[1]
   const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget, readFirst)

@@ -16,9 +16,9 @@ afterEach(closeTestWindow)
 
 describe('events of threads', () => {
   it.each([
-    ['with the next frame when the thread is on screen', true, false, 16],
-    ['four times a second when it is not', false, false, 250],
-    ['four times a second when the window is hidden', true, true, 250],
+    ['with the next frame if the thread is visible', true, false, 16],
+    ['four times a second if the thread is not visible', false, false, 250],
+    ['four times a second if the window is hidden', true, true, 250],
   ])('are applied %s', async (_when, isShown, isWindowHidden, ms) => {
     openTestWindow(host, isShown)
     Object.assign(document, { hidden: isWindowHidden })

@@ -17,21 +17,21 @@ const batch = (threadId: string) => ({ threadId, events: [turnStarted(threadId)]
 
 describe('a message of a paired host', () => {
   it.each([
-    ['events of others', { type: 'thread-runtime-events-multi', batches: [batch('other')] }, null],
+    ['events of other threads', { type: 'thread-runtime-events-multi', batches: [batch('other')] }, null],
     [
-      'events of ours among them',
+      'events of followed and other threads',
       { type: 'thread-runtime-events-multi', batches: [batch('other'), batch('t1')] },
       { type: 'thread-runtime-events-multi', batches: [batch('t1')] },
     ],
-    ['nothing that can be read', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
+    ['invalid events', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
     ['the state of another thread', { type: 'thread-state', threadId: 'other' }, null],
     [
-      'the end of a spoken conversation with ours',
+      'a voice event of a followed thread',
       { type: 'thread-voice', threadId: 't1', event: {} },
       { type: 'thread-voice', threadId: 't1', event: {} },
     ],
-    ['something unknown', { type: 'agent-detected' }, null],
-    ['no message', 'hello', null],
+    ['an unknown type', { type: 'agent-detected' }, null],
+    ['no object', 'hello', null],
   ])('with %s is reduced to the threads that this window follows', (_what, message, expected) => {
     expect(filterRuntimeEventsForThreads(message, new Set(['t1']))).toEqual(expected)
   })

@@ -42,23 +42,23 @@ describe('a thread whose agent is writing', () => {
   })
 
   it.each<[string, () => void]>([
-    ['too much came at once', flood],
-    ['its host began it anew', () => host.reset()],
+    ['too many events arrive at once', flood],
+    ['its host resets the history', () => host.reset()],
     [
-      'messages were lost',
+      'events are lost',
       () => {
         host.record(word('lost'), started('a2'))
         getRuntimeEventPipeline().recoverRuntimeHistory('t1')
       },
     ],
     [
-      'the user went back to a point that is not loaded',
+      'the user reverts to a message that is not loaded',
       () => {
         host.emit({ type: 'runtime.truncated', itemId: 'gone', removedCompletedTurnAnchors: [] })
       },
     ],
     [
-      'the user went back',
+      'the user reverts to a loaded message',
       () => {
         host.emit(started('a2'), said('a2', 'regretted'))
         host.emit({ type: 'runtime.truncated', itemId: 'a1', removedCompletedTurnAnchors: [] })

@@ -53,11 +53,11 @@ it('keeps the model chosen for the next message after a reload, until that messa
 })
 
 it.each([
-  ['was taken back', [wise, swift], swift, swift],
-  ['gave way to another one', [wise, { model: 'old' }], swift, { model: 'old' }],
-  ['came with another crew', [{ ...wise, crew }], swift, swift],
-  ['gave way to a crew', [wise, { model: 'old', crew }], swift, swift],
-  ['is older than what another device has sent', [wise], { model: 'old' }, { model: 'old' }],
+  ['was reverted', [wise, swift], swift, swift],
+  ['was replaced by another one', [wise, { model: 'old' }], swift, { model: 'old' }],
+  ['was made together with another crew', [{ ...wise, crew }], swift, swift],
+  ['was replaced by a crew', [wise, { model: 'old', crew }], swift, swift],
+  ['is older than a message from another device', [wise], { model: 'old' }, { model: 'old' }],
 ])(
   'shows the right model after a reload if a choice %s',
   async (_what, choices: ThreadConfig[], told, shown) => {

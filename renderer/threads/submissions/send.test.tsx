@@ -91,14 +91,14 @@ it('clears a draft that was sent, but not if the user has changed it since', asy
 
 const refusal = new Error('The oven is cold')
 it.each([
-  ['gives back', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
+  ['restores', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
   [
-    'offers, beside what was written since,',
+    'offers, because the user has written something else,',
     { error: refusal, written: 'Rest' },
     { draft: 'Rest', offered: ['failed'] },
   ],
   [
-    'offers, since it may have arrived,',
+    'offers, because the message may have arrived,',
     { error: outcomeUncertainError(), written: undefined },
     { draft: undefined, offered: ['uncertain'] },
   ],

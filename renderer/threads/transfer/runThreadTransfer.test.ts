@@ -79,8 +79,8 @@ it("repeats a commit with an unknown outcome, and doesn't abort the transfer if 
 })
 
 it.each<[string, Record<string, () => unknown>, string]>([
-  ['a piece that did not arrive whole', { upload: () => 2 }, 'damaged on the way'],
-  ['a piece that is empty', { read: () => ({ offset: 0, data: '' }) }, 'damaged on the way'],
+  ['an incomplete chunk', { upload: () => 2 }, 'damaged on the way'],
+  ['an empty chunk', { read: () => ({ offset: 0, data: '' }) }, 'damaged on the way'],
   [
     'repositories without a common history',
     { export: () => ({ byteLength: 5, sha256: 'x', summary: { git: { basisCount: 0 } } }) },

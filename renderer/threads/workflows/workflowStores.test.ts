@@ -81,11 +81,16 @@ describe('the workflow of a thread', () => {
   const workflow = { threadId: 't', itemId: 'i', manifestPath: '/m.json', location }
 
   it.each<[string, () => Promise<{ run: WorkflowRun | null }>, number, boolean]>([
-    ['that goes on', async () => ({ run: run({ status: 'running', startTime: 1 }) }), 3 * 3600, true],
+    [
+      'that is still running',
+      async () => ({ run: run({ status: 'running', startTime: 1 }) }),
+      3 * 3600,
+      true,
+    ],
     ['that has ended', async () => ({ run: run({ status: 'failed' }) }), 5, false],
-    ['that never began', async () => ({ run: null }), 9 * 60, true],
-    ['that never began, after a while', async () => ({ run: null }), 11 * 60, false],
-    ['whose host is away', () => Promise.reject(new Error('offline')), 60, true],
+    ['that has not started yet', async () => ({ run: null }), 9 * 60, true],
+    ['that has not started after ten minutes', async () => ({ run: null }), 11 * 60, false],
+    ['whose host is offline', () => Promise.reject(new Error('offline')), 60, true],
   ])('counts as running only while it may still go on: one %s', async (_name, answer, seconds, live) => {
     host.mockImplementation(answer)
     register(workflow)

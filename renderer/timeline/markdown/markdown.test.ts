@@ -69,12 +69,12 @@ it.each(['מוכן', '**מוכן**'])('aligns %s by the direction of its script'
 it.each([
   ['paragraphs', 'a\n\nb', 2],
   ['a pattern that looks like a footnote', '`[^a-z]`\n\nb', 2],
-  ['an open element', '<div>\n\na\n\n</div>\n\nb', 2],
-  ['an element that closes itself', '<div/>\n\na', 2],
-  ['open math', '$$\n\na\n\n$$\n\nb', 2],
-  ['dollars in code', '```\necho $$\n```\n\na', 2],
+  ['an HTML element with blank lines inside', '<div>\n\na\n\n</div>\n\nb', 2],
+  ['a self-closing HTML element', '<div/>\n\na', 2],
+  ['a formula with blank lines inside', '$$\n\na\n\n$$\n\nb', 2],
+  ['dollar signs in code', '```\necho $$\n```\n\na', 2],
   ['a footnote', 'a[^1]\n\n[^1]: b', 1],
-  ['a definition', '[a]\n\n[a]: /b', 1],
+  ['a link definition', '[a]\n\n[a]: /b', 1],
 ])('splits Markdown into blocks: %s', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
   expect([blocks.length, blocks.join('')]).toEqual([count, text])

@@ -126,7 +126,7 @@ describe('gestures in the image viewer', () => {
 
   it.each([
     ['a photo', box, 2, 4],
-    ['the picture of a whole page, up to its own size', { width: 40, height: 400 }, 30, 30],
+    ['a tall screenshot, up to its original size', { width: 40, height: 400 }, 30, 30],
   ])('zooming enlarges %s', (_name, image, atDoubleClick, largest) => {
     const gestures = create(image, 1200)
     gestures.toggle({ x: 0, y: 0 })

@@ -20,9 +20,9 @@ class Scroller {
 }
 
 it.each([
-  ['comes back to the prompt that stood at the top', false, 500],
-  ['leaves a user alone who scrolls meanwhile', true, 200],
-])('%s after a pane with a terminal was closed and reopened', (_name, doesScroll, top) => {
+  ['returns to the prompt that was at the top', false, 500],
+  ['does not move if the user scrolls meanwhile', true, 200],
+])('the conversation %s after a pane with a terminal was closed and reopened', (_name, doesScroll, top) => {
   const scroller = new Scroller()
   const scroll = new ChatScroll(() => ({
     scroller: scroller as unknown as HTMLElement,

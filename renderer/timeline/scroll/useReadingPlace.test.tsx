@@ -7,9 +7,9 @@ import type { ChatScrollLink } from './useChatScroll.ts'
 import { useReadingPlace } from './useReadingPlace.ts'
 
 it.each([
-  ['goes back to where the user read', undefined, true],
-  ['stays at the end where the user writes meanwhile', 'keydown', false],
-])('%s, once the history is loaded', async (_name, deed, isReturning) => {
+  ['returns to where the user was reading', undefined, true],
+  ['stays at the end if the user is already writing', 'keydown', false],
+])('once the history is loaded, the conversation %s', async (_name, deed, isReturning) => {
   keepReadingPlace('a', { itemId: 'further up', top: 0 })
   const given = {
     threadId: 'a',

@@ -36,16 +36,16 @@ const cells600 = {
 const input = { id: 'x', label: 'x', min: 0, max: 1, step: 0.1, value: 0.3 }
 
 it.each([
-  ['an input on its grid', { inputs: [input], blocks: [output({ input: 'x' })] }, true],
-  ['an input off its grid', { inputs: [{ ...input, value: 0.35 }], blocks: [output(1)] }, false],
-  ['an undeclared input', { blocks: [output({ input: 'x' })] }, false],
-  ['twelve levels', { blocks: [output(nested(12))] }, true],
-  ['thirteen levels', { blocks: [output(nested(13))] }, false],
+  ['an input value that matches its step', { inputs: [input], blocks: [output({ input: 'x' })] }, true],
+  ['an input value between two steps', { inputs: [{ ...input, value: 0.35 }], blocks: [output(1)] }, false],
+  ['an input that is not declared', { blocks: [output({ input: 'x' })] }, false],
+  ['twelve nested levels', { blocks: [output(nested(12))] }, true],
+  ['thirteen nested levels', { blocks: [output(nested(13))] }, false],
   ['600 cells', { blocks: [cells600] }, true],
   ['1,200 cells', { blocks: [cells600, tabs(cells600)] }, false],
   ['a cycle', { blocks: [graph('ab', 'ba')] }, false],
-  ['an edge to nowhere', { blocks: [graph('az')] }, false],
-  ['tabs in tabs', { blocks: [tabs(tabs(output(1)))] }, false],
+  ['an edge to a missing node', { blocks: [graph('az')] }, false],
+  ['tabs inside tabs', { blocks: [tabs(tabs(output(1)))] }, false],
   ['an unknown key', { blocks: [output(1)], script: 'x' }, false],
 ])('checks a visual with %s', (_name, spec, isValid) => {
   expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(isValid)

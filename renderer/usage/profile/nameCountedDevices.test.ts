@@ -3,7 +3,7 @@ import { nameCountedDevices } from './nameCountedDevices.ts'
 
 it.each([
   ['all devices', { scope: 'all' }, 'online', undefined],
-  ['all but one that is away', { scope: 'all' }, 'offline', 'Desk, Laptop'],
+  ['all online devices if one is offline', { scope: 'all' }, 'offline', 'Desk, Laptop'],
   ['this device', { scope: 'device', deviceId: 'desk' }, 'online', undefined],
   ['another device', { scope: 'device', deviceId: 'remote:attic' }, 'online', 'Attic'],
 ] as const)('names the devices whose statistics are shown: %s', (_case, chosen, status, expected) => {

@@ -20,8 +20,8 @@ it.each([
   ['ends today', ['2025-03-01', '2025-02-28', '2025-02-27'], '2025-03-01', 3, 3],
   ['ended yesterday', ['2025-02-28', '2025-02-27'], '2025-03-01', 2, 2],
   ['ended the day before', ['2025-02-27', '2025-02-26', '2025-02-28'], '2025-03-02', 0, 3],
-  ['is none', [], '2025-03-01', 0, 0],
-  ['has a day that cannot be read', ['today'], 'today', 1, 1],
+  ['has no days', [], '2025-03-01', 0, 0],
+  ['contains an invalid date', ['today'], 'today', 1, 1],
 ])('counts a streak that %s', (_name, days, today, current, longest) => {
   expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })
@@ -110,8 +110,8 @@ it('finds the busiest hour only if every device reports its hours', () => {
 })
 
 it.each([
-  ['a month, by its efforts', 30, 5, 'high'],
-  ['more than the periods cover', 90, 50, undefined],
+  ['one month, from its own counts', 30, 5, 'high'],
+  ['a longer time than the counts cover', 90, 50, undefined],
 ])('finds the most used effort level of %s', (_name, windowDays, totalPrompts, expected) => {
   const of = (id: string) =>
     coreStats(id, {

@@ -26,7 +26,7 @@ it("hides the project's changes in a thread whose worktree is still being create
 it.each([
   ['commits to push', { ahead: 2 }, 1],
   ['a branch that was never pushed', { tracking: '' }, 1],
-  ['everything pushed', {}, 0],
+  ['nothing to push', {}, 0],
   ['a branch that was merged and deleted on the forge', { tracking: '', headSha: 'merged' }, 0],
 ])(
   'shows the review button on phones only if there is something to push: %s',

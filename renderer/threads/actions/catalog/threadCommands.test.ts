@@ -119,9 +119,9 @@ describe('changing a thread', () => {
   })
 
   it.each([
-    ['with the last thread there that is open', { done: true }, null, 0],
-    ['not while another is open', {}, null, 1],
-    ['not while a program runs there', { done: true }, 'node', 1],
+    ['if no other thread there is open', { done: true }, null, 0],
+    ['unless another thread there is open', {}, null, 1],
+    ['unless a program is running there', { done: true }, 'node', 1],
   ])("ends the terminals of a closed thread's worktree %s", async (_when, other, program, tabsLeft) => {
     showChat({ worktreePath: '/w' })
     startFakeHost({ readTerminalProgram: () => program, closeThread: () => undefined })
@@ -134,8 +134,8 @@ describe('changing a thread', () => {
   })
 
   it.each([
-    ['after a rest', {}],
-    ['after a revert, which ends the session', { sessionRef: undefined, canResumeWithConfig: true }],
+    ['when it is woken', {}],
+    ['after a revert, which ended its session', { sessionRef: undefined, canResumeWithConfig: true }],
   ])('archives a thread without asking while its agent only restarts %s', (_when, before) => {
     showChat({ status: 'launching', attention: 'none', ...before })
     archiveThreadCommand('t1')
@@ -177,7 +177,7 @@ describe('changing a thread', () => {
 
   it.each([
     ['at once', 0, 1],
-    ['when somebody may have gone on elsewhere', 60_000, 0],
+    ['after others may have continued the thread', 60_000, 0],
   ])(
     'ends the agent of a done thread only if the host confirms soon: %s, %i ms later',
     async (_when, lateMs, ended) => {
@@ -241,8 +241,14 @@ describe('removing threads', () => {
   beforeEach(() => useAppStore.setState({ projects: [testProject('p1')], threads: threads() }))
 
   it.each<[string, { threads?: Thread[]; projects?: ReturnType<typeof testProject>[] }]>([
-    ['a thread that works in a part of it', { threads: [testThread('b', { worktreePath: '/wt/1/app' })] }],
-    ['a project that lies in it', { projects: [{ ...testProject('p2'), location: posix('/wt/1/app') }] }],
+    [
+      'a thread that works in one of its folders',
+      { threads: [testThread('b', { worktreePath: '/wt/1/app' })] },
+    ],
+    [
+      'a project in one of its folders',
+      { projects: [{ ...testProject('p2'), location: posix('/wt/1/app') }] },
+    ],
   ])('keeps the worktree for %s', async (_who, { threads: others = [], projects: inside = [] }) => {
     const { commands } = startOwningHost()
     useAppStore.setState({
@@ -382,9 +388,9 @@ describe('removing threads', () => {
     ['one by one', () => deleteThreadsCommand(shown()), { supportsBulkThreadRemoval: () => false }],
     ['together', () => deleteThreadsCommand(shown()), {}],
     ['with their worktrees', () => void deleteThreadsAndWorktreesCommand(shown()), {}],
-    ['with a worktree', () => deleteThreadWithWorktree('c', '/wt/2', 'p1'), {}],
+    ['with one worktree', () => deleteThreadWithWorktree('c', '/wt/2', 'p1'), {}],
     [
-      'alone, as another project uses the worktree',
+      'without their worktree, because another project uses it',
       () => deleteThreadWithWorktree('c', '/wt/2', 'p1'),
       {
         async sendThreadCommand({ kind }: ThreadCommand) {

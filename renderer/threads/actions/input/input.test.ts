@@ -67,7 +67,7 @@ it('sends changed permissions to the host at once, but no other configuration', 
 })
 
 it.each([
-  ['forbids something', {}, { approvalPolicy: 'ask' }, 1],
+  ['restricts the agent', {}, { approvalPolicy: 'ask' }, 1],
   ['approves a plan', { mode: 'plan' as const }, { mode: 'agent' as const, approvalPolicy: 'ask' }, 0],
 ])(
   'on an older host, warns only about restrictions that the running turn ignores: the user %s',
@@ -129,11 +129,18 @@ describe('a message to an agent', () => {
   it.each([
     ['accepted', accept, accept, 'accepted', 'accepted', 'working'],
     ['refused', refused, accept, 'Refused.', 'failed', 'idle'],
-    ['not sent, because the host is gone', hostGone, accept, 'Host gone.', 'failed', 'idle'],
-    ['lost on the way back', lostAnswer, accept, 'Connection lost.', 'uncertain', 'inactive'],
-    ['taken by an agent that had to be started', sessionEnded, accept, 'accepted', 'accepted', 'working'],
+    ['not sent, because the host is offline', hostGone, accept, 'Host gone.', 'failed', 'idle'],
+    ['sent, but the response is lost', lostAnswer, accept, 'Connection lost.', 'uncertain', 'inactive'],
+    ['accepted by an agent that had to be started', sessionEnded, accept, 'accepted', 'accepted', 'working'],
     ['refused by an agent that had to be started', sessionEnded, refused, 'Refused.', 'failed', 'error'],
-    ['lost while the agent starts', sessionEnded, lostAnswer, 'Connection lost.', 'uncertain', 'inactive'],
+    [
+      'sent, but the response is lost while the agent starts',
+      sessionEnded,
+      lostAnswer,
+      'Connection lost.',
+      'uncertain',
+      'inactive',
+    ],
   ])('shows its delivery state when it is %s', async (_name, send, start, outcome, delivery, status) => {
     const host = startFakeHost({ sendThreadInput: send, startThread: start })
     const sent = sendPromptToThread('t1', 'Go on')
@@ -150,7 +157,7 @@ describe('a message to an agent', () => {
   })
 
   it.each([
-    ['takes it', accept, 'sendThreadInput', { startsAgent: true }],
+    ['accepts it', accept, 'sendThreadInput', { startsAgent: true }],
     [
       'must be started again',
       sessionEnded,
@@ -331,10 +338,10 @@ describe('while an agent works', () => {
   const request = { requestId: 'r1', threadId: 't1', requestType: 'command', payload: {}, receivedAt: '' }
 
   it.each([
-    ['a steer', 'setPendingSteer', steer, 'Refused.'],
+    ['a steering message', 'setPendingSteer', steer, 'Refused.'],
     ['a queued message', 'queueThreadFollowUp', queue, 'Refused.'],
     ['an answer', 'resolveThreadServerRequest', answer, 'Refused.'],
-    ['an interrupt, which tells of its failure itself,', 'interruptThread', interrupt, 'accepted'],
+    ['an interrupt, which reports its own failure,', 'interruptThread', interrupt, 'accepted'],
   ])(
     '%s does not change the thread in this window, whether the host accepts it or not',
     async (_name, procedure, act, failure) => {
@@ -352,7 +359,7 @@ describe('while an agent works', () => {
   )
 
   it.each([
-    ['steer', setThreadPendingSteer, 'setPendingSteer'],
+    ['steering message', setThreadPendingSteer, 'setPendingSteer'],
     ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
   ])('a %s includes its files, context and configuration', async (_what, send, procedure) => {
     const host = startFakeHost({ [procedure]: accept })
@@ -374,7 +381,7 @@ describe('while an agent works', () => {
   })
 
   it.each([
-    ['steer', setThreadPendingSteer, 'setPendingSteer'],
+    ['steering message', setThreadPendingSteer, 'setPendingSteer'],
     ['queued message', queueThreadFollowUp, 'queueThreadFollowUp'],
   ])(
     'a %s respects permissions that were restricted after it was written',

@@ -52,7 +52,7 @@ describe('a new thread', () => {
   it.each([
     ['starts', accept, 'accepted', 'accepted', 'working', ['user_message']],
     ['is refused', refused, 'Refused.', 'failed', 'error', ['user_message', 'error']],
-    ['finds no host', hostGone, 'Host gone.', 'failed', 'error', ['user_message', 'error']],
+    ['cannot reach the host', hostGone, 'Host gone.', 'failed', 'error', ['user_message', 'error']],
     ['may have started', lostAnswer, 'Connection lost.', 'uncertain', 'working', ['user_message']],
   ])('shows its message and status when it %s', async (_name, start, outcome, draft, status, items) => {
     const snapshot = { status: 'working', attention: 'working', canResumeWithConfig: true }
@@ -133,14 +133,14 @@ describe('a thread with a new worktree', () => {
   })
 
   it.each([
-    ['takes the worktree along', { worktreeTransferUncommitted: false }, true, true],
+    ['the worktree is removed', { worktreeTransferUncommitted: false }, true, true],
     [
-      'leaves a branch that was there before',
+      'a branch that existed before is kept',
       { worktreeTransferUncommitted: false, worktreeIsNewBranch: false },
       true,
       false,
     ],
-    ['keeps the worktree that holds the only copy of the changes', {}, false, false],
+    ['a worktree with the only copy of the changes is kept', {}, false, false],
   ])(
     'if deleted while its worktree is being created, %s',
     async (_name, options, removesWorktree, deletesBranch) => {
@@ -212,7 +212,7 @@ describe('a thread on another host', () => {
   it.each([
     ['in the project', submission, {}, {}],
     [
-      'in a worktree of its own',
+      'in a new worktree',
       { ...inWorktree, worktreeBaseBranch: 'main' },
       { worktreeBranch: 'login' },
       { newWorktree: { createBranch: true, transferUncommitted: true, startPoint: 'main' } },

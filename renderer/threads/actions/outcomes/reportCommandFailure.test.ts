@@ -7,15 +7,19 @@ const BROKEN = expect.stringContaining('The connection was lost')
 const open = { requestMayHaveCommitted: true }
 
 it.each<[string, Error, unknown]>([
-  ['a lost answer', new RemoteRequestError('fetch failed', 0, 'network', open), BROKEN],
-  ["a gateway's page", new RemoteRequestError('Remote request failed.', 502, 'request_failed', open), BROKEN],
+  ['a lost response', new RemoteRequestError('fetch failed', 0, 'network', open), BROKEN],
   [
-    'a failure in the host',
+    "a gateway's error page",
+    new RemoteRequestError('Remote request failed.', 502, 'request_failed', open),
+    BROKEN,
+  ],
+  [
+    'an error in the host',
     new RemoteRequestError('Its log says more.', 500, 'internal_error', open),
     'Its log says more.',
   ],
   [
-    'what the agent said, passed on',
+    'an error of the agent that the host passes on',
     new Error('Not started.', {
       cause: new RemoteRequestError('Its disk is slow.', 502, 'agent_failed', open),
     }),

@@ -11,7 +11,7 @@ beforeEach(() => {
 })
 
 it.each<[string, () => void]>([
-  ['here', () => removeWorkspaceCommand('club')],
+  ['in this window', () => removeWorkspaceCommand('club')],
   ['in another window', () => useSharedSettingsStore.getState().removeWorkspace('club')],
 ])(
   'switches to the workspace that gets the projects when the current one is removed %s',

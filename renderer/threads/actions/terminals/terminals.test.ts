@@ -130,9 +130,9 @@ describe('the terminal of a project', () => {
   })
 
   it.each([
-    ['ended while it started', 0, 127, 1],
-    ['was left', 0, 0, 0],
-    ['ended after a while', 60_000, 1, 0],
+    ['ended with an error while it started', 0, 127, 1],
+    ['the user has closed', 0, 0, 0],
+    ['ended with an error later', 60_000, 1, 0],
   ])('shows an error only for a shell that failed to start: one that %s', (_how, age, exitCode, notices) => {
     const warn = vi.spyOn(toast, 'danger')
     const createdAt = new Date(Date.now() - age).toISOString()

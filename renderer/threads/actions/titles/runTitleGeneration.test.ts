@@ -34,23 +34,31 @@ it.each([
     { provider: 'codex', model: 'other', effort: 'high' },
     /^codex other high$/,
   ],
-  ['the next agent when one fails', { invoke: failFor('claude') }, /^codex$/],
-  ['nobody else when the chosen one fails', { provider: 'claude', invoke: failFor('claude') }, /^busy$/],
+  ['the next agent if one fails', { invoke: failFor('claude') }, /^codex$/],
+  ['no other agent if the chosen one fails', { provider: 'claude', invoke: failFor('claude') }, /^busy$/],
   [
-    'nobody when all fail',
+    'no further agent after all have failed',
     { invoke: failFor('claude', 'codex') },
     /^Auto title generation failed\. \w+: busy \| \w+: busy$/,
   ],
-  ['nobody who can only chat', { provider: 'gemini' }, /^No agent available to generate title$/],
+  [
+    'no agent that cannot answer single questions',
+    { provider: 'gemini' },
+    /^No agent available to generate title$/,
+  ],
 ])('asks %s for a title', async (_name, fields, expected) => {
   expect(await runTitleGeneration(request(fields)).catch((error: Error) => error.message)).toMatch(expected)
 })
 
 it.each([
-  ['the agent that has the prompt anyway first', ['codex'], /^codex gemini low$/],
-  ['nobody but the model of the user that has the prompt', ['codex:home'], /^codex:home qwen $/],
-  ['anybody about what companies have as well', ['codex:home', 'codex'], /^codex gemini low$/],
-  ['no company about what was practised with', ['codex:home', 'acp-generic:practice'], /^codex:home qwen $/],
+  ['first the agent that has read it', ['codex'], /^codex gemini low$/],
+  ['only the local model if only that has read it', ['codex:home'], /^codex:home qwen $/],
+  ['any agent if one without a local model has read it, too', ['codex:home', 'codex'], /^codex gemini low$/],
+  [
+    'only the local model if otherwise only the practice agent has read it',
+    ['codex:home', 'acp-generic:practice'],
+    /^codex:home qwen $/,
+  ],
 ])('for a title of a thread that agents have already read, asks %s', async (_name, readers, expected) => {
   const local = testAgent('codex:home', testCapabilities(['qwen'], { supportsOneShot: true }))
   const practice = testAgent('acp-generic:practice', testCapabilities(['quick'], { supportsOneShot: true }))

@@ -28,9 +28,9 @@ const global = { worktreeStorageMode: 'global', worktreeBasePath: ' /wt ', wslWo
 it.each([
   ['inside a Windows project', { mode: 'project-relative' }, windows, 'C:\\work\\app\\.quorvane\\worktrees'],
   ['inside a Linux project', { mode: 'project-relative' }, wsl, '/home/me/app/.quorvane/worktrees'],
-  ['where the user put all of them', undefined, windows, '/wt'],
-  ['where the project says', { mode: 'global', basePath: '/own' }, windows, '/own'],
-  ['where the host likes', undefined, wsl, undefined],
+  ['in the folder that the user has chosen for all projects', undefined, windows, '/wt'],
+  ['in the folder that the project specifies', { mode: 'global', basePath: '/own' }, windows, '/own'],
+  ["in the host's default folder", undefined, wsl, undefined],
 ])('creates new worktrees %s', (_name, worktreeLocation, location, root) => {
   expect(resolveWorktreeRoot(global, worktreeLocation, location).root).toBe(root)
 })
@@ -64,7 +64,7 @@ describe('removing a worktree', () => {
 
   it.each([
     [
-      'was gone already',
+      'was already gone',
       { gitRemoveWorktree: refuse('not_found', 'Worktree not found: /wt') },
       undefined,
       true,
@@ -74,7 +74,7 @@ describe('removing a worktree', () => {
     ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
     ['has an open pull request', {}, 'open', true, false],
     [
-      'has commits that are nowhere else',
+      'has commits that exist nowhere else',
       { gitDeleteBranch: refuse('branch_not_merged', 'The branch "login" is not fully merged') },
       'open',
       false,
@@ -156,13 +156,13 @@ it.each([
   ['files', { gitListOwnWorkInside: () => holding('changes', 'src/cake') }],
   ['repositories', { gitListOwnWorkInside: () => holding('repositories', 'clones/cake') }],
   [
-    'files, of an earlier host',
+    'files, on an older host',
     {
       gitListOwnWorkInside: () => ({ repositories: [] }),
       getGitStatus: () => ({ staged: [], unstaged: [{ path: 'src/cake' }] }),
     },
   ],
-  ['what the host could not read', { gitListOwnWorkInside: damagedIndex }],
+  ['a worktree that the host cannot read', { gitListOwnWorkInside: damagedIndex }],
 ])('asks before uncommitted work is lost, even without other confirmations: %s', async (_name, functions) => {
   const { commands } = startOwningHost()
   startFakeHost(functions)

@@ -26,12 +26,18 @@ function plan(thread: string, budgetBytes: number, sparse: string[] = []) {
 }
 
 it.each([
-  ['keeps what fits', 'a b c d', 2, 'c', null],
+  ['keeps the newest items that fit', 'a b c d', 2, 'c', null],
   ['keeps the newest item, whatever its size', 'a b c', 0, 'c', null],
-  ['goes back to a live item, and remembers which one holds the rest', 'a b* c d', 1, 'b', 'b'],
-  ['goes back to what the user paged to', 'a b! c d', 1, 'b', null],
-  ['keeps the parents of what it keeps', 'a b c>b d e>a', 1, 'a', null],
-  ['begins with an item that the history can be joined to', 'a b error:c goal:d e', 3, 'b', null],
+  [
+    'starts at an item that is still running, and remembers that it is why older ones are kept',
+    'a b* c d',
+    1,
+    'b',
+    'b',
+  ],
+  ['starts at the oldest page that the user has loaded', 'a b! c d', 1, 'b', null],
+  ['keeps the parents of the remaining items', 'a b c>b d e>a', 1, 'a', null],
+  ['starts with an item to which older history can be attached', 'a b error:c goal:d e', 3, 'b', null],
 ])('compacting a history %s', (_what, thread, budget, from, pinnedLiveItemId) => {
   expect(plan(thread, budget)).toMatchObject({ from, pinnedLiveItemId })
 })

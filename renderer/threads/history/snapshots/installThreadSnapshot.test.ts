@@ -202,17 +202,17 @@ describe('questions to the user', () => {
   })
 
   it.each([
-    ['comes in from a snapshot after a reload', [], ['r1'], [], ['r1']],
+    ['appears with a snapshot after a reload', [], ['r1'], [], ['r1']],
     [
-      'that was opened while the connection was down replaces the answered one',
+      'replaces an answered one if it was asked while the connection was down',
       ['r1'],
       ['r2'],
       ['r1'],
       ['r2'],
     ],
-    ['stays when it was opened during the read', ['r1', 'r2'], ['r1'], ['r1'], ['r1', 'r2']],
-    ['does not come back when it was answered during the read', [], ['r1'], ['r1'], []],
-    ['stays when the host does not tell its questions', ['r1'], [], ['r1'], ['r1']],
+    ['stays if it was asked while the snapshot was loading', ['r1', 'r2'], ['r1'], ['r1'], ['r1', 'r2']],
+    ['does not reappear if it was answered while the snapshot was loading', [], ['r1'], ['r1'], []],
+    ['stays if the host does not report open questions', ['r1'], [], ['r1'], ['r1']],
   ])('a question %s', (_what, open, reported, openAtReadStart, expected) => {
     host.emit(...open.map(question))
     host.thread = { ...host.thread, status: 'needs_approval' }

@@ -12,7 +12,7 @@ it.each([
   ['a pasted error', 'at total (src/cart.ts:15:21)', PlainTextWithLinks, '15:21'],
   ['an answer', 'at total (src/cart.ts:15:21)', ItemMarkdownInner, '15:21'],
   ['code in an answer', 'at total (`src/cart.ts:15:21`)', ItemMarkdownInner, '15:21'],
-  ['an answer with lines', 'at total (src/cart.ts:15-21)', ItemMarkdownInner, '15-21'],
+  ['an answer with a range of lines', 'at total (src/cart.ts:15-21)', ItemMarkdownInner, '15-21'],
 ])('shows a file and its line numbers as one button in %s', async (_where, text, Text, lines) => {
   const { container } = await render(
     <ItemMarkdownContext value={{ openProjectRelativePath: () => undefined }}>

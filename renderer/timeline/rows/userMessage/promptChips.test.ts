@@ -7,14 +7,14 @@ const told = (segments: PromptChipSegment[]) =>
   segments.map((one) => (one.chip ? `[${one.chip.kind}]` : one.text)).join('')
 
 test.each<[string, MessageContentPart[], string]>([
-  ['a command alone', [text('/compact')], '[command]'],
+  ['only a command', [text('/compact')], '[command]'],
   [
-    'a command and its words',
+    'a command with arguments',
     [text('/review the '), { kind: 'file', path: 'a.ts', source: 'mention' }],
     '[command]the [file]',
   ],
-  ['a path, which is no command', [text('/etc/hosts is wrong')], '/etc/hosts is wrong'],
-  ['a leading skill', [{ kind: 'skill', name: 'tidy', invocation: '/tidy' }, text(' up')], '[skill] up'],
+  ['a path, which is not a command', [text('/etc/hosts is wrong')], '/etc/hosts is wrong'],
+  ['a skill at the start', [{ kind: 'skill', name: 'tidy', invocation: '/tidy' }, text(' up')], '[skill] up'],
   ['a mention right after a command', [text('/ask '), { kind: 'mcp', name: 'tracker' }], '[command][mcp]'],
   ['an attachment', [text('Look'), { kind: 'file', path: 'a.pdf', source: 'attachment' }], 'Look'],
 ])('shows a message with %s', (_name, content, shown) => {

@@ -25,9 +25,9 @@ it.each([
 })
 
 it.each([
-  ['names each month over its first week', '2025-03-02', 65, 'Mar....Apr...May'],
-  ['leaves out a month that ends at once', '2025-02-23', 40, '.Mar....'],
-  ['names nothing in an empty year', '2025-03-02', 0, ''],
-])('%s', (_name, firstDay, days, expected) => {
+  ['shows each month above its first week', '2025-03-02', 65, 'Mar....Apr...May'],
+  ['omits a month that ends in its first week', '2025-02-23', 40, '.Mar....'],
+  ['shows no months in an empty year', '2025-03-02', 0, ''],
+])('the heatmap %s', (_name, firstDay, days, expected) => {
   expect(labels(firstDay, days)).toBe(expected)
 })

@@ -18,10 +18,10 @@ const categoryCostUsd = { input: 1, output: 0.5, cacheRead: 0.25, cacheWrite: 0.
 
 it.each([
   ['a bill in another currency', categoryCostUsd, 4, false, [2, 0.5, 0.5, 1, 0]],
-  ['an estimate, but for what rounding left', categoryCostUsd, 2.004, true, [1, 0.25, 0.25, 0.5, 0]],
-  ['an estimate and its rest', categoryCostUsd, 2.5, true, [1, 0.25, 0.25, 0.5, 0.5]],
-  ['money of no known kind', undefined, 3, true, [3]],
-  ['nothing', categoryCostUsd, 0, true, []],
+  ['an estimate that differs only by rounding', categoryCostUsd, 2.004, true, [1, 0.25, 0.25, 0.5, 0]],
+  ['an estimate with a remainder', categoryCostUsd, 2.5, true, [1, 0.25, 0.25, 0.5, 0.5]],
+  ['costs without categories', undefined, 3, true, [3]],
+  ['no costs', categoryCostUsd, 0, true, []],
 ])('splits the costs by category: %s', (_name, costs, amount, isEstimate, expected) => {
   const totals = costTotals(10, costs && { categoryCostUsd: costs })
   expect(buildCostSegments(totals, amount, isEstimate).map(({ value }) => value)).toEqual(expected)
@@ -65,8 +65,8 @@ it('interrupts the line of a chart where a value is missing', () => {
 
 it.each([
   ['beside the pointer', { x: 55, y: 10 }, { index: 1, left: 67, top: 22 }],
-  ['on its other side near the edges', { x: 590, y: 190 }, { index: 9, left: 338, top: 102 }],
-  ['within the chart when it is narrow', { x: 900, y: 0 }, { index: 9, left: 348, top: 12 }],
+  ['on the other side of the pointer near the edges', { x: 590, y: 190 }, { index: 9, left: 338, top: 102 }],
+  ['inside a narrow chart', { x: 900, y: 0 }, { index: 9, left: 348, top: 12 }],
 ])('puts the tooltip %s', (_name, pointer, expected) => {
   expect(findHover(pointer, { width: 600, height: 200 }, { points: 10, lines: 1 })).toEqual(expected)
 })

@@ -66,14 +66,14 @@ it('treats the same model from two providers as one', () => {
 })
 
 it.each([
-  ['over the week', { last7d: [8], prev7d: [5] }, [['a', 'up', 60, '7d']]],
+  ['during the week', { last7d: [8], prev7d: [5] }, [['a', 'up', 60, '7d']]],
   [
-    'over the month when the week is quiet',
+    'during the month if the week shows none',
     { last7d: [9], prev7d: [4], last30d: [20], prev30d: [10] },
     [['a', 'up', 100, '30d']],
   ],
   [
-    'the three largest',
+    'only the three largest',
     { last7d: [10, 15, 1, 20], prev7d: [5, 5, 5, 5] },
     [
       ['d', 'up', 300, '7d'],
@@ -93,8 +93,8 @@ it.each([
 })
 
 it.each([
-  ['small change', 6, []],
-  ['real change', 8, [60]],
+  ['a small change', 6, []],
+  ['a large change', 8, [60]],
 ])('reports only large changes in the use of a model: %s', (_name, current, percents) => {
   const shown = cards(weeks({ models: [share('x', current)] }, { models: [share('x', 5)] }), 'model-delta')
   expect(shown.map((card) => 'percent' in card && card.percent)).toEqual(percents)
@@ -118,9 +118,9 @@ it("reports yesterday's tokens even if there were few prompts", () => {
 })
 
 it.each([
-  ['night before evening', { 23: 35, 19: 50, 12: 15 }, {}, [['chronotype', 79]]],
-  ['no shift from 23 to 1', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 23: 10 }, []],
-  ['a shift from 22 to 1', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 22: 10 }, [['hour-shift', 77]]],
+  ['mostly at night rather than in the evening', { 23: 35, 19: 50, 12: 15 }, {}, [['chronotype', 79]]],
+  ['no shift from 23:00 to 1:00', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 23: 10 }, []],
+  ['a shift from 22:00 to 1:00', { 1: 10, 12: 8, 14: 8, 16: 8 }, { 22: 10 }, [['hour-shift', 77]]],
 ])('finds patterns in the hours of work: %s', (_name, now, before, expected) => {
   const shown = cards(
     weeks({ prompts: 28, hours: hours(now) }, { prompts: 10, hours: hours(before) }),
@@ -131,8 +131,8 @@ it.each([
 })
 
 it.each([
-  ['much the same', 60, { priority: 65, percent: 70 }],
-  ['clearly less', 50, { priority: 78, percent: 70, prevPercent: 50 }],
+  ['about the same use', 60, { priority: 65, percent: 70 }],
+  ['clearly less use', 50, { priority: 78, percent: 70, prevPercent: 50 }],
 ])('shows how often a mode was used, after %s in the week before', (_name, percentBefore, expected) => {
   const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
   const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
