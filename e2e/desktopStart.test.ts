@@ -118,9 +118,14 @@ it('restarts on request, and quits with its window if the settings say so', asyn
 })
 
 it.each([
-  ['none is installed', [], { CHROMIUM_PATH: '', PATH: 'bin' }, 'No Chrome, Edge or Chromium was found'],
-  ['the browser does not answer', [], { CHROMIUM_PATH: '/bin/sh' }, '/bin/sh did not answer'],
-  ['it is asked to', ['--browser'], {}, 'Quorvane runs at'],
+  [
+    'no browser is installed',
+    [],
+    { CHROMIUM_PATH: '', PATH: 'bin' },
+    'No Chrome, Edge or Chromium was found',
+  ],
+  ['the browser does not respond', [], { CHROMIUM_PATH: '/bin/sh' }, '/bin/sh did not answer'],
+  ['the user asks for that', ['--browser'], {}, 'Quorvane runs at'],
 ])('opens the client in the browser when %s', async (_name, args, env: NodeJS.ProcessEnv, reason) => {
   const { place, start, opened, leftRunning } = await installed()
   // Skip this on macOS, where browsers are found without PATH.

@@ -9,12 +9,12 @@ beforeAll(async () => {
 afterAll(() => held.release())
 
 it.each([
-  ['nothing', '', false],
+  ['does nothing', '', false],
   ['looks pressed', 'this.dataset.pressed = true; this.className = "pressed"', false],
-  ['shows its hint', 'this.insertAdjacentHTML("afterend", "<i role=tooltip>Order</i>")', false],
+  ['shows a tooltip', 'this.insertAdjacentHTML("afterend", "<i role=tooltip>Order</i>")', false],
   ['changes a text', 'this.textContent = "Ordered"', true],
-  ['leads into a field', 'this.nextElementSibling.focus()', true],
-  ['answers late', 'setTimeout(() => (this.textContent = "Ordered"), 300)', true],
+  ['focuses a field', 'this.nextElementSibling.focus()', true],
+  ['changes a text after a delay', 'setTimeout(() => (this.textContent = "Ordered"), 300)', true],
 ])('detects whether a click has an effect if the button %s: %s', async (_, onclick, isHeard) => {
   const page = await held.browser.newPage()
   await page.setContent(`<button onclick='${onclick}'>Order</button><input>`)

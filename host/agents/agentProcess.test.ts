@@ -40,7 +40,7 @@ it('kills an agent that hangs during its start, including its child processes', 
 
 it.each([
   [
-    'that speaks no protocol',
+    'that does not speak the protocol',
     `console.log('Welcome!\\n[1]\\n{}'); console.error('\\x1b[31mNo licence\\x1b[0m found.'); process.exitCode = 3`,
     'Test agent ended unexpectedly (exit code 3).\nNo licence found.',
   ],
@@ -50,12 +50,12 @@ it.each([
     'Test agent was killed by the system. It may have run out of memory.',
   ],
   [
-    'that imports what only a later Node has',
+    'that imports something which only a newer Node.js has',
     `import('data:text/javascript,import { later } from "node:zlib"')`,
     `Test agent needs a newer Node.js than ${process.version}. Install one, then start Quorvane again.`,
   ],
   [
-    'that requires a module which only a later Node has',
+    'that requires a module which only a newer Node.js has',
     `require('node:later')`,
     `Test agent needs a newer Node.js than ${process.version}. Install one, then start Quorvane again.`,
   ],

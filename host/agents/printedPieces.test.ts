@@ -10,19 +10,14 @@ const numbers = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, index) => `${from + index}\n`).join('')
 
 it.each([
-  ['bit by bit', ['one\n', 'one\n', 'two\n'], 0, 'command success: make > one\none\ntwo\n'],
+  ['in pieces', ['one\n', 'one\n', 'two\n'], 0, 'command success: make > one\none\ntwo\n'],
   [
-    'as its end alone once that is long',
+    'in overlapping pieces once it is long',
     [numbers(0, 2000), numbers(500, 2500), numbers(1000, 3000)],
     0,
     `command success: make > ${numbers(0, 3000)}`,
   ],
-  [
-    'with the code that it ended with',
-    ['out\n', '\n\nCommand exited with code 3'],
-    1,
-    'command error: make > out\n',
-  ],
+  ['with its exit code', ['out\n', '\n\nCommand exited with code 3'], 1, 'command error: make > out\n'],
 ])('shows the full output of a command if it is reported %s', (_name, pieces, exit_code, line) => {
   const track = trackPrinted()
   const mapper = createUpdateMapper('t')

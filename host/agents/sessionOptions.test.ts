@@ -15,14 +15,14 @@ const answer = {
 }
 
 it.each<[string, ThreadConfig, string[]]>([
-  ['another model, and keeps on planning', { model: 'large', mode: 'plan' }, ['model: large']],
-  ['the end of planning', { model: 'small', mode: 'agent' }, ['mode: ask']],
+  ['another model without leaving plan mode', { model: 'large', mode: 'plan' }, ['model: large']],
+  ['the end of plan mode', { model: 'small', mode: 'agent' }, ['mode: ask']],
   [
-    'the end of planning with a rule for what follows',
+    'the end of plan mode with another approval policy',
     { model: 'small', approvalPolicy: 'trust' },
     ['mode: trust'],
   ],
-  ['nothing that the agent does not know', { model: 'huge', approvalPolicy: 'magic' }, []],
+  ['nothing that it does not support', { model: 'huge', approvalPolicy: 'magic' }, []],
 ])('asks the agent for %s', (_name, config, changes) => {
   const wanted = wantedChanges(readSessionChoices(answer), config)
   expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)
@@ -38,9 +38,9 @@ const select = (category: string, ...values: string[]) => ({
 })
 
 it.each([
-  ['a mode that is an address', [select('mode', 'modes#agent', 'modes#plan')], ['modes#plan']],
+  ['a mode whose id has a prefix', [select('mode', 'modes#agent', 'modes#plan')], ['modes#plan']],
   [
-    'a choice of its own',
+    'a separate option',
     [select('mode', 'ask', 'trust'), select('collaboration_mode', 'default', 'plan')],
     ['trust', 'plan'],
   ],
@@ -56,8 +56,8 @@ it.each([
 })
 
 it.each([
-  ['a switch', { type: 'boolean', currentValue: false }, 'true'],
-  ['a list of two', { ...select('speed', 'off', 'on'), category: 'speed' }, 'on'],
+  ['a boolean option', { type: 'boolean', currentValue: false }, 'true'],
+  ['a list with two values', { ...select('speed', 'off', 'on'), category: 'speed' }, 'on'],
 ])('turns fast mode on and off with %s', (_name, option, value) => {
   const speed = { id: 'fast-mode', name: 'Fast mode', category: 'speed', ...option } as never
   const choices = readSessionChoices({ configOptions: [speed] })

@@ -13,12 +13,12 @@ const hunk = (place: string) => [`@@ ${place} @@`, ' one', '-two', '+2'].join('\
 /* Tool calls as agents report them. Each agent reports the same facts in different fields. */
 it.each<[string, ToolCallState, Record<string, unknown>]>([
   [
-    'why a change was not made',
+    'why an edit failed',
     { kind: 'edit', status: 'failed', content: [diff('one', '2')], rawOutput: { error: 'No such text.' } },
     { status: 'error', result: 'No such text.' },
   ],
   [
-    'passages of a file, with their places',
+    'several edits of a file, with line numbers',
     {
       kind: 'edit',
       content: [diff('one\ntwo', 'one\n2\n2b'), diff('one\ntwo', 'one\n2')],
@@ -35,7 +35,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     },
   ],
   [
-    'passages of a file without places, none of which hides another',
+    'several edits of a file, without line numbers',
     {
       kind: 'edit',
       content: [diff('one\ntwo', 'one\n2\n2b'), diff('one\ntwo', 'one\n2')],
@@ -44,7 +44,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { changes: [{ path, kind: 'update', diff: `${hunk('-1,2 +1,3')}\n+2b\n${hunk('-4,2 +5,2')}` }] },
   ],
   [
-    'a whole file whose place is where the change begins',
+    'a whole file, with the line number of the change',
     {
       kind: 'edit',
       content: [diff('1\n2\n3\n4\n5\nold', '1\n2\n3\n4\n5\nnew')],
@@ -53,7 +53,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { changes: [{ path, kind: 'update', diff: '@@ -3,4 +3,4 @@\n 3\n 4\n 5\n-old\n+new' }] },
   ],
   [
-    'a diff of its own beside the bare passage',
+    'a complete diff beside the bare edit',
     { kind: 'edit', content: [diff('old', 'new')], rawOutput: { metadata: { diff: unified } } },
     { changes: [{ path, kind: 'update', diff: unified }], linesAdded: 1, linesRemoved: 1 },
   ],
@@ -74,7 +74,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { changeKind: 'edit', fileCount: 2, linesAdded: 2, linesRemoved: 1 },
   ],
   [
-    'a patch of several files that is told as one diff',
+    'a patch of several files in a single diff',
     {
       kind: 'edit',
       rawOutput: {
@@ -117,14 +117,18 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     },
     { changeKind: 'create', args: { path, content: 'a\n' }, linesAdded: 1 },
   ],
-  ['an exit code in words', { kind: 'execute', rawOutput: 'Exit code 2\nNo such file' }, { exitCode: 2 }],
   [
-    'an exit code among other facts',
+    'an exit code in the output',
+    { kind: 'execute', rawOutput: 'Exit code 2\nNo such file' },
+    { exitCode: 2 },
+  ],
+  [
+    'an exit code in the metadata',
     { kind: 'execute', rawOutput: { metadata: { exit: 1 } } },
     { exitCode: 1 },
   ],
   [
-    'a file as its model reads it',
+    'a file with the line numbers that the model sees',
     {
       kind: 'read',
       status: 'completed',
@@ -134,7 +138,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { result: { path, content: 'one\ntwo\n[File truncated]' } },
   ],
   [
-    'an answer that is made of code alone',
+    'an answer that consists only of code blocks',
     {
       status: 'completed',
       rawInput: { subagent_type: 'explorer' },
@@ -143,12 +147,12 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { result: '```ts\na()\n```\nor\n```ts\nb()\n```' },
   ],
   [
-    'a helper',
+    'a sub-agent',
     { title: 'Task', rawInput: { subagent_type: 'reviewer', description: 'Look' } },
     { isSubAgent: true, title: 'Look' },
   ],
   [
-    'the end of planning',
+    'the end of plan mode',
     { name: 'exit_plan', kind: 'switch_mode', rawInput: { plan: '1. Go' } },
     { name: 'ExitPlanMode' },
   ],

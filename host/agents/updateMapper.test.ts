@@ -18,11 +18,11 @@ const update = (id: string, rest: object): SessionUpdate =>
 const prints = (text: string) => [{ type: 'content', content: { type: 'text', text } }]
 
 it.each<[string, Report[], string[]]>([
-  ['words of one message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
-  ['a plan that was given up', [{ sessionUpdate: 'plan', entries: [] }], ['plan: ']],
-  ['messages that follow each other', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
+  ['a message in several chunks', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
+  ['a plan that was abandoned', [{ sessionUpdate: 'plan', entries: [] }], ['plan: ']],
+  ['consecutive messages', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
-    'a file with a blank and brackets in its name',
+    'a file with spaces and brackets in its name',
     [
       {
         sessionUpdate: 'agent_message_chunk',
@@ -32,12 +32,12 @@ it.each<[string, Report[], string[]]>([
     ['agent: [a \\[1\\].md](file:///my%20notes/a%20%281%29.md)'],
   ],
   [
-    'messages that end with an empty chunk',
+    'messages separated by an empty chunk',
     [says('One'), says(''), says('Two')],
     ['agent: One', 'agent: Two'],
   ],
   [
-    'a plan that is kept by a tool',
+    'a plan that the agent updates with a tool',
     [
       call('1', { title: 'todos', rawInput: {} }),
       update('1', { rawInput: { todos: [{ content: 'Look', status: 'pending' }] }, status: 'completed' }),
@@ -45,12 +45,12 @@ it.each<[string, Report[], string[]]>([
     ['tool_call success: todos', 'plan: Look'],
   ],
   [
-    'a call between two sentences',
+    'a tool call between two messages',
     [says('Before'), call('1', { kind: 'read', status: 'completed', title: 'Read a' }), says('After')],
     ['agent: Before', 'tool_call success: Read a', 'agent: After'],
   ],
   [
-    'a call that is told bit by bit',
+    'a tool call that is reported step by step',
     [
       call('1', { kind: 'execute', title: 'Terminal', rawInput: {} }),
       update('1', { rawInput: { command: 'ls' }, title: null }),
@@ -60,7 +60,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: ls > a\nb'],
   ],
   [
-    'a command that begins with a word about its folder',
+    'a command whose description starts with its folder',
     [
       call('1', { kind: 'execute', title: 'make', status: 'pending', content: prints('[in oven] (Bake)') }),
       update('1', { status: 'completed', content: [] }),
@@ -68,7 +68,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > '],
   ],
   [
-    'output that comes whole each time, wrapped as a message',
+    'output that is repeated in full each time, in a code block',
     [
       call('1', { kind: 'execute', rawInput: { command: ['npm', 'test'] } }),
       update('1', { content: prints('```console\none\n```') }),
@@ -77,7 +77,7 @@ it.each<[string, Report[], string[]]>([
     ['command error: npm test > one\ntwo'],
   ],
   [
-    'output that comes bit by bit beside the call, and the exit code with it',
+    'output in pieces, with a separate exit code',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
@@ -87,7 +87,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > one\ntwo\n'],
   ],
   [
-    'output that comes bit by bit, and then whole with its last lines',
+    'output in pieces, followed by the full output',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
@@ -97,7 +97,7 @@ it.each<[string, Report[], string[]]>([
     ['command error: make > one\ntwo'],
   ],
   [
-    'a terminal that prints before its call names it',
+    'terminal output that arrives before its tool call names the terminal',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       ['t', 'early '],
@@ -108,7 +108,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > early late'],
   ],
   [
-    'calls, one of which never ended',
+    'tool calls, one of which never ended',
     [
       call('1', { kind: 'search', title: 'First', status: 'completed' }),
       call('2', { kind: 'search', title: 'Second' }),

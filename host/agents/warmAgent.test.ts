@@ -49,7 +49,7 @@ it.each<[string, Partial<SessionStart>]>([
   ['another folder', { cwd: ownPlace('/tides') }],
   ['another agent', { definition: { ...definition, kind: 'two' } }],
   ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
-  ['a server less', { mcpServers: [] }],
+  ['one MCP server less', { mcpServers: [] }],
   ['an earlier session', { resume: 'old' }],
 ])("doesn't give the waiting agent to a thread with %s", async (_name, change) => {
   const { warm, take } = setUp()
@@ -58,9 +58,9 @@ it.each<[string, Partial<SessionStart>]>([
 })
 
 it.each<[string, Partial<SessionStart>]>([
-  ['another server', { mcpServers: [db] }],
+  ['another MCP server', { mcpServers: [db] }],
   ['other instructions', { instructions: 'Draw' }],
-  ['something else to tell its session', { definition: { ...definition, sessionMeta: { chrome: true } } }],
+  ['other session settings', { definition: { ...definition, sessionMeta: { chrome: true } } }],
 ])("opens another session in the waiting agent's process for a thread with %s", async (_name, change) => {
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)

@@ -10,7 +10,7 @@ vi.mock('./askOnce.ts')
 
 it.each([
   ["the user's last pull", ['origin']],
-  ['their fork was brought up to date', ['origin', 'upstream']],
+  ["the last update of the user's fork", ['origin', 'upstream']],
 ])('describes a pull request without the commits of others since %s', async (_when, remotes) => {
   const { location: projectLocation, git } = testRepository({ a: '1' })
   for (const remote of remotes) {

@@ -8,7 +8,7 @@ import { testFolder, testRepository } from './testRepository.ts'
 
 it.each([
   ['a repository', ''],
-  ['a folder in one', 'apps/web shop/'],
+  ['a folder inside a repository', 'apps/web shop/'],
 ])(
   'snapshots many new files in %s, also after some were changed, deleted or pruned by Git',
   async (_name, place) => {

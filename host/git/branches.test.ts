@@ -328,9 +328,9 @@ describe('with a remote', () => {
   })
 
   it.each<[place: string, settings: Record<string, string>, name: string]>([
-    ["a contributor's own, as gh notes it", { remote: 'FORK', merge: 'refs/heads/patch' }, 'patch'],
-    ['the one that it names for pushes', { remote: 'origin', pushRemote: 'fork' }, 'fix'],
-    ['the one that had it before', { remote: 'fork', merge: 'refs/heads/fix' }, 'fix'],
+    ["a contributor's fork, as gh configures it", { remote: 'FORK', merge: 'refs/heads/patch' }, 'patch'],
+    ['its push remote', { remote: 'origin', pushRemote: 'fork' }, 'fix'],
+    ['the remote that it tracks', { remote: 'fork', merge: 'refs/heads/fix' }, 'fix'],
   ])('pushes a branch to its own remote instead of origin: %s', async (_place, settings, name) => {
     const { remote, mine } = twoClones({ a: '1' })
     const fork = testFolder()

@@ -33,7 +33,7 @@ const filesOf = (folder: TestFolder, commit: string) =>
 
 it.each([
   ['in a repository with commits', { gone: '1', 'old name': 'same\n', a: '1' }],
-  ['for the first commit', {}],
+  ['in a repository without commits', {}],
 ])(
   "keeps changes that were saved for the user's commit out of an agent's commit, %s",
   async (_name, files) => {
@@ -126,7 +126,7 @@ it('commits the remaining changes after an agent has committed some of them', as
 
 it.each<[string, (folder: TestFolder) => void, RegExp]>([
   [
-    'a file was committed in another version',
+    'a file was committed with other content',
     (folder) => commitByAgent(folder, { a: '3' }),
     /in the meantime: a\./,
   ],
@@ -141,7 +141,7 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
     /in the meantime: a\./,
   ],
   [
-    'a merge has begun',
+    'a merge has started',
     (folder) => folder.git('merge', '--quiet', '--no-commit', '--no-ff', 'other'),
     /merge or rebase has begun/,
   ],
@@ -159,11 +159,11 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
 })
 
 it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
-  ['one of the files was edited', ({ write }) => write({ b: 'later' }), /these files have changed .*: b\./],
-  ['one was staged', ({ git }) => git('add', 'b'), /these files have changed .*: b\./],
-  ['one was committed', (folder) => commitByAgent(folder, { new: '1' }), /have changed .*: new\./],
+  ['a file was edited', ({ write }) => write({ b: 'later' }), /these files have changed .*: b\./],
+  ['a file was staged', ({ git }) => git('add', 'b'), /these files have changed .*: b\./],
+  ['a file was committed', (folder) => commitByAgent(folder, { new: '1' }), /have changed .*: new\./],
   ['the branch was switched', ({ git }) => git('switch', '--quiet', '--create', 'x'), /another branch/],
-  ['only others have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
+  ['only other files have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
 ])(
   'commits with a typed message only if the changes are still as the user saw them: %s',
   async (_what, act, refusal) => {

@@ -290,7 +290,7 @@ it('leaves files alone that are now ignored or too large, also when the revert i
 
 it.each([
   ['', []],
-  [' at a word during the turn', ['m2']],
+  [' after a message during the turn', ['m2']],
 ])("reverts a turn's changes in the worktree to which its agent moved%s", async (_how, steering) => {
   const folder = testRepository({ code: 'one\n' })
   const store = openStore(':memory:')

@@ -145,7 +145,7 @@ describe("a repository's own settings", () => {
 
   it.each<[string, (outer: TestFolder, program: string) => Promise<string | void> | string | void]>([
     [
-      'a submodule whose HEAD is a link to a packed branch',
+      'a submodule whose HEAD is a symbolic link to a packed branch',
       (outer, program) => {
         addInner(outer, program)
         outer.git('add', 'sub')
@@ -155,7 +155,7 @@ describe("a repository's own settings", () => {
       },
     ],
     [
-      'the repository around a folder that only looks like one',
+      'the repository that contains a folder with an invalid .git folder',
       (outer, program) => {
         outer.git('config', 'filter.x.clean', program)
         outer.write({ 'app/.git/HEAD': 'ref: refs/heads/main\n' })
@@ -163,7 +163,7 @@ describe("a repository's own settings", () => {
       },
     ],
     [
-      'a submodule that comes with another branch',
+      'a submodule that exists only on another branch',
       async (outer, program) => {
         outer.git('switch', '--quiet', '--create', 'other')
         addInner(outer, program)
@@ -175,7 +175,7 @@ describe("a repository's own settings", () => {
       },
     ],
     [
-      'a file that the settings include, and that changed since',
+      'an included settings file that has changed',
       async (outer, program) => {
         outer.git('config', 'include.path', '../.gitconfig')
         await look(outer)
@@ -240,7 +240,7 @@ describe("a repository's own settings", () => {
   it.each([
     [
       'fetch',
-      'an address that other settings turn into a command',
+      'a URL that other settings turn into a command',
       (program: string) => [
         ['protocol.ext.allow', 'always'],
         ['url.ext.insteadOf', 'x'],
@@ -249,7 +249,7 @@ describe("a repository's own settings", () => {
     ],
     [
       'fetch',
-      'an alias for the way to a remote',
+      'an alias that acts as a remote helper',
       (program: string) => [
         ['remote.origin.url', 'x::y'],
         ['alias.remote-x', `!${program}`],
@@ -257,22 +257,22 @@ describe("a repository's own settings", () => {
     ],
     [
       'ls-remote',
-      'a program that answers for a remote',
+      'an upload-pack program',
       (program: string) => [
         ['remote.origin.url', '.'],
         ['remote.origin.uploadpack', program],
       ],
     ],
-    ['merge', 'a program that merges', (program: string) => [['merge.x.driver', program]]],
+    ['merge', 'a merge driver', (program: string) => [['merge.x.driver', program]]],
     [
       'commit',
-      'a program that signs',
+      'a signing program',
       (program: string) => [
         ['commit.gpgSign', 'true'],
         ['gpg.program', program],
       ],
     ],
-    ['fetch', 'a program that knows what to keep', (program: string) => [['gc.recentObjectsHook', program]]],
+    ['fetch', 'a hook for garbage collection', (program: string) => [['gc.recentObjectsHook', program]]],
   ])('block %s because of %s', async (command, _, settings) => {
     const { path, git: set } = testRepository({ f: 'old' })
     const mark = join(path, '..', `reached-${process.pid}`)

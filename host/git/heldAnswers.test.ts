@@ -13,10 +13,10 @@ type Row = [
 ]
 
 it.each<Row>([
-  ['nothing', () => undefined, { status: 1, branches: 1 }],
+  ['no change', () => undefined, { status: 1, branches: 1 }],
   ['a saved file', (answers) => answers.changed('files'), { status: 2, branches: 1 }],
   ['a commit', (answers) => answers.changed('git'), { status: 2, branches: 2 }],
-  ['a command that only reads', () => runGit(tmpdir(), ['diff', '--raw']), { status: 1, branches: 1 }],
+  ['a read-only command', () => runGit(tmpdir(), ['diff', '--raw']), { status: 1, branches: 1 }],
   ['any other command of the host', () => runGit(tmpdir(), ['version']), { status: 2, branches: 2 }],
 ])('reloads after %s only what may have changed', async (_after, happen, times) => {
   const answers = new HeldAnswers()

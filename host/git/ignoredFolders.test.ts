@@ -5,7 +5,7 @@ import { testRepository } from './testRepository.ts'
 
 it.each<[kind: string, files: Record<string, string>]>([
   ['folders and files', { 'out/a/b': '', 'src/out/c': '', 'src/x.tmp': '' }],
-  ['a folder of which only the contents are ignored', { 'env/.gitignore': '*', 'env/lib/a': '' }],
+  ['a folder whose contents are all ignored', { 'env/.gitignore': '*', 'env/lib/a': '' }],
 ])('finds the ignored folders that a file watcher skips from a status: %s', async (_kind, files) => {
   const folder = testRepository({ '.gitignore': 'out\n*.tmp\n', 'src/a': '1\n' })
   folder.write(files)

@@ -115,8 +115,13 @@ it('limits how much one request reads of new files, even if it repeats a file un
 })
 
 it.each([
-  ['brings them back', {}, 'mine', []],
-  ['says where they are when the user has gone on', { b: 'newer' }, '1', [expect.stringContaining('stash')]],
+  ['restores them', {}, 'mine', []],
+  [
+    'names the stash if the user has edited the files since',
+    { b: 'newer' },
+    '1',
+    [expect.stringContaining('stash')],
+  ],
 ])('restarts after dying in a pull with stashed changes, and %s', async (_name, meanwhile, text, log) => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: 'mine' })
@@ -270,8 +275,12 @@ describe('an unfinished merge', () => {
 
   it.each([
     ['committed', ['commit', '--quiet', '--all', '--message=merged'], 'draft'],
-    ['committed, and they are back already', ['commit', '--quiet', '--all', '--message=merged'], 'newer'],
-    ['given up', ['merge', '--abort'], 'draft'],
+    [
+      'committed, and the user has already restored them',
+      ['commit', '--quiet', '--all', '--message=merged'],
+      'newer',
+    ],
+    ['aborted', ['merge', '--abort'], 'draft'],
   ])('restores the changes stashed for it when it is %s in a terminal', async (_how, command, text) => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
@@ -465,8 +474,8 @@ describe('an unfinished merge', () => {
   })
 
   it.each([
-    ['the step of a rebase', 'work', ['rebase', 'main']],
-    ['a picked commit', 'main', ['cherry-pick', 'work']],
+    ['a step of a rebase', 'work', ['rebase', 'main']],
+    ['a cherry-picked commit', 'main', ['cherry-pick', 'work']],
   ])('commits %s whose author has no name', async (_what, branch, command) => {
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {

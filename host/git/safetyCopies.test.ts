@@ -200,8 +200,8 @@ it.each([
 })
 
 it.each([
-  ['discards it', 'gitRevertAll', { shown: ['huge'] }, undefined],
-  ['a branch overwrites it', 'gitSwitchBranch', { branch: 'other', createNew: false }, "the branch's"],
+  ['the user discards it', 'gitRevertAll', { shown: ['huge'] }, undefined],
+  ['a checkout overwrites it', 'gitSwitchBranch', { branch: 'other', createNew: false }, "the branch's"],
 ] as const)(
   'asks before losing a file that is too large for a copy: %s',
   async (_how, procedure, payload, left) => {

@@ -27,7 +27,7 @@ const stageFiles = (files: Record<string, string>) => (folder: TestFolder) => {
 
 it.each<[string, Case]>([
   [
-    'lines beside pulled ones',
+    'lines next to pulled ones',
     {
       stage: stageFiles({ a: text({ 4: 'mine' }) }),
       edit: { 'passwords.txt': 'secret' },
@@ -37,7 +37,7 @@ it.each<[string, Case]>([
     },
   ],
   [
-    'a part of the lines',
+    'some of the changed lines',
     {
       stage: stageFiles({ a: text({ 2: 'mine' }) }),
       edit: { a: text({ 2: 'mine', 8: 'draft' }) },
@@ -47,7 +47,7 @@ it.each<[string, Case]>([
     },
   ],
   [
-    'other files than the one that conflicts',
+    'files other than the one with a conflict',
     {
       stage: stageFiles({ a: text({ 2: 'mine' }), new: 'new' }),
       edit: { b: text({ 1: 'mine' }), c: text({ 1: 'mine' }), draft: '' },
@@ -87,7 +87,7 @@ it.each<[string, Case]>([
     },
   ],
   [
-    'a file whose staged version conflicts, unlike its later one',
+    'a file whose staged version conflicts, but whose later version does not',
     {
       stage: stageFiles({ a: text({ 2: 'mine' }) }),
       edit: { a: text({ 2: 'theirs', 8: 'mine' }), draft: '' },

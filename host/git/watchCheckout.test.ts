@@ -6,16 +6,12 @@ import { testFolder, testRepository, type TestFolder } from './testRepository.ts
 import { watchCheckout } from './watchCheckout.ts'
 
 it.each<[meanwhile: string, happen: (folder: TestFolder) => unknown, isTold: boolean]>([
-  ['nothing', () => undefined, false],
+  ['no change', () => undefined, false],
   ['a saved file', (folder) => folder.write({ 'src/a': '2\n' }), true],
   ['a deleted file', (folder) => rmSync(join(folder.path, 'src/a')), true],
   ['a staged file', (folder) => folder.git('rm', '--cached', 'src/a'), true],
   ['a new branch', (folder) => folder.git('branch', 'other'), true],
-  [
-    'that the folder was moved away',
-    (folder) => renameSync(folder.path, join(testFolder().path, 'moved')),
-    true,
-  ],
+  ['a moved folder', (folder) => renameSync(folder.path, join(testFolder().path, 'moved')), true],
 ])('reports what changed while the watcher started: %s', async (_meanwhile, happen, isTold) => {
   const folder = testRepository({ 'src/a': '1\n', b: '1\n' })
   await pause(50)
@@ -60,8 +56,8 @@ it('reports which files were changed, deleted or created, except temporary ones'
 })
 
 it.each([
-  ['that was there', false],
-  ['that is added while it is watched', true],
+  ['that existed before', false],
+  ['that was added since', true],
 ])('reports a commit in a submodule %s', async (_, isLate) => {
   const library = testRepository({ a: '1' })
   const folder = testRepository({ b: '1' })

@@ -12,9 +12,9 @@ const add = (folder: TestFolder, ...args: string[]) => {
 }
 
 it.each<[kind: string, make: () => TestFolder]>([
-  ['no other', () => testRepository({ a: '1\n' })],
+  ['no other worktrees', () => testRepository({ a: '1\n' })],
   [
-    'others, asked in one of them',
+    'other worktrees, called from one of them',
     () => {
       const folder = testRepository({ a: '1\n' })
       add(folder, '-b', 'fix/#1')
@@ -40,7 +40,7 @@ it.each<[kind: string, make: () => TestFolder]>([
       return worktree
     },
   ],
-  ['no commit', () => testRepository()],
+  ['no commits', () => testRepository()],
 ])('lists the same checkouts as git worktree list in a repository with %s', async (_kind, make) => {
   const folder = make()
   const listed = folder
@@ -121,10 +121,10 @@ it('removes a worktree whose submodule commit has disappeared from its remote', 
 })
 
 it.each([
-  ['upstream', 'where others went on', 'old', { upstream: 'new' }],
-  ['origin', "where the user's fork went on", 'new', { upstream: 'old' }],
-  ['origin', 'where both are the same', 'old', { upstream: 'old' }],
-  ['origin', "where somebody's fork went on", 'old', { eve: 'new' }],
+  ['upstream', 'which has newer commits', 'old', { upstream: 'new' }],
+  ['origin', "the user's fork, which has newer commits", 'new', { upstream: 'old' }],
+  ['origin', 'both have the same commits', 'old', { upstream: 'old' }],
+  ['origin', "a contributor's fork with newer commits is ignored", 'old', { eve: 'new' }],
 ])('starts from the right remote if two have the branch: %s, %s', async (remote, _case, origin, others) => {
   const folder = testRepository({ a: '1\n' })
   folder.git('tag', 'old')

@@ -41,8 +41,8 @@ it.each(['queue', 'steer'])('keeps a waiting message (%s) if its history write f
 
 it.each([
   ['starts the agent', 'command'],
-  ['wakes it', 'start'],
-  ['finds it idle', 'send'],
+  ['wakes the agent', 'start'],
+  ['reaches an idle agent', 'send'],
 ])('after a failed write, runs the repeated message only once when it %s', async (_how, road) => {
   const projectLocation = { kind: 'posix', path: '/' }
   const thread = await driveThread(host().client, script({ say: 'Ready' }))

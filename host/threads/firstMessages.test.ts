@@ -129,7 +129,7 @@ it("marks the first message as unsent if the worktree can't be created, and can 
 it.each([
   ['a fork', () => undefined],
   [
-    'a fork that an earlier version made, without what was written,',
+    'a fork that an earlier version made without the unsent text,',
     (dataDir: string) => {
       const store = openStore(join(dataDir, 'quorvane.sqlite'))
       store.prepare("UPDATE thread_states SET record = json_remove(record, '$.unheard')").run()

@@ -47,14 +47,14 @@ function startAgent(more: { asksWhy?: string } = {}) {
 }
 
 it.each([
-  ['is silent at first', '', '\x1b[?2004h> '],
-  ['never asks for pastes', '', '> '],
+  ['prints nothing at first', '', '\x1b[?2004h> '],
+  ['does not enable bracketed paste', '', '> '],
   [
-    'asks for pastes long before it has a field for them',
+    'enables bracketed paste long before it shows an input field',
     '\x1b[?25l\x1bP+q4d73\x1b\\\x1b]66;w=1; \x1b\\\x1b[?2004h\x1b_Gi=1;AAAA\x1b\\\x1b[1;1H   \x1b]4;0',
     ';?\x07\x1b[2;1HAsk anything',
   ],
-  ['takes its terminal for one of tmux', '\x1b[?2004h\x1bPtmux;\x1b\x1b[>0q\x1b\\', 'Ask anything'],
+  ['assumes that it runs in tmux', '\x1b[?2004h\x1bPtmux;\x1b\x1b[>0q\x1b\\', 'Ask anything'],
 ])('waits for the input field before pasting into a program that %s', async (_name, first, next) => {
   const { agent, write, print } = startAgent()
   agent.paste('Hello', { submit: true })

@@ -5,11 +5,11 @@ import { createAttentionReader } from './readAttention.ts'
 it.each([
   ['the bell', ['ready\x07'], 'needs_reply'],
   ['a notification', ['\x1b]9;Turn complete\x07'], 'needs_reply'],
-  ['a program that tells its state', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
-  ['one that works on', ['\x1b]7501;state=working\x07'], undefined],
+  ['a status that says it is blocked', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
+  ['a status that says it is working', ['\x1b]7501;state=working\x07'], undefined],
   ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
-  ['a link that comes in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
-  ['the bell behind one', ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'], 'needs_reply'],
+  ['a link that arrives in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
+  ['a bell after such a link', ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'], 'needs_reply'],
 ])('detects whether a program needs the user from %s', (_name, chunks, outcome) => {
   const read = createAttentionReader()
   let carry = ''

@@ -69,10 +69,10 @@ it('assigns a new worktree to the thread of its project that waits for this bran
 })
 
 it.each([
-  ['the branch that has commits of its own', () => undefined, 'work'],
+  ['a branch with unmerged commits', () => undefined, 'work'],
   ['no branch that was merged', (folder: TestFolder) => folder.git('merge', '--quiet', 'work'), ''],
   [
-    'no branch that was merged as one commit',
+    'no branch that was squash-merged',
     (folder: TestFolder) => {
       folder.write({ other: 'later' })
       folder.git('add', 'other')
@@ -134,7 +134,7 @@ describe('a worktree that several projects can share', () => {
 
   it.each([
     ['a thread of another project works in it', 'thread'],
-    ['it was opened as a project', 'project'],
+    ['one of its folders is open as a project', 'project'],
   ])("can't be deleted while %s", async (_name, kind) => {
     const { location, other, thread, group, addProject, addNeighbour } = await sharedWorktree()
     await (kind === 'thread' ? addNeighbour() : addProject(other))

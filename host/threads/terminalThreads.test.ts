@@ -304,8 +304,8 @@ it('gives a terminal agent a file with the threads that a message mentions', asy
 })
 
 it.each([
-  ['waits until a folder is trusted', PROGRAM, 'needs_approval'],
-  ['was written to a program that still starts', '#!/bin/sh\nsleep 60\n', 'idle'],
+  ['waits until the user trusts the folder', PROGRAM, 'needs_approval'],
+  ['was meant for a program that was still starting', '#!/bin/sh\nsleep 60\n', 'idle'],
 ] as const)('after the host was killed, shows the unsent text that %s', async (_name, program, status) => {
   const { bin, host } = await startWithProgram()
   writeFileSync(join(bin, 'claude'), program)

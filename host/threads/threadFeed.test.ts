@@ -90,11 +90,11 @@ it('sends text at once at the speed of a model, and batches faster output', () =
 
 it.each([
   [
-    'is nested without end',
+    'is nested too deeply',
     { payload: JSON.parse(`${'{"a":'.repeat(20_000)}1${'}'.repeat(20_000)}`) as object },
   ],
-  ['fits no frame', { payload: { text: 'x'.repeat(9_000_000) } }],
-  ['the store refuses', { itemType: null }],
+  ['is too large to send', { payload: { text: 'x'.repeat(9_000_000) } }],
+  ['cannot be stored', { itemType: null }],
 ])('replaces an event that %s with an error, and continues with the next one', (_name, fault) => {
   const { histories, feed } = createFeed()
   feed.record(threadId, [{ ...start, itemId: 'bad', ...fault } as RuntimeEvent, start])
@@ -117,8 +117,8 @@ it('splits large events into frames that clients accept', () => {
 })
 
 it.each([
-  ['is made ready', 'working', '2026-05-01T08:00:00.000Z'],
-  ['only wakes', 'none', '2026-04-01T08:00:00.000Z'],
+  ['is being set up', 'working', '2026-05-01T08:00:00.000Z'],
+  ['only restarts', 'none', '2026-04-01T08:00:00.000Z'],
 ] as const)('changes updatedAt only during setup, when the agent %s: %s', (_what, attention, updatedAt) => {
   const { host, feed } = createFeed()
   vi.setSystemTime('2026-05-01T08:00:00.000Z')

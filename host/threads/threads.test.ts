@@ -203,13 +203,13 @@ describe('a turn', () => {
   it.each<[string, ScriptStep, string, Thread['status']]>([
     ['fails', { fail: 'The model is on holiday.' }, 'error: The model is on holiday.', 'error'],
     [
-      'wants a login',
+      'needs a login',
       { signIn: true },
       'error: Practice agent needs you to sign in. Then send your message again.',
       'error',
     ],
-    ['dies', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
-    ['refuses', { stop: 'refusal' }, 'error: The agent refused to continue.', 'error'],
+    ['crashes', { crash: 3 }, 'error: Practice agent ended unexpectedly (exit code 3).', 'error'],
+    ['refuses to continue', { stop: 'refusal' }, 'error: The agent refused to continue.', 'error'],
   ])('shows the reason when the agent %s, and can continue afterwards', async (_name, step, line, status) => {
     const thread = await startThread(script({ say: 'Half a' }, step))
     await thread.until(status)
@@ -359,9 +359,9 @@ describe('a turn', () => {
   })
 
   it.each([
-    ['in the middle of work of its own', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
-    ['once it has finished, which nobody has seen yet', '', { say: 'Sent a helper' }, 'finished'],
-    ['once it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
+    ['while it works without a prompt', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
+    ['after it has finished, before the user has seen that', '', { say: 'Sent a helper' }, 'finished'],
+    ['after it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
   ] as const)('keeps its result or error when the agent exits %s', async (_when, afterwards, step, news) => {
     const thread = await startThread(script({ afterwards, crash: 3 }, step))
     const hasExited = () =>

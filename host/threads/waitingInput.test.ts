@@ -52,8 +52,8 @@ it.each([
 )
 
 it.each([
-  ['has just been stopped', 'interrupt'],
-  ['has yet to start', 'close'],
+  ['was just stopped', 'interrupt'],
+  ['has not started yet', 'close'],
 ])('sends a message after a queue that was just resumed, when the agent %s', async (_name, road) => {
   const thread = await busyThread()
   const { threadId } = thread
@@ -70,7 +70,7 @@ it.each([
 
 it.each([
   ['send', 'fails', { fail: 'No.' }],
-  ['send', 'dies', { crash: 1 }],
+  ['send', 'crashes', { crash: 1 }],
   ['steer/set', 'fails', { fail: 'No.' }],
 ])('moves a waiting message by %s to the paused queue when the agent %s', async (road, _name, step) => {
   const thread = await busyThread(step)

@@ -86,11 +86,11 @@ it('detects that the agent works by itself even without a goal', async () => {
 })
 
 it.each([
-  ['began a turn', ['task_complete', 'task_started', 'item_completed'], true],
-  ['ended it', ['task_started', 'task_complete', 'thread_settings_applied'], false],
+  ['has started a turn', ['task_complete', 'task_started', 'item_completed'], true],
+  ['has ended its turn', ['task_started', 'task_complete', 'thread_settings_applied'], false],
   ['was stopped', ['task_started', 'turn_aborted'], false],
-  ['began it long ago', ['item_completed'], true],
-  ['has no record', undefined, false],
+  ['started a turn long ago', ['item_completed'], true],
+  ['has no session file', undefined, false],
 ])('detects whether Codex works by itself when it %s', async (_case, types, expected) => {
   const home = { path: testFolder().path }
   const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'

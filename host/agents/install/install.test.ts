@@ -196,7 +196,7 @@ it("refuses one-off tasks for an agent whose tools can't be disabled", async () 
 })
 
 it.each([
-  ['prints its mark', 'kimi', String.raw`printf '\033]777;quorvane-login-complete=n:0\007'`],
+  ['prints its end marker', 'kimi', String.raw`printf '\033]777;quorvane-login-complete=n:0\007'`],
   ['ends', 'qwen', 'exit'],
 ])('detects a newly installed agent when its install shell %s', async (_when, kind, line) => {
   const socket = await host.client.connect()

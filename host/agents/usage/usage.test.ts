@@ -11,19 +11,19 @@ import { sumByModel } from './usageProcedures.ts'
 
 it.each([
   [
-    'cached tokens beside the input',
+    'cached tokens that are not part of the input',
     { inputTokens: 10, cachedReadTokens: 90, outputTokens: 5, totalTokens: 105 },
   ],
   [
-    'cached tokens within the input',
+    'cached tokens that are part of the input',
     { inputTokens: 100, cachedReadTokens: 90, outputTokens: 5, totalTokens: 105 },
   ],
   [
-    'thoughts beside the output',
+    'thinking tokens that are not part of the output',
     { inputTokens: 10, cachedReadTokens: 90, outputTokens: 2, thoughtTokens: 3, totalTokens: 105 },
   ],
   [
-    'thoughts within the output',
+    'thinking tokens that are part of the output',
     { inputTokens: 10, cachedReadTokens: 90, outputTokens: 5, thoughtTokens: 3, totalTokens: 105 },
   ],
 ])('counts each token once with %s', (_name, usage) => {
