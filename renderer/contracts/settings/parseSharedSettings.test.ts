@@ -21,32 +21,32 @@ it.each([null, undefined, [], 'settings', 7])('uses the default settings if %j i
 
 it.each<[string, object, Partial<SharedSettings>]>([
   [
-    'keeps sound keys beside broken ones',
+    'keeps valid fields beside invalid ones',
     { scrollSpeed: 11, guiChatFontSize: 12.5, terminalFontFamily: 'a\tb', locale: 'de', unknown: 1 },
     { scrollSpeed: 2, guiChatFontSize: 13, terminalFontFamily: '', locale: 'de' },
   ],
   [
-    'drops a broken group, but not the list of meters that are off',
+    'drops an invalid group, but keeps the list of disabled usage meters',
     { usage: { refreshIntervalMinutes: 1, showEstimatedCost: true, disabledProviders: ['grok'] } },
     { usage: { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: ['grok'] } },
   ],
   [
-    'has all meters on without a list',
+    'enables all usage meters if no list is stored',
     {},
     { usage: { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: [] } },
   ],
   [
-    'reads memory member by member',
+    'reads each memory setting separately',
     { memory: { enabled: true, learning: 'yes', syncEnabled: false } },
     { memory: { ...DEFAULT_SHARED_SETTINGS.memory, enabled: true, learning: true, syncEnabled: false } },
   ],
   [
-    'reads retired speech models',
+    'replaces retired speech models',
     { audio: { transcriptionModel: 'moonshine-base', useWebGpu: false } },
     { audio: { ...DEFAULT_SHARED_SETTINGS.audio, transcriptionModel: 'tiny', useWebGpu: false } },
   ],
   [
-    'takes credentials out of server addresses',
+    'removes credentials from server addresses',
     {
       mcpServers: [
         server('docs', { type: 'http', url: 'https://me:pw@mcp.example/v1?x=1#token' }),
@@ -65,7 +65,7 @@ it.each<[string, object, Partial<SharedSettings>]>([
     },
   ],
   [
-    'keeps the machines whose key and settings are sound',
+    'keeps only machines with a valid key and valid settings',
     {
       machineSettings: {
         'remote:desk/wsl:Debian': { disabledAgents: ['grok'] },
@@ -76,7 +76,7 @@ it.each<[string, object, Partial<SharedSettings>]>([
     { machineSettings: { 'remote:desk/wsl:Debian': { disabledAgents: ['grok'] } } },
   ],
   [
-    'has no native dumps without crash reports',
+    'disables native crash dumps if crash reports are off',
     { privacy: { nativeCrashDumps: true, consentDecided: true } },
     {
       privacy: {
@@ -88,31 +88,43 @@ it.each<[string, object, Partial<SharedSettings>]>([
     },
   ],
   [
-    'reads the older merge switch',
+    'converts the former setting for merging pull requests',
     { prAutoMergeDefault: true, prWatchDefault: true },
     { prAutomationDefault: 'merge' },
   ],
-  ['reads the older watch switch', { prWatchDefault: true }, { prAutomationDefault: 'fix' }],
-  ['reads the older sleep choice', { preventSleep: 'always' }, { preventSleepWhen: ['always'] }],
-  ['reads the oldest sleep switches', { preventSleepWhileWorking: false }, { preventSleepWhen: ['working'] }],
   [
-    'keeps a server switched off',
+    'converts the former setting for watching pull requests',
+    { prWatchDefault: true },
+    { prAutomationDefault: 'fix' },
+  ],
+  [
+    'converts the former setting for preventing sleep',
+    { preventSleep: 'always' },
+    { preventSleepWhen: ['always'] },
+  ],
+  [
+    'converts the oldest settings for preventing sleep',
+    { preventSleepWhileWorking: false },
+    { preventSleepWhen: ['working'] },
+  ],
+  [
+    'keeps a server disabled',
     { enabledMcpServers: { crossagents: false } },
     { enabledMcpServers: { crossagents: false } },
   ],
   [
-    'completes shortcuts',
+    'adds missing shortcuts',
     { sidebarShortcutOrder: ['schedules', 'settings:git', 'schedules'] },
     {
       sidebarShortcutOrder: ['schedules', 'settings:git', 'pullRequests', 'githubActions'],
     },
   ],
   [
-    'drops an optional selection that is broken',
+    'drops an invalid optional selection',
     { commitGenSelection: { model: 'x', surprise: 1 }, titleGenSelection: { model: 'y' } },
     { titleGenSelection: { model: 'y' } },
   ],
-])('%s', (_name, stored, expected) => {
+])('parsing stored settings %s', (_name, stored, expected) => {
   const settings = parseSharedSettings(stored)
   expect(settings).toMatchObject(expected)
   expect(settings).not.toHaveProperty('commitGenSelection')

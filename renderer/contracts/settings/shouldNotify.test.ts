@@ -11,12 +11,18 @@ const noQuestions = { notificationStatuses: { ...all.notificationStatuses, needs
 
 it.each([
   ['of another thread', {}, true, false, true],
-  ['of the thread in view', {}, true, true, false],
-  ['of that thread while the user is elsewhere', {}, false, true, true],
-  ['in front, if only wanted from behind', { notificationFilter: 'unfocused' as const }, true, false, false],
-  ['while all are off', { notificationsEnabled: false }, false, false, false],
-  ['while questions are off', noQuestions, false, false, false],
-  ['while those of terminals are off', { notifyL2Cli: false }, false, false, false],
+  ['of the visible thread', {}, true, true, false],
+  ['of the visible thread while the user is elsewhere', {}, false, true, true],
+  [
+    'while the window has the focus, if notifications are only wanted without it',
+    { notificationFilter: 'unfocused' as const },
+    true,
+    false,
+    false,
+  ],
+  ['while all notifications are off', { notificationsEnabled: false }, false, false, false],
+  ['while notifications about questions are off', noQuestions, false, false, false],
+  ['while notifications about terminals are off', { notifyL2Cli: false }, false, false, false],
 ])(
   'decides whether to notify the user about a question %s',
   (_name, settings, isWindowFocused, isThreadShown, notifies) => {

@@ -14,7 +14,7 @@ const changes = (...list: [number, number | null][]): ColumnChange[] =>
 
 it.each<[string, Span[], [number, number], ColumnChange[]]>([
   [
-    'joins neighbours of one width',
+    'joins adjacent parts with the same width',
     [
       [0, 10, 80],
       [10, 20, 80],
@@ -24,7 +24,7 @@ it.each<[string, Span[], [number, number], ColumnChange[]]>([
     changes([0, 80], [20, 100]),
   ],
   [
-    'tells gaps',
+    'reports gaps',
     [
       [5, 10, 80],
       [20, 25, 80],
@@ -33,7 +33,7 @@ it.each<[string, Span[], [number, number], ColumnChange[]]>([
     changes([0, null], [5, 80], [10, null], [20, 80], [25, null]),
   ],
   [
-    'takes a gap and an unknown width for the same',
+    'treats an unknown width like a gap',
     [
       [0, 5, null],
       [8, 9, 80],
@@ -41,8 +41,8 @@ it.each<[string, Span[], [number, number], ColumnChange[]]>([
     [0, 9],
     changes([0, null], [8, 80]),
   ],
-  ['starts inside a stretch', [[5, 10, 80]], [7, 8], changes([7, 80])],
-  ['tells nothing about an empty range', [[5, 10, 80]], [7, 7], []],
+  ['can start in the middle of a part', [[5, 10, 80]], [7, 8], changes([7, 80])],
+  ['reports nothing for an empty range', [[5, 10, 80]], [7, 7], []],
 ])('the width history of a terminal %s', (_name, spans, range, expected) => {
   expect(historyOf(spans).snapshot(...range)).toEqual(expected)
 })
@@ -70,14 +70,14 @@ it.each<[string, Span]>([
 })
 
 it.each<[string, ColumnChange[], ColumnChange[]]>([
-  ['records known widths only', changes([0, 80], [50, null]), changes([10, 80], [50, null])],
+  ['records only known widths', changes([0, 80], [50, null]), changes([10, 80], [50, null])],
   [
-    'takes the last width before the range',
+    'uses the last width before the range',
     changes([0, 80], [10, 90], [10, 100], [200, 5]),
     changes([10, 100]),
   ],
-  ['ignores changes that go back', changes([0, 80], [50, 90], [40, 100]), changes([10, null])],
-  ['ignores impossible widths', changes([0, 80], [50, -1]), changes([10, null])],
+  ['ignores changes that are out of order', changes([0, 80], [50, 90], [40, 100]), changes([10, null])],
+  ['ignores invalid widths', changes([0, 80], [50, -1]), changes([10, null])],
 ])('given the width history of a host, %s', (_name, sent, expected) => {
   const history = new TerminalColumnHistory()
   history.recordChanges(10, 100, sent)

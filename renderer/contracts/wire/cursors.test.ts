@@ -35,11 +35,11 @@ it('rejects a cursor that belongs to another kind of list', () => {
 
 it.each([
   ['empty', ''],
-  ['a prefix alone', 'tm1.'],
+  ['only a prefix', 'tm1.'],
   ['padded', `${encodeOpaqueCursor('tm1.', { i: 'a', s: 1 })}=`],
-  ['plain base64', 'tm1.ab+/'],
-  ['no JSON', 'tm1.YWJj'],
-  ['broken UTF-8', 'tm1.IsMi'],
+  ['not URL-safe base64', 'tm1.ab+/'],
+  ['not JSON', 'tm1.YWJj'],
+  ['not valid UTF-8', 'tm1.IsMi'],
   ['a list', encodeOpaqueCursor('tm1.', ['a'])],
   ['without a sort value', encodeOpaqueCursor('tm1.', { i: 'a' })],
   ['without an id', encodeOpaqueCursor('tm1.', { i: '', s: 1 })],

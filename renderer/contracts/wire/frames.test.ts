@@ -12,21 +12,26 @@ const outputFrame = (data: string, toCursor: number) => ({
 /* Frames from paired hosts are parsed strictly, and those from the desktop's own socket with fewer checks. */
 it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind']]>([
   ['an event', { type: 'event', seq: 1, event: { type: 'x' } }, true, 'event'],
-  ['an event number 0', { type: 'event', seq: 0, event: { type: 'x' } }, false, 'invalid'],
+  ['an event with the number 0', { type: 'event', seq: 0, event: { type: 'x' } }, false, 'invalid'],
   ['an event without a number', { type: 'event', event: { type: 'x' } }, false, 'event'],
   ['an event that is a list', { type: 'event', seq: 1, event: [] }, true, 'invalid'],
   ['an event without a type', { type: 'event', seq: 1, event: {} }, true, 'invalid'],
-  ['an unknown space', { type: 'event', seq: 1, space: 'mars', event: { type: 'x' } }, false, 'invalid'],
   [
-    'an empty omitted thread id',
+    'an event in an unknown space',
+    { type: 'event', seq: 1, space: 'mars', event: { type: 'x' } },
+    false,
+    'invalid',
+  ],
+  [
+    'an event with an empty thread id',
     { type: 'event', seq: 1, event: { type: 'x' }, omittedRuntimeThreadIds: ['a', ''] },
     false,
     'invalid',
   ],
-  ['the first ready', { type: 'ready', seq: 0 }, true, 'ready'],
-  ['a pong without its time', { type: 'pong', id: 'p' }, false, 'pong'],
-  ['output that fits its cursors', outputFrame('😀', 6), true, 'terminal'],
-  ['output counted in characters', outputFrame('😀', 5), false, 'terminal'],
+  ['the first ready message', { type: 'ready', seq: 0 }, true, 'ready'],
+  ['a pong without a time', { type: 'pong', id: 'p' }, false, 'pong'],
+  ['terminal output that matches its cursors', outputFrame('😀', 6), true, 'terminal'],
+  ['terminal output that is counted in characters instead of bytes', outputFrame('😀', 5), false, 'terminal'],
   [
     'the state of the mirrored browser',
     { type: 'browser-state', state: { tabs: [], activeTabId: null } },
@@ -40,7 +45,7 @@ it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind
     'agent-vision',
   ],
   [
-    'a vision frame of no watch',
+    'a vision frame without a watch',
     { type: 'agent-vision-frame', source: 'computer', toolName: 'click', status: 'running' },
     false,
     'invalid',
@@ -86,9 +91,9 @@ it.each([
     'an input of 1025 characters',
     { type: 'browser-input', input: { kind: 'insert-text', text: 'a'.repeat(1025) } },
   ],
-  ['interests in 201 threads', { type: 'thread-item-interests', threadIds: Array(201).fill('t') }],
+  ['an interest in 201 threads', { type: 'thread-item-interests', threadIds: Array(201).fill('t') }],
   [
-    'a watch of a later version',
+    'a terminal watch with an unknown version',
     { type: 'terminal-watch', id: 's1', cursorSync: { version: 3, watchId: 'w' } },
   ],
 ])('a host rejects %s', (_name, message) => {

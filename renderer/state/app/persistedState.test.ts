@@ -136,16 +136,22 @@ describe('the stored app state', () => {
 
   const shown = (panes: string[]): WorkspaceView => ({ kind: 'thread', panes })
   it.each([
-    ['a browser client keeps its catalogue', true, shown(['t1']), shown(['t1']), ['t1', 'far']],
+    ['a browser stores its list of threads', true, shown(['t1']), shown(['t1']), ['t1', 'far']],
     [
-      'a browser client leaves out a worktree in the making',
+      'a browser does not store a thread whose worktree is still being created',
       true,
       shown(['making']),
       { kind: 'home' },
       ['t1', 'far'],
     ],
-    ['a desktop window keeps the view alone', false, shown(['t1']), shown(['t1']), undefined],
-    ['a desktop window forgets a paired host', false, shown(['far']), { kind: 'home' }, undefined],
+    ['a desktop window stores only the view', false, shown(['t1']), shown(['t1']), undefined],
+    [
+      "a desktop window does not store the view of a paired host's thread",
+      false,
+      shown(['far']),
+      { kind: 'home' },
+      undefined,
+    ],
   ])('%s', async (_name, inBrowser, view, savedView, savedThreads) => {
     const { storage, written } = memoryStorage()
     const store = createAppStore(createTestEnv({ isBrowserHost: () => inBrowser }), storage)

@@ -33,8 +33,8 @@ it.each([
   ['models chosen here and there', 'hi@1', 'hi@4 a', 'hi@2 b', 'hi@5 b'],
   ['more typed elsewhere, a model chosen here', 'hi@1', 'hi you@2', 'hi@2 m', 'hi you@3 m'],
   ['more typed elsewhere, cleared here', 'hi@1', 'hi you@2', '-', 'hi you@2'],
-  ['cleared elsewhere, where the model stays', 'hi@1 m', '@2 m', 'hi you@2 m', 'hi you@3 m'],
-  ['the same typed here and there', '-', 'hi@1', 'hi@1', 'hi@1'],
+  ['cleared elsewhere without changing the model', 'hi@1 m', '@2 m', 'hi you@2 m', 'hi you@3 m'],
+  ['the same text typed here and there', '-', 'hi@1', 'hi@1', 'hi@1'],
 ])('merges a draft that was edited in two windows: %s', (_name, seen, stored, written, expected) => {
   const result = reconcileDraft(draft(seen), draft(stored), draft(written), () => 'new')
   expect(describeDraft(result)).toBe(expected)

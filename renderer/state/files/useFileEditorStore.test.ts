@@ -170,7 +170,7 @@ it('reloads files without unsaved edits, including one that was just saved', asy
 
 it.each([
   ['opened again', () => void editor().openFile('plan.md')],
-  ['chosen by its tab', () => editor().setActivePath('plan.md')],
+  ['selected by its tab', () => editor().setActivePath('plan.md')],
 ])('reloads a file from disk when it is %s', async (_how, show) => {
   await open('plan.md', 'old')
   await open('b.ts', 'b')
@@ -209,8 +209,8 @@ it('overwrites only the version of a file that the user has seen', async () => {
 })
 
 it.each([
-  ['its own text over', 'mine', 7],
-  ["nothing over somebody else's", 'theirs', 1],
+  ['it contains the text that was sent', 'mine', 7],
+  ['it contains another text', 'theirs', 1],
 ])(
   'checks the file on disk before saving again if the answer to a save was lost: %s',
   async (_name, found, baseModifiedAtMs) => {

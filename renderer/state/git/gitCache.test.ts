@@ -68,9 +68,9 @@ it('drops a cache that is a week old', async () => {
 
 const LEGACY = 'quorvane-git-cache-v2'
 it.each([
-  ['splits the former cache into entries', Infinity, [`${PREFIX}ghAvailable:p1`, `${PREFIX}ghAvailable:p2`]],
-  ['keeps it whole when there is no room', 1, [LEGACY]],
-])('%s', async (_name, freeEntries, keys) => {
+  ['is split into entries', Infinity, [`${PREFIX}ghAvailable:p1`, `${PREFIX}ghAvailable:p2`]],
+  ['stays in one entry if storage is full', 1, [LEGACY]],
+])('the former git cache %s', async (_name, freeEntries, keys) => {
   stored.set(LEGACY, JSON.stringify({ v: 2, ts: NOW - DAY, ghAvailable: { p1: true, p2: false, p3: 'x' } }))
   room = freeEntries
   expect((await openCache()).loadGitCache()).toEqual({ ghAvailable: { p1: true, p2: false } })

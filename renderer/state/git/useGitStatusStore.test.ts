@@ -69,10 +69,20 @@ it('keeps the line counts of a full status when a summary arrives', () => {
 
 describe('optimistic staging', () => {
   it.each([
-    ['an untracked file is added', status({ unstaged: [change('a', { status: '?' })] }), [['a', 'A']], []],
-    ['a conflict is resolved', status({ conflictFiles: [change('a', { status: 'U' })] }), [['a', 'M']], []],
     [
-      'a file changed on both sides is one',
+      'shows an untracked file as added',
+      status({ unstaged: [change('a', { status: '?' })] }),
+      [['a', 'A']],
+      [],
+    ],
+    [
+      'shows a file with a conflict as resolved',
+      status({ conflictFiles: [change('a', { status: 'U' })] }),
+      [['a', 'M']],
+      [],
+    ],
+    [
+      'combines the staged and unstaged changes of a file',
       status({ staged: [change('a', { staged: true })], unstaged: [change('a'), change('b')] }),
       [['a', 'M']],
       [['b', 'M']],

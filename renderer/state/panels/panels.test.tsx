@@ -182,8 +182,8 @@ it("shows the focused thread's folder in the panels after the worktree shown the
 
 it.each([
   ['shows the changes of a new worktree', null, { projectId: 'p2', worktreePath: '/trees/b' }],
-  ['leaves the changes that the user looks at', { projectId: 'p1' }, { projectId: 'p1' }],
-])('%s when the git status arrives', async (_what, gitContext, shown) => {
+  ['keeps the changes that the user is viewing', { projectId: 'p1' }, { projectId: 'p1' }],
+])('the git panel %s when the git status arrives', async (_what, gitContext, shown) => {
   const panels = usePanelStore.getState()
   panels.setGitReviewAsPanel(true)
   panels.setGitReviewContext(gitContext)

@@ -36,13 +36,13 @@ function openWindow(windowKind: string) {
 }
 
 it.each([
-  ['neither record', {}, null],
+  ['no records', {}, null],
   [
     'only the layouts',
     { groupLayouts: '{"g":{"panes":["t1"]}}' },
     { view: { kind: 'home' }, groupLayouts: { g: { panes: ['t1'] } } },
   ],
-  ['a damaged view', { view: '{"kind":', groupLayouts: '{}' }, { view: { kind: 'home' }, groupLayouts: {} }],
+  ['an invalid view', { view: '{"kind":', groupLayouts: '{}' }, { view: { kind: 'home' }, groupLayouts: {} }],
 ])('reads the stored app state with %s', async (_name, stored, state) => {
   records = new Map(Object.entries(stored))
   const read = await createAppStoreStorage().getItem(APP)

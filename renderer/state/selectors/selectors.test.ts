@@ -83,8 +83,8 @@ it('lists the running sub-agents of a thread', () => {
 })
 
 it.each([
-  ['its turn is open', { open: true }, false],
-  ['a task runs on', {}, true],
+  ['its turn is running', { open: true }, false],
+  ['one of its tasks continues', {}, true],
   ['it is idle without a sub-agent', { status: 'idle' as const }, false],
   ['it is idle with a sub-agent', { status: 'idle' as const, subAgent: true }, true],
   ['it waits for the user', { attention: 'needs_reply' as const, subAgent: true }, false],

@@ -13,8 +13,8 @@ afterEach(() => vi.unstubAllGlobals())
 
 it.each([
   ['is shown', 't1', false, true, 'old'],
-  ['gives way to an event that came meanwhile', 't2', true, true, 'new'],
-  ['is dropped when nobody waits for it', 't3', false, false, undefined],
+  ['is ignored if a newer event has arrived', 't2', true, true, 'new'],
+  ['is ignored if it is no longer needed', 't3', false, false, undefined],
 ])(
   'a queue of follow-ups that was read from the host %s',
   async (_name, threadId, hasEvent, isWanted, prompt) => {

@@ -105,8 +105,8 @@ describe('a configuration changed while the agent runs', () => {
   })
 
   it.each([
-    ['gives up an effort that the session does not offer', ['low', 'medium'], 'low'],
-    ['knows an offered effort by its other spelling', ['low', 'Extra-High'], 'xhigh'],
+    ['drops an effort level that the session does not offer', ['low', 'medium'], 'low'],
+    ['recognizes an effort level in another spelling', ['low', 'Extra-High'], 'xhigh'],
   ])('%s', async (_name, offered, effort) => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'xhigh' })

@@ -59,9 +59,9 @@ describe('a message that is being sent', () => {
   })
 
   it.each([
-    ['a history without the message proves nothing', ['a'], 'working'],
-    ['a history that holds it is proof', ['a', 'user-1'], 'idle'],
-  ])('%s of its arrival', async (_name, items, status) => {
+    ['is not confirmed by a history without it', ['a'], 'working'],
+    ['is confirmed by a history that contains it', ['a', 'user-1'], 'idle'],
+  ])('%s', async (_name, items, status) => {
     const { store } = await sendTo('t1')
     const evidence = { runtimeItems: items.map((id) => ({ id })) }
     const row = testThread('t1')
@@ -103,8 +103,8 @@ describe('a status report of the host', () => {
   })
 
   it.each([
-    ['a shown thread', { kind: 'thread', panes: ['t1'] }, 'idle'],
-    ['a thread out of sight', { kind: 'home' }, 'finished'],
+    ['a visible thread', { kind: 'thread', panes: ['t1'] }, 'idle'],
+    ['a thread that is not visible', { kind: 'home' }, 'finished'],
   ] as const)('ends the turn of %s', async (_name, view, status) => {
     const store = await createTestStore({
       threads: [working('t1')],
@@ -214,10 +214,16 @@ describe('the list of running threads from the host', () => {
 
 describe("the host's record of a thread without a running turn", () => {
   it.each([
-    ['does not make an unseen turn seen', 'finished', 'idle', EARLIER, 'finished'],
-    ['does not make a seen turn unseen', 'idle', 'finished', EARLIER, 'idle'],
-    ['tells of a turn that ended since', 'idle', 'finished', '2026-03-02T00:00:00.000Z', 'finished'],
-    ['never keeps a thread working', 'working', 'idle', EARLIER, 'idle'],
+    ['does not mark an unread turn as read', 'finished', 'idle', EARLIER, 'finished'],
+    ['does not mark a read turn as unread', 'idle', 'finished', EARLIER, 'idle'],
+    [
+      'marks the thread as unread if another turn has ended since',
+      'idle',
+      'finished',
+      '2026-03-02T00:00:00.000Z',
+      'finished',
+    ],
+    ['ends the working status', 'working', 'idle', EARLIER, 'idle'],
   ] as const)('%s', (_name, localStatus, rowStatus, updatedAt, status) => {
     const local = testThread('t1', { status: localStatus })
     const row = testThread('t1', { status: rowStatus, updatedAt })
@@ -226,7 +232,7 @@ describe("the host's record of a thread without a running turn", () => {
 
   it.each([
     ['the same turn', EARLIER, 'idle'],
-    ['a turn before it', '2025-01-01T00:00:00.000Z', 'finished'],
+    ['an earlier turn', '2025-01-01T00:00:00.000Z', 'finished'],
   ])(
     'updates whether the last turn is unread if %s was seen on another device',
     (_turn, lastTurnEndedAt, status) => {

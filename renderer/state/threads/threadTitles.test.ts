@@ -3,20 +3,20 @@ import { makeThreadTitle } from '../../contracts/helpers/makeThreadTitle.ts'
 import { promptTitleText, titlePromptFor } from './threadTitles.ts'
 
 it.each([
-  ['the first line with words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],
-  ['what is asked about code', '```ts\nlet a = 1\n```\nWhy does this fail?', 'Why does this fail?'],
-  ['code that stands alone, without its fence', '```ts\nlet a = 1\n```', 'let a = 1'],
-  ['words with marks of their own', '- *.ts and --watch', '*.ts and --watch'],
+  ['the first line that contains words', '\n---\n## Fix the login\nIt fails', 'Fix the login'],
+  ['a question about code', '```ts\nlet a = 1\n```\nWhy does this fail?', 'Why does this fail?'],
+  ['code without a question', '```ts\nlet a = 1\n```', 'let a = 1'],
+  ['words with special characters', '- *.ts and --watch', '*.ts and --watch'],
   [
     'code and links',
     'Fix `cart.ts` as in [**the** docs](https://example.com/docs)',
     'Fix cart.ts as in the docs',
   ],
-  ['a bold beginning', '**Bug**: -1 is returned', 'Bug: -1 is returned'],
+  ['bold text at the start', '**Bug**: -1 is returned', 'Bug: -1 is returned'],
   ['bold words in a language without spaces', '**修复**购物车', '修复购物车'],
-  ['nothing for nothing', ' \n', ''],
+  ['a blank prompt', ' \n', ''],
   [
-    'whole words',
+    'a long prompt, without cutting a word',
     'Please look into why the nightly build takes so long since the last upgrade',
     'Please look into why the nightly build takes so long since…',
   ],
@@ -38,9 +38,9 @@ const goal = [{ command: '/goal', argumentSubcommands: ['set'], controlArguments
 it.each([
   ['a plain prompt', 'goal set sail', 'goal set sail'],
   ["a command's argument", '/goal Ship it', 'Ship it'],
-  ['what follows a subcommand', '/goal set Ship it', 'Ship it'],
-  ['nothing of a mere control', '/goal clear', ''],
-  ['any other command whole', '/review main', '/review main'],
+  ['the text after a subcommand', '/goal set Ship it', 'Ship it'],
+  ['nothing of a control command', '/goal clear', ''],
+  ['any other command in full', '/review main', '/review main'],
 ])('uses for the thread title: %s', (_name, prompt, subject) => {
   expect(titlePromptFor(prompt, goal)).toBe(subject)
 })

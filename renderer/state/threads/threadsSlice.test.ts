@@ -24,9 +24,9 @@ describe('a new thread', () => {
 
   it.each([
     ['alone', {}, { kind: 'thread', panes: ['new'] }],
-    ['in the place of a pane', { replacePaneId: 'b' }, { kind: 'thread', panes: ['a', 'new'] }],
-    ['alone when that pane is gone', { replacePaneId: 'x' }, { kind: 'thread', panes: ['new'] }],
-    ['nowhere', { focus: false }, { kind: 'thread', panes: ['a', 'b'] }],
+    ['in place of another pane', { replacePaneId: 'b' }, { kind: 'thread', panes: ['a', 'new'] }],
+    ['alone if that pane is gone', { replacePaneId: 'x' }, { kind: 'thread', panes: ['new'] }],
+    ['only in the list', { focus: false }, { kind: 'thread', panes: ['a', 'b'] }],
   ])('is shown %s', async (_name, fields, view) => {
     const store = await createTestStore({
       threads: [testThread('a'), testThread('b')],
@@ -137,11 +137,21 @@ describe('moving threads', () => {
     testThread(id, { projectId: 'xy'.includes(id) ? 'p2' : 'p1' }),
   )
   it.each([
-    ['within the project', 'reorderThreads', ['d', 'a', 'before'], 'dxabyc'],
-    ['not across projects', 'reorderThreads', ['d', 'x', 'before'], 'axbcyd'],
-    ['across projects, in the list of all', 'reorderThreadsAcrossProjects', ['d', 'x', 'before'], 'adxbcy'],
-    ['as a block', 'reorderThreadBlock', [['a', 'c', 'y'], 'd', 'after'], 'bxdayc'],
-    ['no block onto itself', 'reorderThreadBlock', [['a', 'c'], 'c', 'after'], 'axbcyd'],
+    ['works within a project', 'reorderThreads', ['d', 'a', 'before'], 'dxabyc'],
+    ['does not work across projects', 'reorderThreads', ['d', 'x', 'before'], 'axbcyd'],
+    [
+      'works across projects in the list of all threads',
+      'reorderThreadsAcrossProjects',
+      ['d', 'x', 'before'],
+      'adxbcy',
+    ],
+    ['can move several threads together', 'reorderThreadBlock', [['a', 'c', 'y'], 'd', 'after'], 'bxdayc'],
+    [
+      'does not move several threads onto themselves',
+      'reorderThreadBlock',
+      [['a', 'c'], 'c', 'after'],
+      'axbcyd',
+    ],
   ] as const)('%s', async (_name, action, args, order) => {
     const store = await createTestStore({ threads: list })
     ;(store.getState()[action] as (...args: unknown[]) => void)(...args)

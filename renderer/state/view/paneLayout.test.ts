@@ -25,11 +25,16 @@ const rows = (...children: PaneLayout[]): PaneLayout => ({ kind: 'split', axis: 
 const [a, b, c, d] = ['a', 'b', 'c', 'd'].map(leaf) as [PaneLayout, PaneLayout, PaneLayout, PaneLayout]
 
 it.each<[string, PaneLayout, PaneLayoutTarget, string]>([
-  ['beside a single pane', a, { path: [], axis: 'vertical', index: 1 }, 'a|x'],
+  ['after a single pane', a, { path: [], axis: 'vertical', index: 1 }, 'a|x'],
   ['before a single pane', a, { path: [], axis: 'vertical', index: 0 }, 'x|a'],
-  ['among columns', columns(a, b), { path: [], axis: 'vertical', index: 1 }, 'a|x|b'],
+  ['between columns', columns(a, b), { path: [], axis: 'vertical', index: 1 }, 'a|x|b'],
   ['beside rows', rows(a, b), { path: [], axis: 'vertical', index: 1 }, '(a/b)|x'],
-  ['as a row inside', columns(a, rows(b, c)), { path: [1], axis: 'horizontal', index: 2 }, 'a|(b/c/x)'],
+  [
+    'as a row inside a column',
+    columns(a, rows(b, c)),
+    { path: [1], axis: 'horizontal', index: 2 },
+    'a|(b/c/x)',
+  ],
 ])('inserts a pane %s', (_name, layout, target, expected) => {
   expect(draw(insertPaneAtTarget(layout, target, 'x'))).toBe(expected)
 })

@@ -33,16 +33,22 @@ const setSizes = (split: PaneSplit, ...sizes: number[]) => writeSplitSizes(split
 
 it.each<[string, PaneSplit, number[], PaneSplit, number[]]>([
   ['a new pane gets an equal share', columns('a', 'b'), [30, 70], columns('a', 'b', 'c'), [20, 46.7, 33.3]],
-  ['places keep their sizes when panes move', columns('a', 'b'), [30, 70], columns('b', 'a'), [30, 70]],
-  ['what a closed pane had is shared out', columns('a', 'b', 'c'), [20, 20, 60], columns('a', 'c'), [25, 75]],
+  ['sizes stay in place when panes move', columns('a', 'b'), [30, 70], columns('b', 'a'), [30, 70]],
   [
-    'a split inside keeps the room of its pane',
+    'the space of a closed pane is distributed',
+    columns('a', 'b', 'c'),
+    [20, 20, 60],
+    columns('a', 'c'),
+    [25, 75],
+  ],
+  [
+    'a pane keeps its total size when it is split',
     columns('a', 'b'),
     [30, 70],
     columns('a', rows('b', 'c')),
     [30, 70],
   ],
-  ['rows know nothing of columns', columns('a', 'b'), [30, 70], rows('a', 'b'), [50, 50]],
+  ['rows do not take over the sizes of columns', columns('a', 'b'), [30, 70], rows('a', 'b'), [50, 50]],
 ])('%s', (_name, before, sizes, after, expected) => {
   setSizes(before, ...sizes)
   carrySplitSizes(before, after)

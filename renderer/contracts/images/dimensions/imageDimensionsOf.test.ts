@@ -51,18 +51,22 @@ const dataUrl = (mime: string, bytes: number[]) =>
 
 it.each<[string, string, string | undefined]>([
   ['a PNG', dataUrl('image/png', png()), '400 x 300'],
-  ['a PNG on its side', dataUrl('image/png', png(['eXIf', exif(6)])), '300 x 400'],
+  ['a rotated PNG', dataUrl('image/png', png(['eXIf', exif(6)])), '300 x 400'],
   [
-    'a PNG that tells so late',
+    'a rotated PNG whose orientation comes late',
     dataUrl('image/png', png(['iCCP', zeros(3000)], ['eXIf', exif(6)])),
     '300 x 400',
   ],
-  ['a PNG that never tells', dataUrl('image/png', png(['iCCP', zeros(40_000)])), '400 x 300'],
-  ['a JPEG from a camera', dataUrl('image/jpeg', jpeg(8)), '3000 x 4000'],
-  ['an upright JPEG', dataUrl('image/jpeg', jpeg(1)), '4000 x 3000'],
+  [
+    'a PNG with a large colour profile and no orientation',
+    dataUrl('image/png', png(['iCCP', zeros(40_000)])),
+    '400 x 300',
+  ],
+  ['a rotated JPEG', dataUrl('image/jpeg', jpeg(8)), '3000 x 4000'],
+  ['a JPEG that is not rotated', dataUrl('image/jpeg', jpeg(1)), '4000 x 3000'],
   ['a WebP', dataUrl('image/webp', webp(0)), '640 x 480'],
   [
-    'a WebP on its side',
+    'a rotated WebP',
     dataUrl('image/webp', webp(8, ...ascii('EXIF'), ...little(exif(5).length, 4), ...exif(5))),
     '480 x 640',
   ],
@@ -72,9 +76,9 @@ it.each<[string, string, string | undefined]>([
     '20 x 10',
   ],
   ['an SVG', '<svg viewBox="0 0 30 10" width="60px"></svg>', '60 x 20'],
-  ['an SVG in an address', `data:image/svg+xml,${encodeURIComponent('<svg width="5" height="6">')}`, '5 x 6'],
-  ['no base64', 'data:image/png,abc', undefined],
-  ['a broken file', dataUrl('image/png', [1, 2, 3]), undefined],
+  ['an SVG in a data URL', `data:image/svg+xml,${encodeURIComponent('<svg width="5" height="6">')}`, '5 x 6'],
+  ['a data URL without base64', 'data:image/png,abc', undefined],
+  ['a damaged file', dataUrl('image/png', [1, 2, 3]), undefined],
 ])('reads the size of %s', (_name, text, size) => {
   const dimensions = imageDimensionsOf(text, classifyInlineImage(text)!)
   expect(dimensions && `${dimensions.width} x ${dimensions.height}`).toBe(size)

@@ -19,9 +19,9 @@ it.each<[string, (config: unknown) => unknown, object]>([
 })
 
 it.each<[string, (config: unknown) => unknown, unknown]>([
-  ['no record', parseGeminiProfileConfig, undefined],
+  ['no data', parseGeminiProfileConfig, undefined],
   ['an empty folder', parseGeminiProfileConfig, { homeDir: '' }],
-  ['neither folder nor model', parseCodexProfileConfig, {}],
+  ['neither a folder nor a model', parseCodexProfileConfig, {}],
   ['a model without an endpoint', parseOpencodeProfileConfig, { connection: 'local', model: 'm' }],
 ])('rejects a profile with %s', (_name, parse, config) => {
   expect(() => parse(config)).toThrow()

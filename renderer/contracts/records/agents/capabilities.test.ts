@@ -36,8 +36,12 @@ it('adds default values for capabilities that a host omits', () => {
 
 it.each([
   ['a status without capabilities', AgentStatusSchema, { ...status, capabilities: undefined }],
-  ['lists of unknown age', AgentStatusesSchema, {}],
-  ['a family without members', ProviderCapabilitiesSchema, { modelFamilies: [{ ...family, members: [] }] }],
+  ['agent statuses that do not say whether they are cached', AgentStatusesSchema, {}],
+  [
+    'a model family without members',
+    ProviderCapabilitiesSchema,
+    { modelFamilies: [{ ...family, members: [] }] },
+  ],
   [
     'an unknown redundant value',
     ProviderCapabilitiesSchema,
@@ -83,22 +87,26 @@ it('keeps the fields that belong to the type of a sign-in method', () => {
 })
 
 it.each<[string, Partial<BuiltInMcpRequest>, object]>([
-  ['what the settings switch on', {}, { browserMcp: true, chromeMcp: true }],
-  ['no desktop programs inside WSL', { environment: { kind: 'wsl', distro: 'd' } }, { browserMcp: true }],
+  ['those that the settings enable', {}, { browserMcp: true, chromeMcp: true }],
   [
-    'a choice for one launch over it',
+    'none for desktop programs inside WSL',
+    { environment: { kind: 'wsl', distro: 'd' } },
+    { browserMcp: true },
+  ],
+  [
+    'one that this launch enables, even inside WSL',
     { environment: { kind: 'wsl', distro: 'd' }, overrides: { chrome: true } },
     { browserMcp: true, chromeMcp: true },
   ],
-  ['nothing where servers never reach the agent', { mode: 'terminal' }, {}],
-  ['nothing where the agent says nothing', { capabilities: {} }, {}],
+  ['none if the agent runs in a terminal', { mode: 'terminal' }, {}],
+  ['none if the agent does not report its support', { capabilities: {} }, {}],
   [
-    'a server that a plugin needs',
+    'one that a plugin needs',
     { pluginServerIds: ['computer-use'] },
     { browserMcp: true, chromeMcp: true, computerUse: true },
   ],
   [
-    'a server switched off, never',
+    'none that the user has disabled',
     {
       settings: { enabledMcpServers: {}, disabledBuiltInMcpServers: { chrome: true } },
       overrides: { chrome: true },

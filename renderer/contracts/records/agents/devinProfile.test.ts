@@ -11,24 +11,24 @@ it('reads a profile without a format version as the current version, and keeps u
 })
 
 it.each<[string, unknown, object]>([
-  ['a later format', { format: 3, auth }, { status: 'unsupported-format', formatVersion: 3 }],
-  ['a format in words', { format: 'x' }, { reason: expect.stringContaining('config format x;') }],
+  ['a newer format', { format: 3, auth }, { status: 'unsupported-format', formatVersion: 3 }],
+  ['a format that is not a number', { format: 'x' }, { reason: expect.stringContaining('config format x;') }],
   [
-    'cloud choices in format 1',
+    'cloud settings in format 1',
     { format: 1, cloudDefaults: null },
     { status: 'invalid', reason: expect.stringMatching(/^cloudDefaults requires/) },
   ],
   [
-    'no record',
+    'no data',
     undefined,
     { status: 'invalid', reason: expect.stringMatching(/^Invalid Devin profile config at "auth": /) },
   ],
   [
-    'a sign-in of nobody',
+    'a login without its owner',
     { auth: { kind: 'owner-reference' } },
     { reason: expect.stringContaining('"auth.ownerId"') },
   ],
-  ['text', 'x', { status: 'invalid' }],
+  ['text instead of an object', 'x', { status: 'invalid' }],
 ])('rejects a Devin profile with %s', (_name, stored, result) => {
   expect(readDevinProfileConfig(stored)).toMatchObject(result)
 })

@@ -9,8 +9,8 @@ it('reads a stored model pick without a mode as a terminal pick', () => {
 })
 
 it.each([
-  ['a selection never used', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
-  ['an override for no task', RoutingOverrideSchema, { ...override, tags: [] }],
+  ['a selection that was never used', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
+  ['an override without tasks', RoutingOverrideSchema, { ...override, tags: [] }],
   ['six tags', RoutingOverrideSchema, { ...override, tags: Array(6).fill('a') }],
   ['a tag of 33 characters', RoutingOverrideSchema, { ...override, tags: ['a'.repeat(33)] }],
   [

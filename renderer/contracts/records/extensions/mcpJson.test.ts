@@ -6,15 +6,15 @@ const read = (value: unknown) =>
 const notes = { command: 'npx' }
 
 it.each([
-  ['text', 'hello', 'invalid-json'],
-  ['a list', [notes], 'invalid-shape'],
-  ['no server', { mcpServers: {} }, 'invalid-shape'],
-  ['one name in two letterings', { notes, Notes: notes }, 'invalid-server'],
+  ['text that is not JSON', 'hello', 'invalid-json'],
+  ['a list instead of an object', [notes], 'invalid-shape'],
+  ['no servers', { mcpServers: {} }, 'invalid-shape'],
+  ['two names that differ only in case', { notes, Notes: notes }, 'invalid-server'],
   ['a built-in name', { Chrome: notes }, 'invalid-server'],
-  ['one bad server among good ones', { notes, docs: { args: [] } }, 'invalid-server'],
-  ['a program that says it is remote', { notes: { ...notes, type: 'http' } }, 'invalid-server'],
-  ['an empty address before a good one', { a: { httpUrl: '', url: 'https://a.example' } }, 'invalid-server'],
-  ['a switch that is text', { notes: { ...notes, enabled: 'no' } }, 'invalid-server'],
+  ['one invalid server among valid ones', { notes, docs: { args: [] } }, 'invalid-server'],
+  ['a local program that is declared as remote', { notes: { ...notes, type: 'http' } }, 'invalid-server'],
+  ['an empty URL before a valid one', { a: { httpUrl: '', url: 'https://a.example' } }, 'invalid-server'],
+  ['text instead of a boolean', { notes: { ...notes, enabled: 'no' } }, 'invalid-server'],
 ])('rejects the whole MCP configuration if it contains %s', (_name, value, code) => {
   expect(read(value)).toMatchObject({ ok: false, code })
 })

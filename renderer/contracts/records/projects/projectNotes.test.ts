@@ -6,11 +6,11 @@ const guarded = { projectId: 'p', baseRevision: 'r1', replacement: content }
 
 it.each<[string, object, boolean]>([
   ['over a known revision', guarded, true],
-  ['over nothing', { ...guarded, baseRevision: null }, true],
-  ['without a guard, as older clients do', { projectId: 'p', ...content, updatedAt: 'now' }, true],
-  ['over a revision of 129 characters', { ...guarded, baseRevision: 'r'.repeat(129) }, false],
-  ['with more than notes', { ...guarded, replacement: { ...content, updatedAt: 'now' } }, false],
-  ['of a document that is no JSON', { ...guarded, replacement: { ...content, doc: () => 1 } }, false],
+  ['without an earlier revision', { ...guarded, baseRevision: null }, true],
+  ['without revisions, as older clients do', { projectId: 'p', ...content, updatedAt: 'now' }, true],
+  ['over a revision id that is too long', { ...guarded, baseRevision: 'r'.repeat(129) }, false],
+  ['with additional fields', { ...guarded, replacement: { ...content, updatedAt: 'now' } }, false],
+  ['with a document that is not JSON', { ...guarded, replacement: { ...content, doc: () => 1 } }, false],
 ])('checks whether project notes can be saved %s', (_name, save, valid) => {
   expect(ProjectNotesSaveSchema.safeParse(save).success).toBe(valid)
 })

@@ -22,15 +22,15 @@ it.each<[string, Partial<ThreadConfig>, boolean]>([
     true,
   ],
   ['another source crew', { crew: { ...crew, crewId: 'c2' } }, false],
-  ['one override more', { pluginOverrides: { a: true, b: false, c: true } }, false],
+  ['one more override', { pluginOverrides: { a: true, b: false, c: true } }, false],
   ['empty overrides instead of none', { mcpServerOverrides: {} }, false],
   [
-    'an inert value less',
+    'one inert value less',
     { selectionBinding: { ...selectionBinding, inertValues: { effort: 'low' } } },
     false,
   ],
-  ['a distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
-  ['an effort', { effort: '' }, false],
+  ['the WSL distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
+  ['the effort level', { effort: '' }, false],
 ])('compares thread configurations that differ by %s', (_name, change, equal) => {
   expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
   expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)

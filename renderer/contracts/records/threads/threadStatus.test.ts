@@ -17,8 +17,8 @@ it.each<[ThreadStatus, active: boolean, atRest: boolean]>([
 })
 
 it.each([
-  ['a message that waits for its lost worktree is work', 'working', true],
-  ['an agent that only starts again has none', 'none', false],
+  ['a thread whose message waits for a missing worktree counts as working', 'working', true],
+  ['a thread whose agent only restarts does not count as working', 'none', false],
 ] as const)('%s', (_name, attention, isAtWork) => {
   const sessionRef = { providerSessionId: 'session', discoveredAt: '' }
   const thread = { status: 'launching', attention, sessionRef, canResumeWithConfig: true } as const

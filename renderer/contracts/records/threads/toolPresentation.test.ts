@@ -26,10 +26,10 @@ it.each([
   ['an empty request', ToolHeaderRequestSchema, requestOf(0), false],
   ['a request for 33 items', ToolHeaderRequestSchema, requestOf(33), false],
   ['an item id of 513 characters', ToolHeaderRequestSchema, requestOf(1, 'i'.repeat(513)), false],
-  ['a digest in capitals', ToolHeaderRequestSchema, requestOf(1, 'i', 'A'.repeat(64)), false],
+  ['a digest in upper case', ToolHeaderRequestSchema, requestOf(1, 'i', 'A'.repeat(64)), false],
   ['a command header', ToolHeaderResultSchema, commandResult(), true],
   ['a negative duration', ToolHeaderResultSchema, commandResult(-1), false],
-  ['an endless duration', ToolHeaderResultSchema, commandResult(Infinity), false],
+  ['an infinite duration', ToolHeaderResultSchema, commandResult(Infinity), false],
   [
     'line numbers of 513 characters',
     ToolHeaderResultSchema,
@@ -38,7 +38,7 @@ it.each([
   ],
   ['a header of another version', ToolHeaderResultSchema, { ...commandResult(), version: 2 }, false],
   [
-    'a path of 13 steps',
+    'a path with 13 segments',
     ToolPresentationSchema,
     { sections: [], header: { source: source(Array(13).fill('a')) } },
     false,
@@ -56,18 +56,18 @@ it.each([
     false,
   ],
   [
-    'limits as agreed',
+    'the agreed limits',
     ToolPresentationSchema,
     { sections: [], headerProjection: { version: 2, maxItems: 32, ...limits } },
     true,
   ],
   [
-    'limits of its own',
+    'other limits',
     ToolPresentationSchema,
     { sections: [], headerProjection: { version: 2, maxItems: 31, ...limits } },
     false,
   ],
-  ['a list as manifest', ToolPresentationManifestSchema, [], false],
+  ['a list instead of a manifest', ToolPresentationManifestSchema, [], false],
 ])('checks whether tool presentation data is valid: %s', (_name, schema, value, valid) => {
   expect(schema.safeParse(value).success).toBe(valid)
 })

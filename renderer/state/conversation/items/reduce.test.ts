@@ -29,18 +29,18 @@ const truncated = (itemId: string): RuntimeEvent => ({
 describe('reducing events to timeline items', () => {
   it.each<[string, RuntimeEvent[], string[]]>([
     [
-      'an answer that grows and ends',
+      'a message that is streamed and then completed',
       [start('a', 'assistant_message'), say('a', 'Hel'), say('a', 'lo'), done('a')],
       ['a assistant_message completed: Hello'],
     ],
-    ['events for items that nobody started', [say('x', 'lost'), update('x', {}), done('x')], []],
+    ['events for items that were never started', [say('x', 'lost'), update('x', {}), done('x')], []],
     [
-      'an item started twice',
+      'an item that is started twice',
       [start('a', 'assistant_message'), say('a', 'first'), start('a', 'reasoning')],
       ['a assistant_message updated: first'],
     ],
     [
-      'a message of this window that the host took after others',
+      'a message that the host stored after another one',
       [
         start('m', 'user_message', { clientInputDelivery: 'uncertain' }),
         ...whole('a', 'assistant_message'),
@@ -49,12 +49,12 @@ describe('reducing events to timeline items', () => {
       ['a assistant_message completed', 'm user_message started: Hi'],
     ],
     [
-      'news of an item that has ended',
+      'events for an item that has ended',
       [...whole('a', 'assistant_message'), say('a', 'late'), update('a', { more: 1 })],
       ['a assistant_message completed: late'],
     ],
     [
-      'thoughts with and without words',
+      'reasoning with and without text',
       [
         start('r', 'reasoning'),
         think('r', ' \n'),
@@ -66,7 +66,7 @@ describe('reducing events to timeline items', () => {
       ['s reasoning completed: Hm'],
     ],
     [
-      'a stream written anew',
+      'a stream that replaces its text',
       [
         start('a', 'assistant_message'),
         say('a', 'draft'),
@@ -90,12 +90,12 @@ describe('reducing events to timeline items', () => {
       ['c command_execution completed', 'p plan started', 'sub command_execution started'],
     ],
     [
-      'a completed turn, which keeps its last thoughts',
+      'a completed turn, which keeps its last reasoning',
       [start('r', 'reasoning'), think('r', 'Done'), turnEnded()],
       ['r reasoning updated: Done'],
     ],
     [
-      'a way back to an earlier item',
+      'a revert to an earlier item',
       [
         ...whole('a', 'user_message'),
         ...whole('b', 'assistant_message'),
@@ -105,7 +105,7 @@ describe('reducing events to timeline items', () => {
       ['a user_message completed'],
     ],
     [
-      'a way back to an item that is not there',
+      'a revert to a missing item',
       [...whole('a', 'user_message'), ...whole('b', 'assistant_message'), truncated('x')],
       ['a user_message completed', 'b assistant_message completed'],
     ],
@@ -118,7 +118,7 @@ describe('reducing events to timeline items', () => {
       ],
       ['err error completed: No quota', 'err error completed: Slow'],
     ],
-  ])('%s', (_name, events, lines) => {
+  ])('handles %s', (_name, events, lines) => {
     expect(itemLines(play(threadState(), events))).toEqual(lines)
     // The result must not depend on how the events are batched.
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
@@ -162,14 +162,19 @@ describe('events that arrive after the end of a turn', () => {
 
   it.each<[string, RuntimeEvent[], Partial<Thread>, string]>([
     ['an answer', [start('a', 'assistant_message')], {}, 'working'],
-    ['a message of the user', [start('u', 'user_message')], {}, 'idle'],
+    ['a message by the user', [start('u', 'user_message')], {}, 'idle'],
     ['a plan', [start('p', 'plan')], {}, 'idle'],
-    ['work beside turns', [start('c', 'command_execution', { turnIndependent: true })], {}, 'idle'],
-    ['the end of a turn, then work', [turnEnded(), start('c', 'command_execution')], {}, 'idle'],
+    ['a command outside a turn', [start('c', 'command_execution', { turnIndependent: true })], {}, 'idle'],
+    ['the end of a turn, then a command', [turnEnded(), start('c', 'command_execution')], {}, 'idle'],
     ['the next turn', [turnEnded(), turnStarted, start('c', 'command_execution')], {}, 'working'],
-    ['work in a terminal', [start('c', 'command_execution')], { presentationMode: 'terminal' }, 'idle'],
-    ['work while the user is asked', [start('c', 'tool_call')], { status: 'needs_reply' }, 'needs_reply'],
-  ])('%s', (_name, events, thread, status) => {
+    ['a command in a terminal', [start('c', 'command_execution')], { presentationMode: 'terminal' }, 'idle'],
+    [
+      'a tool call while a question is open',
+      [start('c', 'tool_call')],
+      { status: 'needs_reply' },
+      'needs_reply',
+    ],
+  ])('set the right thread status: %s', (_name, events, thread, status) => {
     expect(play(atRest(thread), events).threads[0]?.status).toBe(status)
   })
 })
@@ -197,11 +202,11 @@ describe('requests, context usage and tasks of a thread', () => {
   it.each<[string, RuntimeEvent, boolean]>([
     ['more tokens', context({ usedTokens: 2 }), true],
     ['the same tokens', context({ usedTokens: 1, note: 'new' }), false],
-    ['no word on tasks', tasks(null), false],
+    ['no list of tasks', tasks(null), false],
     ['the same tasks', tasks([{ ...task }]), false],
-    ['a task that got on', tasks([{ ...task, progress: '50 %' }]), true],
-    ['a turn that is open already', turnStarted, false],
-    ['an answer to nothing', { type: 'request.resolved', threadId, requestId: 'x' }, false],
+    ['a task with progress', tasks([{ ...task, progress: '50 %' }]), true],
+    ['the start of a turn that has already started', turnStarted, false],
+    ['an answer to an unknown question', { type: 'request.resolved', threadId, requestId: 'x' }, false],
   ])('updates the state only if something has changed: %s', (_name, event, changes) => {
     const state = play(threadState(), [context({ usedTokens: 1 }), tasks([task]), turnStarted])
     const patch = reduceRuntimeEventBatches(state, [{ threadId, events: [event] }])

@@ -30,35 +30,55 @@ type Thread = Awaited<ReturnType<typeof createThread>>
 describe('changing the loaded history', () => {
   it.each<[string, string, (thread: Thread) => void, string]>([
     [
-      'a first page after live events',
+      'keeps live events when the first page arrives',
       'xy',
       ({ actions }) => actions.hydrateThreadRuntimeItems('t', items('ab')),
       'xy',
     ],
-    ['an older page', 'xy', ({ actions }) => actions.prependThreadRuntimeItems('t', items('abax')), 'abxy'],
     [
-      'an older page that holds one of two protected items',
+      'adds an older page',
+      'xy',
+      ({ actions }) => actions.prependThreadRuntimeItems('t', items('abax')),
+      'abxy',
+    ],
+    [
+      'adds an older page that contains one of two protected items',
       'pqxy',
       ({ actions }) => actions.prependThreadRuntimeItems('t', items('apb'), new Set('pq')),
       'qapbxy',
     ],
     [
-      'a cut that spares an item and ends with the list',
+      'removes a range up to the end, except a protected item',
       'abcd',
       ({ actions }) => actions.trimThreadRuntimeItems('t', 1, 9, new Set('c')),
       'ac',
     ],
-    ['a cut beyond the end', 'ab', ({ actions }) => actions.trimThreadRuntimeItems('t', 2, 1), 'ab'],
     [
-      'a cut of protected items',
+      'removes nothing beyond the end',
+      'ab',
+      ({ actions }) => actions.trimThreadRuntimeItems('t', 2, 1),
+      'ab',
+    ],
+    [
+      'does not remove protected items',
       'ab',
       ({ actions }) => actions.trimThreadRuntimeItems('t', 0, 2, new Set('ab')),
       'ab',
     ],
-    ['a move', 'abcd', ({ actions }) => actions.moveThreadRuntimeItemBefore('t', 'd', 'b'), 'adbc'],
-    ['a move before itself', 'ab', ({ actions }) => actions.moveThreadRuntimeItemBefore('t', 'b', 'b'), 'ab'],
-    ['a removal', 'abc', ({ actions }) => actions.removeThreadRuntimeItem('t', 'b'), 'ac'],
-    ['a removal of nothing', 'abc', ({ actions }) => actions.removeThreadRuntimeItem('t', 'x'), 'abc'],
+    ['moves an item', 'abcd', ({ actions }) => actions.moveThreadRuntimeItemBefore('t', 'd', 'b'), 'adbc'],
+    [
+      'does not move an item before itself',
+      'ab',
+      ({ actions }) => actions.moveThreadRuntimeItemBefore('t', 'b', 'b'),
+      'ab',
+    ],
+    ['removes an item', 'abc', ({ actions }) => actions.removeThreadRuntimeItem('t', 'b'), 'ac'],
+    [
+      'ignores the removal of an unknown item',
+      'abc',
+      ({ actions }) => actions.removeThreadRuntimeItem('t', 'x'),
+      'abc',
+    ],
   ])('%s', async (_name, before, change, after) => {
     const thread = await createThread(before)
     change(thread)
@@ -77,10 +97,10 @@ describe('changing the loaded history', () => {
 
 describe('clearing a thread', () => {
   it.each([
-    ['all', {}, []],
-    ['all but requests', { keepOpenRequests: true }, ['runtimeRequestsByThread']],
+    ['everything', {}, []],
+    ['everything except open requests', { keepOpenRequests: true }, ['runtimeRequestsByThread']],
     [
-      'what a reset makes void',
+      'what a reset invalidates',
       { keepTranscript: true },
       ['runtimeItemIdsByThread', 'runtimeItemsByIdByThread', 'runtimeStructuralVersionByThread'],
     ],

@@ -26,11 +26,11 @@ afterEach(() => forgetLiveCrossagentMarks(() => true))
 
 it.each<[string, SettleOptions, string[]]>([
   ['a reload', {}, ['plain', 'observed', 'other-agent']],
-  ['a read of history', { preserveObservedLive: true }, ['plain', 'other-agent']],
+  ['loading the history', { preserveObservedLive: true }, ['plain', 'other-agent']],
   ['the end of a session', { sessionEnded: true }, ['plain', 'background', 'observed', 'other-agent']],
-  ['a session that others outlive', { preserveCrossagent: true }, ['plain', 'observed']],
+  ['a reload that keeps agents of other providers', { preserveCrossagent: true }, ['plain', 'observed']],
   [
-    'an order to end all',
+    'ending everything',
     { force: true },
     ['plain', 'background', 'observed', 'other-agent', 'other-agent-live'],
   ],

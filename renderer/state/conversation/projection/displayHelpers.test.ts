@@ -24,19 +24,23 @@ const message = (
 const content = (...texts: string[]) => texts.map((text) => ({ kind: 'text', text }))
 
 it.each([
-  ['what was streamed', message({ content: content('x') }, 'streamed'), 'streamed'],
+  ['the streamed text', message({ content: content('x') }, 'streamed'), 'streamed'],
   [
-    'the final text',
+    'the final text if that is authoritative',
     message({ content: content('x', '', 'y'), displayAuthoritative: true }, 'streamed'),
     'x\ny',
   ],
   [
-    'the stream until it ends',
+    'the streamed text until the message ends',
     message({ content: content('x'), displayAuthoritative: true }, 's', 'updated'),
     's',
   ],
-  ['a text that never streamed', message({ content: content('x') }), 'x'],
-  ['a final text of nothing', message({ content: content(' '), displayAuthoritative: true }, 's'), ''],
+  ['a text that was not streamed', message({ content: content('x') }), 'x'],
+  [
+    'nothing if the authoritative final text is blank',
+    message({ content: content(' '), displayAuthoritative: true }, 's'),
+    '',
+  ],
 ])("an agent's message shows %s", (_name, item, text) => {
   expect(assistantItemText(item)).toBe(text)
 })
@@ -50,12 +54,12 @@ it('returns the same empty list each time for a message with invalid content', (
 
 it.each([
   ['colours', '\x1b[1;31mred\x1b[0m\r\n', 'red\n'],
-  ['a progress', '10%\r20%\x1b[K\n30%\b\b\b40%', '20%\n40%'],
-  ['what a shorter text leaves of a longer', 'abc\rx', 'xbc'],
-  ['bold type of manuals', 'N\bNA\bAME', 'NAME'],
-  ['words set apart by moves', 'to\x1b[1Cbe\x1b[5;1Hor not', 'to be\nor not'],
-  ['a title without an end', '\x1b]0;make\nall done', '\nall done'],
-  ['signs of two halves', '📦\rx', 'x'],
+  ['a progress display', '10%\r20%\x1b[K\n30%\b\b\b40%', '20%\n40%'],
+  ['a line that is partly overwritten', 'abc\rx', 'xbc'],
+  ['bold text of man pages', 'N\bNA\bAME', 'NAME'],
+  ['words that are separated by cursor movements', 'to\x1b[1Cbe\x1b[5;1Hor not', 'to be\nor not'],
+  ['an unterminated title', '\x1b]0;make\nall done', '\nall done'],
+  ['an emoji that is overwritten', '📦\rx', 'x'],
 ])('converts terminal output to plain text: %s', (_name, output, text) => {
   expect(cleanTerminalText(output)).toBe(text)
 })

@@ -20,18 +20,18 @@ const withTurns = (state: TestState, ...turns: CompletedTurn[]): TestState => ({
 beforeEach(() => forgetThreadRuntimeCaches('t'))
 
 it.each<[string, RuntimeEvent[], boolean, string]>([
-  ['the last words of a running turn', [ask('u'), ...answer('a')], true, 'candidate'],
-  ['the last words', [ask('u'), ...answer('a')], false, 'confirmed'],
-  ['words before the next question', [...answer('a'), ask('u')], true, 'confirmed'],
+  ['the last text of a running turn', [ask('u'), ...answer('a')], true, 'candidate'],
+  ['the last text of a finished turn', [ask('u'), ...answer('a')], false, 'confirmed'],
+  ['text before the next prompt', [...answer('a'), ask('u')], true, 'confirmed'],
   [
-    'words before a switch to another agent',
+    'text before a switch to another agent',
     [...answer('a'), start('h', 'provider_handoff')],
     true,
     'confirmed',
   ],
-  ['words before a step', [...answer('a'), ...whole('c', 'command_execution')], false, 'none'],
+  ['text before a tool call', [...answer('a'), ...whole('c', 'command_execution')], false, 'none'],
   [
-    'words before a step of a sub-agent',
+    "text before a sub-agent's tool call",
     [...answer('a'), start('x', 'tool_call', {}, 's')],
     false,
     'confirmed',

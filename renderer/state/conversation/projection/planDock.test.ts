@@ -21,23 +21,27 @@ beforeEach(() => forgetThreadRuntimeCaches('t'))
 it.each<[string, RuntimeEvent[], string | null]>([
   ['the latest plan', [plan('a', '. Look'), plan('b', '. Ask')], '. Ask'],
   [
-    'what earlier versions say is done',
+    'steps that an earlier version of the plan marks as done',
     [plan('a', 'x Look, > Change, . Test'), plan('b', '. Look, > Change, . Test, . Ship')],
     'x Look, > Change, . Test, . Ship',
   ],
   [
-    'as many equal steps as were done',
+    'no more equal steps as done than there were',
     [plan('a', 'x Run, . Fix, . Run'), plan('b', '. Run, . Fix, . Run')],
     'x Run, . Fix, . Run',
   ],
   [
-    'a step that was taken up again',
+    'a step that was started again',
     [plan('a', 'x Look, x Change'), plan('b', 'x Look, > Change')],
     'x Look, > Change',
   ],
-  ['no plan that was given up since', [plan('a', '. Look'), start('b', 'plan', { steps: [] })], null],
-  ['nothing of another plan', [plan('a', 'x Look, x Change'), plan('b', '. Look, . Ship')], '. Look, . Ship'],
-  ['no plan that is done', [plan('a', '. Look, . Change'), plan('b', 'x Look, x Change')], null],
+  ['no plan that was abandoned', [plan('a', '. Look'), start('b', 'plan', { steps: [] })], null],
+  [
+    'no progress of another plan',
+    [plan('a', 'x Look, x Change'), plan('b', '. Look, . Ship')],
+    '. Look, . Ship',
+  ],
+  ['no finished plan', [plan('a', '. Look, . Change'), plan('b', 'x Look, x Change')], null],
   ['no plan of an earlier agent', [plan('a', '. Look'), start('h', 'provider_handoff')], null],
   [
     'a plan written as a list',
@@ -59,10 +63,14 @@ it('updates the steps while the agent writes a plan', () => {
 
 describe('the timeline items of the current plan', () => {
   it.each([
-    ['the last one alone', ['x Look, . Change', 'x Look, x Change, . Test'], 'b'],
-    ['those that know of more done', ['x Look, . Change', '. Look, . Change', '. Look, x Change'], 'abc'],
+    ['only the latest one if it shows all progress', ['x Look, . Change', 'x Look, x Change, . Test'], 'b'],
+    [
+      'earlier ones that show more progress',
+      ['x Look, . Change', '. Look, . Change', '. Look, x Change'],
+      'abc',
+    ],
     ['none of another plan', ['x Look, . Change', '. Fly, . Land', '. Fly, . Land'], 'c'],
-  ])('%s', (_name, plans, ids) => {
+  ])('include %s', (_name, plans, ids) => {
     const events = plans.map((steps, index) => plan('abc'[index]!, steps))
     const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = play(threadState(), events)
     expect(

@@ -29,9 +29,9 @@ it.each<[string, RuntimeEvent[], string]>([
     [...answer('a'), ...steps('bcd'), ...answer('e'), ...steps('f')],
     'a [b c d] e f',
   ],
-  ['thoughts among steps', [...steps('a'), start('r', 'reasoning'), ...steps('b')], '[a r b]'],
+  ['reasoning between steps', [...steps('a'), start('r', 'reasoning'), ...steps('b')], '[a r b]'],
   [
-    'what went wrong',
+    'failed steps',
     [
       ...steps('ab'),
       ...whole('c', 'command_execution', { exitCode: 1 }),
@@ -52,12 +52,12 @@ it.each<[string, RuntimeEvent[], string]>([
   ],
   ['images', [...steps('ab'), ...steps('c', shot), ...steps('de', shot), ...steps('f')], '[a b] (c d e) f'],
   [
-    'an image that is still being made',
+    'an image that is still being generated',
     [...steps('a', shot), start('b', 'tool_call', { name: 'generate_image' }), ...steps('c')],
     '(a b) c',
   ],
   [
-    'a look at what the user attached',
+    'a read of an attached image',
     [
       start('u', 'user_message', { content: [{ kind: 'image', path: attachment, source: 'attachment' }] }),
       ...steps('ab', { ...shot, name: 'Read', kind: 'read', args: { path: attachment } }),
@@ -65,7 +65,7 @@ it.each<[string, RuntimeEvent[], string]>([
     'u [a b]',
   ],
   [
-    'what docks show, and what says nothing',
+    'items that docks show, and empty messages',
     [
       ...whole('e', 'error'),
       ...whole('g', 'goal'),
@@ -77,7 +77,7 @@ it.each<[string, RuntimeEvent[], string]>([
     'b',
   ],
   [
-    'a question once it is over, unless nothing is left of it',
+    'answered questions, unless they are empty',
     [
       ...whole('q', 'question_answer'),
       start('r', 'question_answer'),
@@ -85,7 +85,7 @@ it.each<[string, RuntimeEvent[], string]>([
     ],
     'q',
   ],
-  ['a message that has yet to begin', [start('a', 'assistant_message')], 'a'],
+  ['a message without text so far', [start('a', 'assistant_message')], 'a'],
 ])('shows the right rows for %s', (_name, events, expected) => {
   forgetThreadRuntimeCaches('t')
   expect(rows(selectTimelineEntries(play(threadState(), events), 't'))).toBe(expected)

@@ -47,7 +47,7 @@ afterEach(() => {
 it.each([
   ['a change in a project', { type: 'git-changed' }, ['/code/shop']],
   ['new files', { type: 'project-tree-changed' }, ['/code/shop']],
-  ['files that git ignores', { type: 'project-tree-changed', gitChanged: false }, []],
+  ['ignored files', { type: 'project-tree-changed', gitChanged: false }, []],
 ])('refreshes only the git data that is affected by %s', async (_what, event, folders) => {
   tell({ projectId: 'shop', ...event })
   const calls = await callsWithin(3000)

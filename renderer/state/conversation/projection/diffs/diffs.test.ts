@@ -59,12 +59,12 @@ const patch =
 describe('the diff of a tool call', () => {
   it.each<[string, Record<string, unknown>, string | undefined]>([
     [
-      'a passage put into an empty place',
+      'text that is inserted into an empty place',
       { args: { file_path: 'a.ts', old_string: '', new_string: 'x\ny\n' } },
       `${head('a.ts')}@@ -0,0 +1,2 @@\n+x\n+y\n`,
     ],
     [
-      'a comment taken out that begins like a file name of a diff',
+      'a removed comment that looks like the header of a diff',
       { args: '*** Begin Patch\n*** Update File: a.sql\n@@\n select 1\n--- old\n*** End Patch' },
       `${head('a.sql')}@@ -1,2 +1 @@\n select 1\n--- old\n`,
     ],
@@ -82,7 +82,7 @@ describe('the diff of a tool call', () => {
       `${head('a.ts')}@@ -1,2 +1,2 @@\n x\n-y\n+z\n`,
     ],
     [
-      'old and new text of a file',
+      'the old and new text of a file',
       { result: { content: [{ type: 'diff', path: 'a.ts', oldText: null, newText: 'x\n' }] } },
       `${head('a.ts')}@@ -0,0 +1 @@\n+x\n`,
     ],
@@ -101,8 +101,8 @@ describe('the diff of a tool call', () => {
       { name: 'apply_patch', args: patch },
       `${head('a.ts')}@@ -1,2 +1,2 @@\n x\n-y\n+z\n${head('b.ts', '/dev/null')}@@ -0,0 +1,2 @@\n+one\n+two\n`,
     ],
-    ['a read', { args: { file_path: 'a.ts' } }, undefined],
-  ])('%s', (_name, payload, text) => {
+    ['a read, which has none', { args: { file_path: 'a.ts' } }, undefined],
+  ])('is right for %s', (_name, payload, text) => {
     expect(editDiffText(payload)).toBe(text)
   })
 

@@ -102,8 +102,8 @@ it.each<[string, ParsedCommandAction[], string | undefined]>([
     'view | Read: a.ts, b.ts',
   ],
   ['a list and a search', [{ kind: 'list' }, { kind: 'search', query: 'x' }], 'search | List: .'],
-  ['a search without words', [{ kind: 'search', query: ' ', path: 'src' }], 'search | Search: src'],
-  ['anything else', [{ kind: 'read', path: 'a' }, { kind: 'deploy' }], undefined],
+  ['a search without a query', [{ kind: 'search', query: ' ', path: 'src' }], 'search | Search: src'],
+  ['an unknown action, which has no summary', [{ kind: 'read', path: 'a' }, { kind: 'deploy' }], undefined],
 ])('summarizes the actions that an agent reports for its command: %s', (_name, actions, title) => {
   expect(describeSummary(summarizeParsedCommandActions(actions))).toBe(title)
 })

@@ -59,10 +59,10 @@ describe('the summary of a group of steps', () => {
   it.each([
     ['edits of one file', [edit('src/a.ts'), thought(), edit('./src/a.ts')], true, 2],
     ['edits of two files', [edit('a.ts'), edit('b.ts')], true, undefined],
-    ['edits of several files each', [edit('a.ts', { fileCount: 2 }), edit('a.ts')], true, undefined],
+    ['edits that change several files each', [edit('a.ts', { fileCount: 2 }), edit('a.ts')], true, undefined],
     ['one edit', [edit('a.ts')], true, undefined],
     ['an edit and a read', [edit('a.ts'), item('tool_call', { name: 'Read' })], false, undefined],
-    ['thoughts', [thought()], false, undefined],
+    ['only reasoning', [thought()], false, undefined],
   ])('recognizes whether all steps edit the same file: %s', (_name, items, editOnly, sameFileCount) => {
     const summary = editOnlySummary(items)
     expect([summary.editOnly, summary.sameFile?.count]).toEqual([editOnly, sameFileCount])

@@ -19,19 +19,24 @@ describe('the title of a tool call', () => {
       'search',
       'Search for “todo” in project/src',
     ],
-    ['a shell', { name: 'Bash', args: { command: 'cd x && npm test' } }, 'terminal', 'Run: cd x && npm test'],
+    [
+      'a shell command',
+      { name: 'Bash', args: { command: 'cd x && npm test' } },
+      'terminal',
+      'Run: cd x && npm test',
+    ],
     ['a web search', { name: 'WebSearch', args: { query: 'zod' } }, 'web', 'Search the web: zod'],
-    ['a plan', { name: 'TodoWrite', args: { todos: [] } }, 'plan', 'Update plan'],
+    ['a plan update', { name: 'TodoWrite', args: { todos: [] } }, 'plan', 'Update plan'],
     ['an MCP tool', { name: 'mcp__issue_tracker__get_issue' }, 'mcp', 'issue tracker: get issue'],
     [
-      'an MCP tool by its server',
+      'an MCP tool with a separate server name',
       { name: 'search', serverId: 'docs', kind: 'search' },
       'mcp',
       'docs: search',
     ],
     ['a skill', { name: 'Skill', args: { skill: 'release' } }, 'skill', 'Skill release'],
     [
-      'a skill that is read',
+      'a read of a skill file',
       { name: 'Read', args: { file_path: '/x/skills/release/SKILL.md' } },
       'skill',
       'Skill release',
@@ -45,7 +50,7 @@ describe('the title of a tool call', () => {
 
     ['a sub-agent', { name: 'Task', args: reviewer }, 'agent', 'Reviewer agent: Check the diff'],
     [
-      'a resumed one',
+      'a resumed sub-agent',
       { name: 'x', isSubAgent: true, isSubAgentResume: true, args: reviewer },
       'agent',
       'Reviewer agent continues: Check the diff',
@@ -70,7 +75,7 @@ describe('the title of a tool call', () => {
       'Read: src/a.ts',
     ],
     [
-      'an ACP read that only has words',
+      'an ACP read that only has a title',
       { title: 'Reading `src/a.ts`', kind: 'read' },
       'file',
       'Read: src/a.ts',
@@ -96,9 +101,14 @@ describe('the title of a tool call', () => {
       'Fetch: https://a.b',
     ],
     ['an ACP mode', { title: 'Plan', kind: 'switch_mode' }, 'plan', 'Switch mode: Plan'],
-    ['a thought', { title: 'Searching for callers', kind: 'think' }, 'search', 'Searching for callers'],
-    ['a tool nobody knows', { name: 'frobnicate' }, 'plan', 'frobnicate'],
-  ])('%s', (_name, payload, icon, title) => {
+    [
+      'a reasoning step',
+      { title: 'Searching for callers', kind: 'think' },
+      'search',
+      'Searching for callers',
+    ],
+    ['an unknown tool', { name: 'frobnicate' }, 'plan', 'frobnicate'],
+  ])('is right for %s', (_name, payload, icon, title) => {
     expect(toolCallTitle(payload)).toMatchObject({ icon, title })
   })
 
