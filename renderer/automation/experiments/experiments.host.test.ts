@@ -264,7 +264,7 @@ describe('launching an experiment', () => {
     await expectNothingLeft()
   })
 
-  it.each(['with its worktrees', 'without'])(
+  it.each(['with its worktrees', 'before its worktrees exist'])(
     'resumes after a reload without prompting an agent twice (%s)',
     async (place) => {
       vi.mocked(launchThread).mockResolvedValue()
@@ -274,7 +274,7 @@ describe('launching an experiment', () => {
       const { agentKind, config } = (await threadsOnHost())[0]!
       const start = { threadId: asked, agentKind, config, prompt: 'Fix', projectLocation: project.location }
       await host.client.post('/api/threads/start', start)
-      if (place === 'without') {
+      if (place === 'before its worktrees exist') {
         // Change the host's record of the experiment to what it contains while worktrees are still being
         // created.
         const { revision, experiments } = await onHost()
