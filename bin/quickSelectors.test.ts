@@ -10,19 +10,19 @@ it.each([
     ':where(.a > :not(:last-child))',
     ':where(.a) > :where(:not(:last-child))',
   ],
-  ['unless the elements could be in another order', '.x :is(.a .b, .c)', '.x :is(.a .b, .c)'],
-  ['unless that would lower the specificity', ':is(a, .b):hover', ':is(a, .b):hover'],
+  ['not if the elements could be in another order', '.x :is(.a .b, .c)', '.x :is(.a .b, .c)'],
+  ['not if that would lower the specificity', ':is(a, .b):hover', ':is(a, .b):hover'],
   [
-    'unless a browser may not support one of the selectors',
+    'not if a browser may not support one of the selectors',
     ':is(.a, :popover-open)',
     ':is(.a, :popover-open)',
   ],
   [
-    'unless they follow a pseudo-element',
+    'not after a pseudo-element',
     '::-webkit-scrollbar-thumb:is(:hover, :active)',
     '::-webkit-scrollbar-thumb:is(:hover, :active)',
   ],
-  ['unless a class already limits them', '.x:is(.a, .b)', '.x:is(.a, .b)'],
+  ['not if a class already limits them', '.x:is(.a, .b)', '.x:is(.a, .b)'],
 ])('replaces slow :is() and :where() selectors: %s', (_what, selector, written) => {
   const rule = writeOutSelectors(`${selector} { color: red }`, 'a.css')
   expect(rule.slice(0, rule.indexOf(' {')).replace(/\s+/g, ' ')).toBe(written)

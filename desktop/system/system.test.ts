@@ -73,7 +73,11 @@ it.each<[string, Record<string, string>, unknown]>([
   ['zenity, if it is installed', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
   ['kdialog, if zenity is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
   ['no second dialog after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
-  ['none is installed, so it says what to install', {}, expect.stringContaining('Install zenity or kdialog')],
+  [
+    'none if both are missing, and says what to install',
+    {},
+    expect.stringContaining('Install zenity or kdialog'),
+  ],
 ])('chooses a dialog for picking a folder: %s', async (_name, installed, expected) => {
   const { pickFolder } = systemWith({
     ask: ({ program }) =>

@@ -34,7 +34,7 @@ const helpers = helperAgents(
 )
 
 it.each<[string, Wish, string]>([
-  ['the override that matches most of its tags', { tags: ['UI', 'review'] }, 'b2'],
+  ['the model of the override that matches most of its tags', { tags: ['UI', 'review'] }, 'b2'],
   ['the requested agent, whatever its tags are', { tags: ['review'], agent: 'a' }, 'a1'],
   ['the highest ranked agent if the override names a paused one', { tags: ['tests'] }, 'b1'],
 ])('gives a task to %s', (_name, wish, model) => {

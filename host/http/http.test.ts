@@ -31,7 +31,7 @@ const token = () => new URLSearchParams(new URL(host.pairingLink()).hash.slice(1
 describe('access', () => {
   it.each([
     ['a page whose domain resolves to this host', { host: 'evil.example' }, 403],
-    ['a network address, although network access is off', { host: '192.168.1.9' }, 403],
+    ['a page at a network address while network access is off', { host: '192.168.1.9' }, 403],
     ['a page of another site', { origin: 'https://evil.example' }, 401],
     ['a page without an origin', { origin: 'null' }, 401],
     ['another page on this machine', { origin: 'http://127.0.0.1:1' }, 401],

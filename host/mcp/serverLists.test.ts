@@ -42,7 +42,7 @@ it('masks secrets, and keeps them when a server is saved with the masks', async 
 
 it.each([
   ['another host', { ...notes.transport, url: 'https://elsewhere.example/mcp' }],
-  ['a port of its own', { ...notes.transport, url: 'https://notes.example:8443/mcp' }],
+  ['another port', { ...notes.transport, url: 'https://notes.example:8443/mcp' }],
   ['a program', { type: 'stdio', command: 'cat', env: { 'X-Key': '' } }],
 ])('never sends a stored secret to a new recipient: %s', async (_name, transport) => {
   const masked = JSON.parse(

@@ -135,7 +135,7 @@ it.each([
   ],
   ['an empty answer', (response: ServerResponse) => response.writeHead(202).end(), 'returned no response'],
   [
-    'a broken answer',
+    'an incomplete answer',
     (response: ServerResponse) => {
       response.writeHead(200, { 'content-length': 100 }).write('{"jsonrpc"')
       setTimeout(() => response.destroy(), 50)

@@ -34,7 +34,7 @@ it.each([
   ],
   ['shows no notification while a page is visible', 'visible', 'https://fcm.googleapis.com/a', [], []],
   [
-    "briefly shows a notification even then if Apple's service delivers it",
+    "briefly shows a notification while a page is visible if Apple's service delivered it",
     'visible',
     'https://web.push.apple.com/a',
     ['Quorvane'],

@@ -16,10 +16,15 @@ const typing = (key: string) => Object.assign(new Event('keydown'), { key })
 
 it.each([
   ['opens a new thread in the worktree', 'thread', [], true],
-  ['opens it even if the user pressed a key that types nothing', 'thread', [typing('Shift')], true],
+  [
+    'opens a new thread even if the user has pressed a key that types nothing',
+    'thread',
+    [typing('Shift')],
+    true,
+  ],
   ['keeps the current thread open if the user is typing', 'thread', [typing('a')], false],
   [
-    'keeps it open on a phone whose keyboard reports no keys',
+    'keeps the current thread open on a phone whose keyboard reports no keys',
     'thread',
     [typing('Unidentified'), new Event('beforeinput')],
     false,

@@ -180,10 +180,10 @@ it('offers only local models to describe changes in a folder where a thread uses
 })
 
 it.each([
-  ['the commit contains what its message describes', '', [WRITE, 'gitCommit'], { contents: 'a:b' }],
-  ['the host has an older version', '', [WRITE, 'gitCommit'], {}],
-  ['no message is written', WRITE, [WRITE], {}],
-  ['the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
+  ['and commits what the message describes', '', [WRITE, 'gitCommit'], { contents: 'a:b' }],
+  ['even if the host has an older version', '', [WRITE, 'gitCommit'], {}],
+  ['even if no message is written', WRITE, [WRITE], {}],
+  ['even if the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
 ])('stages nothing while an agent writes the commit message: %s', async (_name, refused, calls, contents) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })

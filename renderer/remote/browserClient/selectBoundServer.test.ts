@@ -36,7 +36,7 @@ it.each<[string, Choice, string | undefined]>([
   ['one that is online', { online: ['c'] }, 'c'],
   ['the one that the user chose', { online: ['c'], chosen: 'b' }, 'b'],
   ['one that it has a token for', { servers: [host('a', ''), host('b')], online: ['a'] }, 'b'],
-  ['none if there is none', { servers: [] }, undefined],
+  ['none if there is no host', { servers: [] }, undefined],
 ])('a new page chooses a host: %s', (_name, choice, expected) => expect(choose(choice)).toBe(expected))
 
 it('a page prefers the host that it was loaded from', () => {

@@ -41,7 +41,12 @@ it.each([
 
 it.each([
   ['ends where the snapshot starts', 'c d', { beforePosition: 9 }, 'a b c d <4'],
-  ['ends there, and the goal stays first', 'goal c d', { beforePosition: 9 }, 'goal a b c d <4'],
+  [
+    'ends where the snapshot starts, and the goal stays first',
+    'goal c d',
+    { beforePosition: 9 },
+    'goal a b c d <4',
+  ],
   ['overlaps with the oldest item', 'b d', { beforePosition: 20, boundaryItemId: 'b' }, 'a b d <4'],
   ['ends somewhere else', 'c d', { beforePosition: 8 }, undefined],
   ['overlaps with another item', 'c d', { beforePosition: 9, boundaryItemId: 'b' }, undefined],

@@ -59,7 +59,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'failed inside the host',
+    'answered with an error of the host',
     () => ({ status: 500, json: { error: { code: 'internal', message: 'It broke.' } } }),
     { status: 500, code: 'internal', requestMayHaveCommitted: true },
   ],

@@ -14,7 +14,7 @@ const WINDOWS = '\x1b[?9001h'
 
 it.each<[string, string, [Key, typed?: string][], string]>([
   ['a dead key', WINDOWS, [[DEAD], [E, 'ê']], 'ê'],
-  ['a dead key on a shifted key', KITTY, [[DEAD_SHIFTED], [E, 'ê']], 'ê'],
+  ['a dead key that needs Shift', KITTY, [[DEAD_SHIFTED], [E, 'ê']], 'ê'],
   [
     'a capital letter after a dead key',
     WINDOWS,

@@ -31,7 +31,7 @@ describe('a message of a paired host', () => {
       { type: 'thread-voice', threadId: 't1', event: {} },
     ],
     ['an unknown type', { type: 'agent-detected' }, null],
-    ['no object', 'hello', null],
+    ['text instead of an object', 'hello', null],
   ])('with %s is reduced to the threads that this window follows', (_what, message, expected) => {
     expect(filterRuntimeEventsForThreads(message, new Set(['t1']))).toEqual(expected)
   })

@@ -12,7 +12,7 @@ const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'm', later: true }
 it.each<[string, (config: unknown) => unknown, object]>([
   ['a folder', parseClaudeProfileConfig, { configDir: '/c', later: 1 }],
   ['a local model', parseCodexProfileConfig, { local }],
-  ['the agent itself', parseOpencodeProfileConfig, { connection: 'agent' }],
+  ["the agent's own connection", parseOpencodeProfileConfig, { connection: 'agent' }],
   ['an endpoint', parseOpencodeProfileConfig, { connection: 'local', ...local }],
 ])('accepts a profile with %s, and keeps unknown fields', (_name, parse, config) => {
   expect(parse(config)).toEqual(config)

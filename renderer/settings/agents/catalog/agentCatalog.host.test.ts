@@ -62,10 +62,10 @@ it("uses the install command for the machine's system, not for this window's", (
 })
 
 it.each([
-  ['runs both', false, [], ['both', 'acp', 'sdk']],
-  ['runs both', true, [], ['sdk']],
-  ['never runs the SDK', false, ['structuredRuntime'], ['acp']],
-  ['never runs the SDK', true, ['structuredRuntime'], []],
+  ['supports both', false, [], ['both', 'acp', 'sdk']],
+  ['supports both', true, [], ['sdk']],
+  ['never uses the SDK', false, ['structuredRuntime'], ['acp']],
+  ['never uses the SDK', true, ['structuredRuntime'], []],
 ])(
   'offers only the Cursor runtimes that a host needs, if it %s (installed: %s)',
   (_host, installed, unusedSettings, offered) => {

@@ -7,9 +7,9 @@ import type { WorkspaceView } from '../../../state/view/workspaceView.ts'
 import { switchHomeScope } from './switchHomeScope.ts'
 
 it.each<[string, WorkspaceView, object]>([
-  ['alone', { kind: 'draft', projectId: HOME_PROJECT_ID }, { projectId: 'p1' }],
+  ['the only pane', { kind: 'draft', projectId: HOME_PROJECT_ID }, { projectId: 'p1' }],
   [
-    'beside a thread',
+    'one of two panes',
     { kind: 'thread', panes: ['t1', createDraftPaneId(HOME_PROJECT_ID)] },
     { panes: ['t1', expect.stringMatching(/^draft:p1#/)] },
   ],

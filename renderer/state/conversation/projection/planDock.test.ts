@@ -26,7 +26,7 @@ it.each<[string, RuntimeEvent[], string | null]>([
     'x Look, > Change, . Test, . Ship',
   ],
   [
-    'no more equal steps as done than there were',
+    'a repeated step as done only as often as the agent did it',
     [plan('a', 'x Run, . Fix, . Run'), plan('b', '. Run, . Fix, . Run')],
     'x Run, . Fix, . Run',
   ],

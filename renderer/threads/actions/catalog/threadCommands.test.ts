@@ -134,7 +134,7 @@ describe('changing a thread', () => {
   })
 
   it.each([
-    ['when it is woken', {}],
+    ['after a pause', {}],
     ['after a revert, which ended its session', { sessionRef: undefined, canResumeWithConfig: true }],
   ])('archives a thread without asking while its agent only restarts %s', (_when, before) => {
     showChat({ status: 'launching', attention: 'none', ...before })

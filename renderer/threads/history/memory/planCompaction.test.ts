@@ -28,13 +28,7 @@ function plan(thread: string, budgetBytes: number, sparse: string[] = []) {
 it.each([
   ['keeps the newest items that fit', 'a b c d', 2, 'c', null],
   ['keeps the newest item, whatever its size', 'a b c', 0, 'c', null],
-  [
-    'starts at an item that is still running, and remembers that it is why older ones are kept',
-    'a b* c d',
-    1,
-    'b',
-    'b',
-  ],
+  ['starts at an item that is still running, and remembers that item', 'a b* c d', 1, 'b', 'b'],
   ['starts at the oldest page that the user has loaded', 'a b! c d', 1, 'b', null],
   ['keeps the parents of the remaining items', 'a b c>b d e>a', 1, 'a', null],
   ['starts with an item to which older history can be attached', 'a b error:c goal:d e', 3, 'b', null],
