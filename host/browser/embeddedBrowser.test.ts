@@ -51,7 +51,7 @@ const PAGES: Record<string, string> = {
   '/drawing': `<title>Drawing</title><script>document.title = 'showSaveFilePicker' in window ? 'Asks where' : 'Downloads'</script>`,
   '/staff': '<title>Staff</title>Only for staff',
   '/busy': endless('busy', ''),
-  '/nagging': endless('nagging', "alert('Stay')"),
+  '/alerting': endless('alerting', "alert('Stay')"),
 }
 
 const ICON = '<svg xmlns="http://www.w3.org/2000/svg"/>'
@@ -288,17 +288,20 @@ it('hides the file picker API, which no client could show, so that pages save wi
   await expect.poll(() => titles(host)).toEqual(['Downloads'])
 })
 
-it.each(['busy', 'nagging'])('can open another page while an endless script is running: %s', async (name) => {
-  const [host, site] = [await startTestHost(), await startSite()]
-  const url = `${site}/${name}`
-  const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
-  await expect.poll(() => asked.has(`/${name}/begun`)).toBe(true)
-  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
-  await expect.poll(() => titles(host)).toEqual(['Cart'])
-  const socket = await host.client.connect()
-  socket.send({ type: 'browser-watch' })
-  await socket.next(({ type }) => type === 'browser-frame')
-})
+it.each(['busy', 'alerting'])(
+  'can open another page while an endless script is running: %s',
+  async (name) => {
+    const [host, site] = [await startTestHost(), await startSite()]
+    const url = `${site}/${name}`
+    const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
+    await expect.poll(() => asked.has(`/${name}/begun`)).toBe(true)
+    await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
+    await expect.poll(() => titles(host)).toEqual(['Cart'])
+    const socket = await host.client.connect()
+    socket.send({ type: 'browser-watch' })
+    await socket.next(({ type }) => type === 'browser-frame')
+  },
+)
 
 it('hides local files from clients that mirror the browser, and the whole browser from viewers', async () => {
   const host = await startTestHost()

@@ -66,27 +66,30 @@ it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
   },
 )
 
-it.each(['own', 'docs'])("runs no programs named in a repository's settings (%s)", async (kind) => {
-  const folder = testRepository({ 'docs/a': '1', 'docs/.gitattributes': 'a diff=x filter=x' })
-  const touch = `touch ${join(folder.path, 'ran')}; cat`
-  if (kind === 'own') {
-    folder.git('config', 'core.fsmonitor', touch)
-    folder.git('config', 'diff.x.textconv', touch)
-  } else {
-    // A clone can contain a folder like this, which Git takes for a repository with its own settings.
-    cpSync(join(folder.path, '.git'), join(folder.path, 'docs'), { recursive: true })
-    folder.write({
-      'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = ..\n[filter "x"]\nclean = "${touch}"\n`,
-    })
-  }
-  folder.write({ 'docs/a': '2' })
-  const projectLocation = testFolder(join(folder.path, 'docs')).location
-  await Promise.allSettled([
-    call('getGitStatus', { projectLocation }),
-    call('generateCommitMessage', { projectLocation, agentKind: 'none', selection: { model: 'm' } }),
-  ])
-  expect(folder.read('ran')).toBeUndefined()
-})
+it.each(['its own', 'in a nested folder'])(
+  "runs no programs named in a repository's settings (%s)",
+  async (kind) => {
+    const folder = testRepository({ 'docs/a': '1', 'docs/.gitattributes': 'a diff=x filter=x' })
+    const touch = `touch ${join(folder.path, 'ran')}; cat`
+    if (kind === 'its own') {
+      folder.git('config', 'core.fsmonitor', touch)
+      folder.git('config', 'diff.x.textconv', touch)
+    } else {
+      // A clone can contain a folder like this, which Git takes for a repository with its own settings.
+      cpSync(join(folder.path, '.git'), join(folder.path, 'docs'), { recursive: true })
+      folder.write({
+        'docs/config': `[core]\nrepositoryformatversion = 0\nbare = false\nworktree = ..\n[filter "x"]\nclean = "${touch}"\n`,
+      })
+    }
+    folder.write({ 'docs/a': '2' })
+    const projectLocation = testFolder(join(folder.path, 'docs')).location
+    await Promise.allSettled([
+      call('getGitStatus', { projectLocation }),
+      call('generateCommitMessage', { projectLocation, agentKind: 'none', selection: { model: 'm' } }),
+    ])
+    expect(folder.read('ran')).toBeUndefined()
+  },
+)
 
 it('does not commit changes that are being moved to a worktree', async () => {
   const folder = testRepository({ a: '1', b: '1' })

@@ -24,7 +24,7 @@ it('keeps a dismissed error hidden when the host corrects its time, until the th
 })
 
 it.each(['at once', 'after its error was dismissed'])(
-  'offers to restore a message that no agent received %s',
+  'offers to restore a message that no agent received (%s)',
   async (when) => {
     showChat()
     const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Ask why\n\nthe hook has failed`
