@@ -4,6 +4,7 @@ import { applyThemePreset } from '../../theme/applyAppTheme.ts'
 import { contrastRatio, rgbToHex } from '../../theme/colors.ts'
 import '../../theme/theme.css'
 import { THEME_PRESETS } from '../../theme/themePresets.ts'
+import { CodeFrame } from '../../timeline/markdown/CodeFrame.tsx'
 import { createDiffFile } from './diffBuildClient.ts'
 import { buildDiffFile } from './buildDiffFile.ts'
 import { DiffLinesView } from './DiffLinesView.tsx'
@@ -28,20 +29,39 @@ it("uses the background of the user's theme", async () => {
 
 const canvas = document.createElement('canvas').getContext('2d', { willReadFrequently: true })!
 
-/** Returns a colour that CSS has computed, in whatever colour space, as hex digits. */
-function toHex(color: string): string {
-  canvas.fillStyle = color
-  canvas.fillRect(0, 0, 1, 1)
+/** Returns colours that CSS has computed, painted over each other in whatever colour space, as hex digits. */
+function toHex(...colors: string[]): string {
+  for (const color of colors) {
+    canvas.fillStyle = color
+    canvas.fillRect(0, 0, 1, 1)
+  }
   const [red, green, blue] = canvas.getImageData(0, 0, 1, 1).data
   return rgbToHex(red!, green!, blue!)
+}
+
+/** Returns the elements with text that is hard to read on one of the backgrounds, in any theme. */
+function findUnreadable(appearance: 'light' | 'dark', tokens: readonly Element[], grounds: () => string[]) {
+  return THEME_PRESETS.flatMap(({ id }) => {
+    applyThemePreset(document.documentElement, appearance, id)
+    const shades = grounds().map((ground) => toHex(ground))
+    return tokens.flatMap((token) => {
+      const color = toHex(getComputedStyle(token).getPropertyValue('-webkit-text-fill-color'))
+      const contrast = Math.min(...shades.map((shade) => contrastRatio(color, shade)))
+      const name = token.className || token.textContent
+      return contrast < 4.5 ? `${id} ${name} ${contrast.toFixed(1)}` : []
+    })
+  })
+}
+
+function useAppearance(appearance: 'light' | 'dark') {
+  document.documentElement.dataset.theme = appearance
+  onTestFinished(() => document.documentElement.removeAttribute('data-theme'))
 }
 
 it.each(['light', 'dark'] as const)(
   'keeps code readable on changed lines in every %s theme',
   (appearance) => {
-    const root = document.documentElement
-    root.dataset.theme = appearance
-    onTestFinished(() => root.removeAttribute('data-theme'))
+    useAppearance(appearance)
     const styles = [...document.styleSheets].flatMap(({ cssRules }) =>
       [...cssRules].map((rule) => rule.cssText),
     )
@@ -54,19 +74,37 @@ it.each(['light', 'dark'] as const)(
     document.body.append(wrapper)
     onTestFinished(() => wrapper.remove())
     const [line] = wrapper.querySelectorAll('p')
-    const unreadable = THEME_PRESETS.flatMap(({ id }) => {
-      applyThemePreset(root, appearance, id)
-      const grounds = ['add', 'del'].map((kind) => {
+    const grounds = () =>
+      ['add', 'del'].map((kind) => {
         line!.style.backgroundColor = `var(--diff-${kind}-content--)`
-        return toHex(getComputedStyle(line!).backgroundColor)
+        return getComputedStyle(line!).backgroundColor
       })
-      return [...wrapper.querySelectorAll('i')].flatMap((token) => {
-        const color = toHex(getComputedStyle(token).getPropertyValue('-webkit-text-fill-color'))
-        const contrast = Math.min(...grounds.map((ground) => contrastRatio(color, ground)))
-        return contrast < 4.5 ? `${id} ${token.className} ${contrast.toFixed(1)}` : []
-      })
-    })
-    expect(unreadable).toEqual([])
+    expect(findUnreadable(appearance, [...wrapper.querySelectorAll('i')], grounds)).toEqual([])
+  },
+)
+
+const SAMPLES = {
+  tsx: "// Rye\nexport const bake = async (loaf: Loaf) => <Oven heat={240} name='rye'>{/r.e/}</Oven>",
+  css: '.rye > a:hover { color: #fff; --heat: 2px }',
+  diff: '@@ -1 +1 @@\n-rye\n+oats',
+  markdown: '# Rye\n> *salt* **water** `flour`\n- [oats](a.md)',
+}
+
+it.each(['light', 'dark'] as const)(
+  'keeps code in conversations readable in every %s theme',
+  async (appearance) => {
+    useAppearance(appearance)
+    const { container } = await render(
+      Object.entries(SAMPLES).map(([lang, text]) => <CodeFrame key={lang} lang={lang} text={text} />),
+    )
+    const blocks = () => container.querySelectorAll('[data-highlighted=true]')
+    await expect.poll(() => blocks().length, { timeout: 20_000 }).toBe(Object.keys(SAMPLES).length)
+    const tokens = [...container.querySelectorAll('code [style]')]
+    const frame = container.querySelector('.quorvane-code-frame')!
+    const page = container.appendChild(document.createElement('div'))
+    page.style.background = 'var(--content-background)'
+    const grounds = () => [toHex(...[page, frame].map((each) => getComputedStyle(each).backgroundColor))]
+    expect(findUnreadable(appearance, tokens, grounds)).toEqual([])
   },
 )
 

@@ -25,8 +25,6 @@ const GRAMMARS = {
 const OPTIONS = {
   themes: { light: 'github-light-default', dark: 'github-dark-default' },
   defaultColor: false,
-  // Replaces colours of the light theme that are too faint on a tinted background, such as that of comments.
-  colorReplacements: { '#6e7781': '#59636e', '#8250df': '#7340cf' },
   tokenizeMaxLineLength: 2000,
   // A high limit, because the first line of a language has to wait until its regular expressions are
   // compiled.
