@@ -6,6 +6,7 @@ import { remoteProjectId } from '../../runtime/values/remoteIds.ts'
 import { setOrDropAll } from '../../state/app/recordKeys.ts'
 import type { AppState } from '../../state/app/types.ts'
 import { refreshProjectGitStatus } from '../../state/git/status/refreshProjectGitStatus.ts'
+import { draftIdsOfProject } from '../../state/drafts/draftIdsOfProject.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
 import { useGitStatusStore } from '../../state/git/useGitStatusStore.ts'
@@ -165,7 +166,7 @@ function stopShowing(projectId: string): void {
   const only = <Content>(contents: Record<string, Content>, ids: readonly string[]) =>
     Object.fromEntries(Object.entries(contents).filter(([id]) => ids.includes(id)))
   useAppStore.setState((state) => ({
-    draftContents: { ...state.draftContents, ...only(draftContents, [projectId]) },
+    draftContents: { ...state.draftContents, ...only(draftContents, draftIdsOfProject(projectId)) },
     threadDraftContents: { ...state.threadDraftContents, ...only(threadDraftContents, threadIds) },
   }))
 }

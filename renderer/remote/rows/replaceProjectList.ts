@@ -11,6 +11,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { currentPathCaseOptions } from '../../state/app/windowEnv.ts'
 import { mergeComposerSeeds } from '../../state/drafts/composerSeed.ts'
 import { type DraftContent, mergeDraftContent } from '../../state/drafts/draftContent.ts'
+import { draftIdMap } from '../../state/drafts/draftIdsOfProject.ts'
 import { remapDraftPaneId } from '../../state/drafts/draftPaneId.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
@@ -26,8 +27,9 @@ import { useExperimentsStore } from '../../state/app/useExperimentsStore.ts'
 export function replaceProjectList(list: Project[], extraThreads: readonly Thread[] = []): void {
   const before = useAppStore.getState()
   const { kept, ids } = absorbDuplicates(list, before.projects)
-  const draftContents = renameRecordKeys(before.draftContents, ids, mergeDraftContent)
-  moveStoredDrafts(before.draftContents, draftContents, ids)
+  const draftIds = draftIdMap(ids)
+  const draftContents = renameRecordKeys(before.draftContents, draftIds, mergeDraftContent)
+  moveStoredDrafts(before.draftContents, draftContents, draftIds)
   const knownThreadIds = new Set(before.threads.map(({ id }) => id))
   const added = extraThreads.filter(({ id }) => !knownThreadIds.has(id))
 

@@ -1,6 +1,7 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { mergeComposerSeeds } from '../drafts/composerSeed.ts'
 import { mergeDraftContent } from '../drafts/draftContent.ts'
+import { draftIdMap } from '../drafts/draftIdsOfProject.ts'
 import { dedupeProjectsByLocation } from '../projects/mergeProjects.ts'
 import { prunePendingThreadConfigs } from '../threads/pendingConfig.ts'
 import { pendingGuiLaunches } from '../threads/pendingLaunches.ts'
@@ -64,7 +65,7 @@ export function mergePersistedAppState(
     groupLayouts: mergeGroupLayouts(saved.groupLayouts, current.groupLayouts, duplicateIds),
     draftContents: renameRecordKeys(
       saved.draftContents ?? current.draftContents,
-      duplicateIds,
+      draftIdMap(duplicateIds),
       mergeDraftContent,
     ),
     pendingDraftWorktreeSelections: renameRecordKeys(

@@ -1,5 +1,6 @@
 import { dropKey, dropKeys } from '../app/recordKeys.ts'
 import type { AppState } from '../app/types.ts'
+import { draftIdsOfProject } from '../drafts/draftIdsOfProject.ts'
 import { getDraftPaneProjectId } from '../drafts/draftPaneId.ts'
 import { removePanes } from '../view/viewPanes.ts'
 import { homeView, type WorkspaceView } from '../view/workspaceView.ts'
@@ -17,7 +18,7 @@ export function removeProject(state: AppState, projectId: string): Partial<AppSt
     provisioningWorktreeThreadIds: dropKeys(state.provisioningWorktreeThreadIds, threadIds),
     threadDraftContents: dropKeys(state.threadDraftContents, threadIds),
     chatPromptAnchorIds: dropKeys(state.chatPromptAnchorIds, threadIds),
-    draftContents: dropKey(state.draftContents, projectId),
+    draftContents: dropKeys(state.draftContents, draftIdsOfProject(projectId)),
     pendingByThreadId: dropKeys(state.pendingByThreadId, threadIds),
     interruptedTurnStatementsByThreadId: dropKeys(state.interruptedTurnStatementsByThreadId, threadIds),
     pendingEditsByProjectId: dropKey(state.pendingEditsByProjectId, projectId),

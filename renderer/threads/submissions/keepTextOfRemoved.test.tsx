@@ -6,6 +6,7 @@ import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import { useThreadWindowsStore } from '../../state/app/threadWindows.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
+import { quickDraftId } from '../../state/drafts/draftIdsOfProject.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { EDIT_DRAFT, NO_EDIT } from '../../thread-pane/docks/followUps/queueEdit.ts'
@@ -110,7 +111,10 @@ it('offers unsent text of a removed project and its threads in another project',
   showChat()
   useAppStore.setState({ projects: [testProject('p1'), testProject('p2')] })
   useAppStore.getState().saveDraftContent('p1', draftOf('New'))
+  useAppStore.getState().saveDraftContent(quickDraftId('p1'), draftOf('Quick'))
   useAppStore.getState().saveThreadDraftContent('t1', draftOf('Old'))
   forgetProjectLocally('p1', { removedElsewhere: testProject('p1') })
-  await expect.poll(() => waiting('p2')).toEqual([expect.stringMatching(/New.*Old/)])
+  await expect.poll(() => waiting('p2')).toEqual([expect.stringMatching(/New.*Quick.*Old/)])
+  expect(useAppStore.getState().draftContents).toEqual({})
+  await expect.poll(() => Object.keys(localStorage).filter((name) => name.includes('p1'))).toEqual([])
 })

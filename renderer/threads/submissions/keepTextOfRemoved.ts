@@ -13,6 +13,7 @@ import {
   isEmptyDraft,
   mergeDraftContent,
 } from '../../state/drafts/draftContent.ts'
+import { draftIdsOfProject } from '../../state/drafts/draftIdsOfProject.ts'
 import { draftRecordName, failedCheckpoint } from '../../state/drafts/draftRecord.ts'
 import { getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { getThread } from '../../state/selectors/records.ts'
@@ -63,8 +64,9 @@ type Gone = { threadIds: readonly string[]; projectId?: string }
 
 /** Returns all unsent text about what is gone, also what other windows have stored. */
 function readText({ threadIds, projectId }: Gone): DraftContent {
-  const ofProject = projectId === undefined ? emptyDraft : draftOf('project', projectId)
-  return [ofProject, ...threadIds.map(readTextOfThread)].reduce(mergeDraftContent)
+  const ofProject = projectId === undefined ? [] : draftIdsOfProject(projectId)
+  const drafts = ofProject.map((id) => draftOf('project', id))
+  return [...drafts, ...threadIds.map(readTextOfThread)].reduce(mergeDraftContent, emptyDraft)
 }
 
 /**
@@ -100,7 +102,8 @@ function forgetText({ threadIds, projectId }: Gone): void {
       dropRequestDraft(threadId, requestId)
     useComposerInputInboxStore.getState().drain(threadId)
   }
-  if (projectId !== undefined) drafts?.remove('project', projectId, true)
+  if (projectId === undefined) return
+  for (const draftId of draftIdsOfProject(projectId)) drafts?.remove('project', draftId, true)
 }
 
 type Place = { projectId?: string; goneProjectId?: string; remoteServerId?: string | undefined }
