@@ -59,9 +59,9 @@ export function createGitModule(host: HostContext): HostModule {
   // message's checkpoint is created slightly before its thread is stored, so recent ones are kept.
   const dayAgo = new Date(Date.now() - DAY_MS).toISOString()
   for (const threadId of checkpoints.removedBefore(dayAgo)) void finish(checkpoints.forget(threadId))
-  // Delete old checkpoints from experiments, in which several agents solve the same task in separate
-  // worktrees. Earlier versions kept them after removing these worktrees, and a revert would now change the
-  // project's own folder. Threads that have continued there keep their newer checkpoints.
+  // Delete old checkpoints from experiments. Earlier versions kept them after removing the candidates'
+  // worktrees, and a revert would now change the project's own folder. Threads that have continued there keep
+  // their newer checkpoints.
   for (const { candidates, updatedAt } of Object.values(readExperiments(store).experiments)) {
     for (const { threadId, worktreeState } of candidates)
       if (worktreeState === 'removed' && catalog.thread(threadId)?.done)

@@ -25,8 +25,8 @@ type Checkout = {
   pullRequest: PrSummary | null | undefined
   isWorktree: boolean
   /**
-   * Whether the worktree belongs to an experiment, in which several agents get the same task. The user
-   * selects and merges the best result there, so git review doesn't offer to merge.
+   * Whether the worktree belongs to an experiment. The user selects and merges the best result there, so git
+   * review doesn't offer to merge.
    */
   isExperimentWorktree: boolean
 }
