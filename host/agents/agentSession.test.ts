@@ -132,7 +132,7 @@ it("separates Pi's own status lines from its model's answers, and reports why a 
   })
   const ask = (text: string) => session.prompt([{ type: 'text', text }])
   await expect(ask('400: {"message":"No such model"}')).rejects.toThrow(/^No such model$/)
-  expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('Attempt 1 of 3'))
+  expect(onRetry).toHaveBeenCalledWith(expect.stringContaining('attempt 1 of 3'))
   expect(said).toEqual([])
   // Wait, so that the failure above is clearly older than the next turn, and isn't taken for that turn's
   // failure.

@@ -53,7 +53,7 @@ it("detects retries from the events of OpenCode's server", () => {
       },
     },
   }
-  expect(retryOfOpenCode(event, 'ses_1')).toContain('(Rate limit). Attempt 2 ')
+  expect(retryOfOpenCode(event, 'ses_1')).toContain('(Rate limit). Trying again (attempt 2)')
   expect(retryOfOpenCode(event, 'ses_2')).toBeUndefined()
 })
 

@@ -100,7 +100,7 @@ it('keeps the output of a lost program above that of the next one', async () => 
   snapshot('$ ')
   snapshot('$ ls')
   await expect.poll(lines).toContain('$ ls')
-  expect(lines().slice(0, 5)).toEqual(['$ make', 'so long that it wrap', 's', '', 'This shell ended wit'])
+  expect(lines().slice(0, 5)).toEqual(['$ make', 'so long that it wrap', 's', '', 'This shell ended whe'])
 })
 
 it.each([
