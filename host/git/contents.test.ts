@@ -205,6 +205,7 @@ it('leaves no changes behind after a commit whose hook outlives the host', async
   // The host needs PATH to find Git.
   const host = await startHostProcess(dataDir, { ...process.env, HOME: dataDir })
   const client = await createTestClient(host.address, host.credential)
+  await client.call('trustFolder', { projectLocation })
   const asked = { projectLocation, message: 'Mine', addAll: true, requestId: 'r' }
   const lost = client.call('gitCommit', asked).catch(() => undefined)
   await expect.poll(() => folder.read('began'), { timeout: 30_000 }).toBe('')
