@@ -92,15 +92,36 @@ export async function contributorsBranch(
     if (followed.some((ref) => !ref.startsWith('refs/heads/'))) return branch
     const [noted] = await readSettings(`branch.${branch}.quorvane-source`)
     const [made] = await readLog(`refs/heads/${branch}`)
-    if (made && /^(fetch|pull)\b/.test(made.message))
+    // A later fetch or pull only updates the branch.
+    if (made && /^(fetch|pull)\b.*: storing /.test(made.message))
       return (await isOwnFetch(branch, made.message)) ? false : branch
     const from = /^branch: Created from (\S+)$/.exec(made?.message ?? '')?.[1]
-    // Git deletes old entries of the log. Without the first one, only the host's own note is left.
-    if (!made || !from) return noted ? ofName(noted) : false
+    if (made && /^(clone|commit \(initial\)):/.test(made.message)) return false
+    // Git deletes old entries of the log, and with them the origin of the branch.
+    if (!made || !from) return noted ? ofName(noted) : (await hasOthersCommits(branch)) && branch
     if (from !== 'HEAD' && !isCommit(from)) return ofName(from, made.commit)
     if (noted) return ofName(noted, made.commit)
     const move = (await readMoves()).find(({ to }) => to === branch)
     return ofName(move?.from ?? made.commit, made.commit)
+  }
+
+  /**
+   * Whether the branch has commits that neither the user made nor the project's own remotes contain. Always
+   * false in repositories without such a remote, which were hardly cloned from a stranger.
+   */
+  async function hasOthersCommits(branch: string): Promise<boolean> {
+    const remotes = [...OWN_REMOTES]
+    const specs = (await Promise.all(remotes.map((remote) => readSettings(`remote.${remote}.fetch`)))).flat()
+    if (specs.length === 0) return false
+    // Some people fetch all pull requests into `origin`, too.
+    const pulls = specs.flatMap((spec) => {
+      const [source = '', target] = spec.replace(/^\+/, '').split(':')
+      return target && !source.startsWith('refs/heads/') ? [`--exclude=${target}`] : []
+    })
+    const published = remotes.flatMap((remote) => [...pulls, `--glob=refs/remotes/${remote}`])
+    const committers = await lines('log', '--format=%ce', `refs/heads/${branch}`, '--not', ...published, '--')
+    const own = new Set(await readSettings('user.email'))
+    return committers.some((committer) => !own.has(committer))
   }
 
   async function ofRemoteBranch(ref: string): Promise<Contributor> {

@@ -205,3 +205,39 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
   expect(await question(clone.path, 'other')).toBe('other')
   expect(await question(clone.path, 'colleague')).toBe('none')
 })
+
+it("asks about a branch whose log has expired only if it has others' unpublished commits", async () => {
+  const { original, fork } = project()
+  const clone = cloneOf(original)
+  clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
+  clone.git('fetch', '--quiet')
+  fork.git('switch', '--quiet', 'fix')
+  fork.git(
+    '-c',
+    'user.name=Ada',
+    '-c',
+    'user.email=ada@example.com',
+    'commit',
+    '--quiet',
+    '--amend',
+    '--no-edit',
+  )
+  clone.git('fetch', '--quiet', fork.path, 'fix:theirs')
+  clone.git('branch', 'colleague', 'origin/colleague')
+  clone.git('switch', '--quiet', '--create', 'own')
+  clone.write({ a: '2' })
+  clone.git('commit', '--quiet', '--all', '--message=2')
+  clone.git('reflog', 'expire', '--expire=now', '--all')
+  // A pull is then the oldest entry of this log.
+  original.git('switch', '--quiet', 'colleague')
+  original.git('-c', 'user.email=ada@example.com', 'commit', '--quiet', '--allow-empty', '--message=3')
+  clone.git('switch', '--quiet', 'colleague')
+  clone.git('pull', '--quiet')
+  const branches = ['main', 'colleague', 'own', 'theirs']
+  expect(await Promise.all(branches.map((branch) => question(clone.path, branch)))).toEqual([
+    'none',
+    'none',
+    'none',
+    'theirs',
+  ])
+})
