@@ -118,7 +118,7 @@ function AgentPluginRow({ plugin, plugins }: { plugin: AgentPluginPackage; plugi
   const running = plugins.operation?.target === target ? plugins.operation.action : undefined
   const isUpdating = running === 'update' || plugin.updating === true
   const isBusy = plugins.isDisabled || plugins.isHostUpdating
-  const state = { failed: t('Failed to load'), configured: t('Configured') }[status] ?? t('Installed')
+  const state = { failed: t("Couldn't load"), configured: t('Configured') }[status] ?? t('Installed')
   const tags = [
     server && t('Server'),
     terminal && t('Terminal'),
