@@ -8,6 +8,7 @@ import {
   WebPushSubscriptionSchema,
   type PushWishes,
 } from '../../renderer/contracts/records/hosts/push.ts'
+import { mergeThreadStatusAttention } from '../../renderer/contracts/records/threads/mergeThreadStatusAttention.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { HostModule } from '../hostModule.ts'
 import { HostError } from '../http/hostError.ts'
@@ -109,7 +110,11 @@ export function createPushModule(
     // Whether the thread's status matches the notice now. If it does, and the status changes before the
     // message is sent, the notice is outdated. Some programs in terminals don't report their state, so their
     // notices can't be checked this way.
-    const isInRow = catalog.thread(threadId)?.status === news
+    const isShown = () => {
+      const thread = catalog.thread(threadId)
+      return thread && mergeThreadStatusAttention(thread.status, thread.attention) === news
+    }
+    const isInRow = isShown()
     const areAwake = await Promise.all(waiting.map(async ([, { sessionId }]) => connected.get(sessionId)?.()))
     const away = waiting.filter((_device, index) => !areAwake[index])
     if (away.length === 0) return
@@ -119,7 +124,7 @@ export function createPushModule(
       latest.get(threadId) === notice &&
       settings.read().remotePushEnabled &&
       !(news === 'error' && readFailures.has(threadId)) &&
-      !(isInRow && catalog.thread(threadId)?.status !== news)
+      !(isInRow && !isShown())
     const vapid = vapidKeys()
     await Promise.all(
       away.map(async ([id, { sessionId, subscription, basePath, wishes }]) => {

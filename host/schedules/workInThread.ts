@@ -15,7 +15,6 @@ import { writeIfRoom } from '../store/diskFailure.ts'
 import { readHostValue, writeHostValue } from '../store/hostValues.ts'
 import { newThread } from '../threads/newThread.ts'
 import { requireThreadFolders } from '../threads/threadCommands.ts'
-import type { LaunchInput } from '../threads/launchInput.ts'
 import type { ThreadParts } from '../threads/threadParts.ts'
 import type { Outcome } from '../threads/turnOutcome.ts'
 import { isNotTrusted } from '../trust/trustedFolders.ts'
@@ -90,20 +89,6 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
   }
 
   /**
-   * Adds the message to the thread as an unsent one, because nobody is there who could be asked. The thread
-   * notifies the user, who gets the question when they send the message.
-   */
-  function leaveUnsent(thread: Thread, message: LaunchInput, reason: string): void {
-    host.store.transaction(() => {
-      host.catalog.saveThread(thread)
-      histories.items.remove(thread.id, [message.userMessageItemId ?? ''])
-      threads.hold(thread, message)
-    })
-    host.events.publish({ type: 'remote-threads-changed' })
-    threads.giveUp(thread.id, reason)
-  }
-
-  /**
    * Removes the message of an earlier run together with its error. Otherwise, a used-up plan would fill the
    * user's conversation with the same message overnight.
    */
@@ -153,19 +138,20 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
       agents,
     )
     const thread = target ?? ownThread(host, schedule, threadId, config, place)
-    if (isTurnActiveStatus(thread.status)) return BUSY
+    // If the schedule's last message still waits for the user to trust the folder, don't add another one.
+    const last = isHeartbeat ? thread : host.catalog.thread(lastRuns.get(schedule.id)?.threadId ?? '')
+    const isAsking =
+      refusal !== undefined && last?.attention === 'needs_reply' && !last.done && !last.archived
+    if (isTurnActiveStatus(thread.status) || isAsking) return BUSY
     const messageId = runMessageId(runId)
     releaseLastThread(schedule.id)
     if (!isHeartbeat) lastRuns.set(schedule.id, { threadId, messageId })
 
     feed.flush()
-    if (refusal) {
-      leaveUnsent(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId }, refusal.message)
-      return { status: 'interrupted', stopReason: 'trust-required', summary: refusal.message }
-    }
     let outcome: Outcome | undefined
     const turn = watchTurn(host, threadId, signal, {
-      onPrompted,
+      // The message of a refused run only gets to an agent after the run has ended.
+      onPrompted: refusal ? () => {} : onPrompted,
       onOver(told) {
         outcome = told
         // Restore the thread's config before the next message begins, because that may be the user's own
@@ -183,10 +169,19 @@ export function createThreadWork(parts: ThreadParts): (request: RunRequest) => P
         histories.items.remove(threadId, [messageId])
         if (replaces) removeRunMessage(threadId, runMessageId(replaces))
         host.store.afterCommit(() => host.events.publish({ type: 'remote-threads-changed' }))
-        threads.launch(thread, { prompt: schedule.prompt, config, userMessageItemId: messageId })
+        const message = { prompt: schedule.prompt, config, userMessageItemId: messageId }
+        if (refusal) threads.hold(thread, message)
+        else threads.launch(thread, message)
         if (isHeartbeat) keepConfig(thread)
       })
-      const end = await turn.ended
+      if (refusal) {
+        // Nobody is there to be asked. The user gets the question when they send the message.
+        onPrompted()
+        threads.askBeforeSending(threadId, refusal.message)
+      }
+      const end: RunEnd = refusal
+        ? { status: 'interrupted', stopReason: 'trust-required', summary: refusal.message }
+        : await turn.ended
       // End the agent instead of just interrupting it: no user is there to notice if it doesn't stop.
       if (signal.aborted) {
         await threads.close(threadId)

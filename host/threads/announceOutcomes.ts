@@ -1,4 +1,5 @@
 import { NOTIFIED_OUTCOMES, type ThreadNotice } from '../../renderer/contracts/records/hosts/hostEvent.ts'
+import { mergeThreadStatusAttention } from '../../renderer/contracts/records/threads/mergeThreadStatusAttention.ts'
 import type { Thread } from '../../renderer/contracts/records/threads/thread.ts'
 import type { HostContext } from '../hostContext.ts'
 
@@ -21,18 +22,20 @@ export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
 export function announceOutcomes(host: HostContext): (before: Thread, after: Thread) => void {
   const { catalog } = host
   const waiting = new Map<string, ReturnType<typeof setTimeout>>()
-  return (before, { id: threadId, status }) => {
+  return (before, { id: threadId, status, attention }) => {
     if (status === before.status) return
     clearTimeout(waiting.get(threadId))
     waiting.delete(threadId)
-    const outcome = NOTIFIED_OUTCOMES.find((notified) => notified === status)
+    const shownStatus = mergeThreadStatusAttention(status, attention)
+    const outcome = NOTIFIED_OUTCOMES.find((notified) => notified === shownStatus)
     if (!outcome) return
     const announce = () => {
       waiting.delete(threadId)
       const thread = readUnlessClosed(catalog, threadId)
       // Another status means that the user has already seen the outcome. Archived
       // and done threads are no news either.
-      if (thread?.status !== outcome || thread.archived || thread.done) return
+      if (!thread || thread.archived || thread.done) return
+      if (mergeThreadStatusAttention(thread.status, thread.attention) !== outcome) return
       announceOutcome(host, thread, outcome)
     }
     waiting.set(threadId, setTimeout(announce, SETTLE_MS).unref())

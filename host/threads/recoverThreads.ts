@@ -41,6 +41,8 @@ export function recoverThreads({ host: { catalog, store }, histories, followUps 
         continue
       }
       if (thread.status === 'inactive' || thread.status === 'finished') continue
+      // An unsent message still waits for the user's answer.
+      if (written.length > 0 && thread.status === 'idle' && thread.attention === 'needs_reply') continue
       const rested = atRest(thread, endOfCutTurn(store, thread))
       catalog.saveThread(rested)
       const wasCut = rested.lastTurnEndedAt !== thread.lastTurnEndedAt

@@ -39,6 +39,8 @@ export type ThreadSupervisor = {
   hold(thread: Thread, input: LaunchInput): void
   /** Marks the pending message as unsent, and shows the reason in the thread. */
   giveUp(threadId: string, reason: string): void
+  /** Marks the pending message as unsent until the user answers a question, and notifies them of it. */
+  askBeforeSending(threadId: string, reason: string): void
   /** Starts the agent that the next new thread of a project is likely to want. */
   prewarm(project: Project, agentKind: string, servers: ServerChoice): Promise<void>
   send(input: ThreadInput): void

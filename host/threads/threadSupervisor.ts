@@ -135,6 +135,10 @@ export function createThreadSupervisor(
       if (!isEnding) messages.giveUp(threadId, reason)
       followUps.pauseIncludingSteering(threadId)
     },
+    askBeforeSending(threadId, reason) {
+      messages.giveUp(threadId, reason)
+      feed.update(threadId, { status: 'idle', attention: 'needs_reply' })
+    },
     send(input) {
       refuseOverlongMessage(input)
       if (messages.isKnown(input.threadId, input)) return

@@ -45,7 +45,7 @@ async function openStranger() {
     automation: normalizeScheduleAutomation(undefined),
     enabled: true,
   }
-  return { client, project, run, ran, threads, newTask }
+  return { host, client, project, run, ran, threads, newTask }
 }
 
 const REFUSED = { code: 'folder_not_trusted' }
@@ -72,9 +72,10 @@ it('refuses messages and starts no agent in an untrusted folder until the user t
   await expect.poll(ran).toBe(true)
 })
 
-it('keeps the message of a scheduled run unsent if its folder is no longer trusted', async () => {
-  const { client, project, ran, threads, newTask } = await openStranger()
+it('asks the user about the message of a scheduled run whose folder is no longer trusted', async () => {
+  const { host, client, project, ran, threads, newTask } = await openStranger()
   const { location: projectLocation } = project
+  const socket = await client.connect()
   await client.call('trustFolder', { projectLocation })
   const recurrence = { kind: 'once', runAt: new Date(Date.now() + 2000).toISOString() }
   await client.post('/api/schedules/command', { kind: 'create', task: { ...newTask, recurrence } })
@@ -84,9 +85,17 @@ it('keeps the message of a scheduled run unsent if its folder is no longer trust
       ({ result }) => result?.stopReason,
     )
   await expect.poll(runs).toEqual(['trust-required'])
+  const notified = () =>
+    socket.frames.flatMap((frame) => {
+      const event = frame.type === 'event' ? (frame.event as Record<string, unknown>) : {}
+      return event.type === 'remote-user-notification' ? [event.outcome] : []
+    })
+  await expect.poll(notified).toEqual(['needs_reply'])
   const [thread] = await threads()
-  expect(thread).toMatchObject({ status: 'error', title: 'Nightly' })
+  expect(thread).toMatchObject({ attention: 'needs_reply', title: 'Nightly' })
   const { runtimeItems } = await client.get<ThreadSnapshot>(`/api/threads/${thread!.id}/history`)
   expect(runtimeItems[0]?.payload).toMatchObject({ isUnsent: true })
+  await host.restart()
+  expect(await threads()).toMatchObject([{ attention: 'needs_reply' }])
   expect(ran()).toBe(false)
 })

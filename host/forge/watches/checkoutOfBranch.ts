@@ -12,7 +12,7 @@ import { requireRepository } from '../../git/repository.ts'
 import { runProjectScript } from '../../git/runProjectScript.ts'
 import { addWorktree, listWorktrees } from '../../git/worktrees.ts'
 import type { HostContext } from '../../hostContext.ts'
-import { trustedPlace } from '../../trust/trustedPlace.ts'
+import { placeIfTrusted } from '../../trust/trustedPlace.ts'
 import { HostError } from '../../http/hostError.ts'
 import { readPushedNames } from '../pushedNames.ts'
 
@@ -54,8 +54,11 @@ export async function checkoutOfBranch(
   const mark = join((await requireRepository(path)).gitDir, SETUP_MARK)
   if (!setupScript?.trim() || (known && !existsSync(mark))) return place
   writeFileSync(mark, '')
+  const cwd = await placeIfTrusted(path)
+  // The agent isn't started either. Its unsent message then asks the user whether they trust the files.
+  if (!cwd) return { ...place, isSetupFailed: true }
   const isSetUp = await runProjectScript(setupScript, {
-    cwd: await trustedPlace(path),
+    cwd,
     limitMs: SETUP_LIMIT_MS,
     windowsShellPath: host.settings.read().windowsInternalShellPath,
     signal,

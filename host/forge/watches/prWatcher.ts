@@ -2,6 +2,7 @@ import { randomUUID } from 'node:crypto'
 import { normalizeScheduleAutomation } from '../../../renderer/contracts/records/automation/schedule.ts'
 import type { PrWatch } from '../../../renderer/contracts/records/automation/prWatch.ts'
 import type { PrMergeMethod } from '../../../renderer/contracts/records/git/pullRequest.ts'
+import { mergeThreadStatusAttention } from '../../../renderer/contracts/records/threads/mergeThreadStatusAttention.ts'
 import type { Project } from '../../../renderer/contracts/records/projects/project.ts'
 import type { HostContext } from '../../hostContext.ts'
 import { HostError } from '../../http/hostError.ts'
@@ -349,7 +350,8 @@ export function createPrWatcher(
   /** Returns the watch's thread as long as its agent is working or waits for the user. */
   function activeThreadOf({ activeThreadId, ...watch }: PrWatch): string | undefined {
     if (activeThreadId === undefined || fixes.has(keyOf(watch))) return activeThreadId
-    const status = host.catalog.thread(activeThreadId)?.status
+    const thread = host.catalog.thread(activeThreadId)
+    const status = thread && mergeThreadStatusAttention(thread.status, thread.attention)
     const isOpen = status === 'working' || status === 'needs_approval' || status === 'needs_reply'
     return isOpen ? activeThreadId : undefined
   }

@@ -1,5 +1,5 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
-import { mergeThreadStatusAttention } from '../../threads/mergeThreadStatusAttention.ts'
+import { mergeThreadStatusAttention } from '../../contracts/records/threads/mergeThreadStatusAttention.ts'
 
 export type ProviderIconTone = 'done' | 'error' | 'attention' | 'working' | 'finished' | 'active' | 'inactive'
 

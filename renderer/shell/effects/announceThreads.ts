@@ -1,9 +1,9 @@
+import { mergeThreadStatusAttention } from '../../contracts/records/threads/mergeThreadStatusAttention.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { msg, t } from '../../frame/text/t.ts'
 import { announce, prepareAnnouncements } from '../../frame/util/announce.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { threadsById } from '../../state/selectors/records.ts'
-import { mergeThreadStatusAttention } from '../../threads/mergeThreadStatusAttention.ts'
 
 const NEWS = {
   finished: msg('Finished'),

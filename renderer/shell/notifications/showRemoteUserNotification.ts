@@ -2,6 +2,7 @@ import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { notificationTag } from '../../boot/offline/threadMessage.ts'
 import type { ProcedurePayload } from '../../contracts/procedures/catalogue.ts'
 import { type ThreadNotice, ThreadNoticeSchema } from '../../contracts/records/hosts/hostEvent.ts'
+import { mergeThreadStatusAttention } from '../../contracts/records/threads/mergeThreadStatusAttention.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { shouldNotify } from '../../contracts/settings/shouldNotify.ts'
 import { t } from '../../frame/text/t.ts'
@@ -70,7 +71,10 @@ const watches = new Map<string, () => void>()
  */
 function onceSettled({ threadId, outcome }: ThreadNotice, settle: () => void): () => void {
   watches.get(threadId)?.()
-  const isNews = () => threadsById(useAppStore.getState().threads).get(threadId)?.status === outcome
+  const isNews = () => {
+    const thread = threadsById(useAppStore.getState().threads).get(threadId)
+    return thread && mergeThreadStatusAttention(thread.status, thread.attention) === outcome
+  }
   // Whether the thread's row has already shown the status that the notification is about. Until then, the row
   // may be older than the notification, so another status doesn't mean that the user has reacted.
   let wasNews = isNews()

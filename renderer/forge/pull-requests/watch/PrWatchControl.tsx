@@ -2,6 +2,7 @@ import { Bot, BotOff, GitMerge } from 'lucide-react'
 import { useEffect, useEffectEvent, useRef, useState } from 'react'
 import { useHostAgentStatusLists } from '../../../agents/statuses/hostAgentStatuses.ts'
 import type { PrWatch } from '../../../contracts/records/automation/prWatch.ts'
+import { mergeThreadStatusAttention } from '../../../contracts/records/threads/mergeThreadStatusAttention.ts'
 import { Button } from '../../../frame/controls/Button.tsx'
 import { IconButton } from '../../../frame/controls/IconButton.tsx'
 import { ResponsiveMenuSurface } from '../../../frame/controls/ResponsiveMenuSurface.tsx'
@@ -265,7 +266,8 @@ function useIsAsking(projectId: string, threadId: string | undefined): boolean {
   const project = getProject(projectId)
   const hostId = project && projectConnectionKey(project)
   const thread = useThread(threadId && hostId ? remoteThreadId(hostId, threadId) : threadId)
-  return thread?.status === 'needs_approval' || thread?.status === 'needs_reply'
+  const status = thread && mergeThreadStatusAttention(thread.status, thread.attention)
+  return status === 'needs_approval' || status === 'needs_reply'
 }
 
 /** The host continues by itself after errors that end with one of these sentences. */

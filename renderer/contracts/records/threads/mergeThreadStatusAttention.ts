@@ -1,8 +1,9 @@
-import type { Thread } from '../contracts/records/threads/thread.ts'
+import type { Thread } from './thread.ts'
 
 /**
- * Returns the status to show. If a running agent waits for the user, that is the status, whether `status` or
- * `attention` reports it.
+ * Returns the status to show. If the thread waits for the user, that is the status, whether `status` or
+ * `attention` reports it. Only `attention` does if no agent is running, for instance while a scheduled message
+ * waits for the user to trust the folder.
  */
 export function mergeThreadStatusAttention(
   status: Thread['status'],
