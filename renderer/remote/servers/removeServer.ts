@@ -4,6 +4,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { disposeConnectedHost } from '../../runtime/connections/connectedHost.ts'
 import { dropKey } from '../../state/app/recordKeys.ts'
 import { useAppStore } from '../../state/app/store.ts'
+import { namePrograms } from '../../terminal/shell/folderPrograms.ts'
 import { endProjectTerminals } from '../../threads/actions/terminals/closeFolderTerminals.ts'
 import { forgetRecentHistories } from '../../threads/history/recentHistoryCache.ts'
 import { releaseShellsOfHost } from '../../runtime/routing/shellOwners.ts'
@@ -75,10 +76,26 @@ export async function removeServer(
  * and they can no longer be closed.
  */
 async function endShellsOf(key: string): Promise<void> {
-  if (remoteServers.getState().runtime[key]?.status !== 'online') return
-  const projects = useAppStore.getState().projects.filter(({ remoteServerId }) => remoteServerId === key)
+  const projectIds = reachableProjectIds(key)
+  if (projectIds.length === 0) return
   const patience = new Promise((resolve) => setTimeout(resolve, SHELLS_PATIENCE_MS))
-  await Promise.race([patience, Promise.all(projects.map(({ id }) => endProjectTerminals(id)))])
+  await Promise.race([patience, Promise.all(projectIds.map(endProjectTerminals))])
+}
+
+/**
+ * Returns the names of the programs that end when a host is removed, including those on hosts that are reached
+ * through it. Tell the user before you remove it.
+ */
+export function listEndingPrograms(key: string): Promise<string[]> {
+  const keys = [key, ...listEnvironmentDependents(key).map(remoteServerConnectionKey)]
+  return namePrograms(keys.flatMap(reachableProjectIds))
+}
+
+function reachableProjectIds(key: string): string[] {
+  if (remoteServers.getState().runtime[key]?.status !== 'online') return []
+  return useAppStore
+    .getState()
+    .projects.flatMap(({ id, remoteServerId }) => (remoteServerId === key ? id : []))
 }
 
 async function forgetServer(server: RemoteServer, isGoneElsewhere: boolean): Promise<void> {

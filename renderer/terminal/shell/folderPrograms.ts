@@ -1,8 +1,10 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
-import { adoptShell } from './adoptShell.ts'
+import { adoptShell, adoptTab } from './adoptShell.ts'
+import { readProgram } from './mayEndShells.ts'
 import { closeShells } from './startShell.ts'
+import { useShellTabStore } from './useShellTabStore.ts'
 
 /** A program that runs in a terminal, possibly one that was opened on another device. */
 export type FolderProgram = { shellId: string; name: string; hostKey: string | undefined }
@@ -15,10 +17,24 @@ export async function listFolderPrograms(projectLocation: ProjectLocation): Prom
   const answer = await callHost('listShellPrograms', { projectLocation }).catch(() => undefined)
   return (answer?.programs ?? []).map(({ shellId, program }) => ({
     shellId,
-    name: program || t('Unknown program'),
+    name: program || unknownProgram(),
     hostKey: projectLocation.remoteServerId,
   }))
 }
+
+/**
+ * Returns the names of what runs in this client's terminals of some projects. Leaves out terminals whose host
+ * doesn't answer.
+ */
+export async function namePrograms(projectIds: readonly string[]): Promise<string[]> {
+  const tabs = useShellTabStore.getState().tabs.filter(({ projectId }) => projectIds.includes(projectId))
+  tabs.forEach(adoptTab)
+  const shellIds = tabs.flatMap(({ id, splitId }) => (splitId ? [id, splitId] : [id]))
+  const programs = await Promise.all(shellIds.map(readProgram))
+  return programs.flatMap((program) => (typeof program === 'string' ? program || unknownProgram() : []))
+}
+
+const unknownProgram = () => t('Unknown program')
 
 /** Ends programs after the user has agreed to that. */
 export function endFolderPrograms(programs: readonly FolderProgram[]): Promise<void> {

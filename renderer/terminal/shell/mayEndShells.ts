@@ -37,7 +37,7 @@ export async function areShellsIdle(shellIds: readonly (string | undefined)[]): 
  * Returns the name of the program that is running in a terminal, or null if there is none. Undefined if the
  * host doesn't answer in time or doesn't support the request.
  */
-async function readProgram(threadId: string): Promise<string | null | undefined> {
+export async function readProgram(threadId: string): Promise<string | null | undefined> {
   const isAnswered = new AbortController()
   const answer = callHost('readTerminalProgram', { threadId }).catch(() => undefined)
   const silence = abortableDelay(PATIENCE_MS, isAnswered.signal).then(

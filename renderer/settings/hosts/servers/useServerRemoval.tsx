@@ -1,35 +1,40 @@
 import { type ReactNode, useState } from 'react'
 import { ConfirmDialog } from '../../../frame/controls/ConfirmDialog.tsx'
+import { NamedList } from '../../../frame/controls/NamedList.tsx'
 import { SheetMenuList } from '../../../frame/controls/menu/SheetMenuList.tsx'
 import { MobileSheet } from '../../../frame/controls/sheet/MobileSheet.tsx'
 import { t } from '../../../frame/text/t.ts'
 import { showFailure } from '../../../frame/toast/showFailure.ts'
+import { listEndingPrograms } from '../../../remote/servers/removeServer.ts'
 import { remoteServerConnectionKey } from '../../../remote/servers/remoteServerConnectionKey.ts'
 import { useRemoteServersStore } from '../../../remote/servers/store.ts'
 import type { RemoteServer } from '../../../remote/servers/types.ts'
+import { stoppedPrograms } from '../../../terminal/shell/folderPrograms.ts'
 
 /**
  * Asks for confirmation before removing a host, because its pairing link can't be used again. The caller must
  * render `question`.
  */
 export function useServerRemoval(server: RemoteServer, isPhone: boolean) {
-  const [isAsking, setAsking] = useState(false)
+  /** The programs that would end. Set while the question is shown. */
+  const [programs, setPrograms] = useState<readonly string[]>()
   const key = remoteServerConnectionKey(server)
   const { removeServer, listEnvironmentDependents } = useRemoteServersStore.getState()
   function remove(): void {
-    setAsking(false)
+    setPrograms(undefined)
     removeServer(key, { cascadeEnvironments: true }).catch(showFailure)
   }
   const Question = isPhone ? QuestionInSheet : QuestionInDialog
-  const question = isAsking && (
+  const question = programs && (
     <Question
       title={t('Remove {name}?', { name: server.label })}
       lines={whatGoes(server, listEnvironmentDependents(key))}
+      programs={programs}
       onConfirm={remove}
-      onClose={() => setAsking(false)}
+      onClose={() => setPrograms(undefined)}
     />
   )
-  return { remove: () => setAsking(true), question }
+  return { remove: () => void listEndingPrograms(key).then(setPrograms), question }
 }
 
 function whatGoes({ transport }: RemoteServer, dependents: readonly RemoteServer[]): string[] {
@@ -42,13 +47,25 @@ function whatGoes({ transport }: RemoteServer, dependents: readonly RemoteServer
   ]
 }
 
-type Props = { title: string; lines: readonly string[]; onConfirm: () => void; onClose: () => void }
-
-function QuestionInDialog({ lines, ...rest }: Props): ReactNode {
-  return <ConfirmDialog isOpen body={lines.join(' ')} confirmLabel={t('Remove')} {...rest} />
+type Props = {
+  title: string
+  lines: readonly string[]
+  programs: readonly string[]
+  onConfirm: () => void
+  onClose: () => void
 }
 
-function QuestionInSheet({ title, lines, onConfirm, onClose }: Props): ReactNode {
+function QuestionInDialog({ lines, programs, ...rest }: Props): ReactNode {
+  const body = (
+    <div className="flex flex-col gap-2 wrap-anywhere">
+      <p>{lines.join(' ')}</p>
+      <NamedList heading={stoppedPrograms()} names={programs} />
+    </div>
+  )
+  return <ConfirmDialog isOpen body={body} confirmLabel={t('Remove')} {...rest} />
+}
+
+function QuestionInSheet({ title, lines, programs, onConfirm, onClose }: Props): ReactNode {
   return (
     <MobileSheet label={title} closeLabel={t('Cancel')} onClose={onClose}>
       <div className="m-sheet-head">{title}</div>
@@ -56,6 +73,7 @@ function QuestionInSheet({ title, lines, onConfirm, onClose }: Props): ReactNode
         {lines.map((line) => (
           <p key={line}>{line}</p>
         ))}
+        <NamedList heading={stoppedPrograms()} names={programs} />
       </div>
       <SheetMenuList
         entries={[
