@@ -1,4 +1,4 @@
-import { readFileSync } from 'node:fs'
+import { existsSync, readFileSync } from 'node:fs'
 import { dirname, join } from 'node:path'
 import { describe, expect, it } from 'vitest'
 import { type PrWatch, PrWatchSchema } from '../../../renderer/contracts/records/automation/prWatch.ts'
@@ -62,6 +62,28 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
 
     await host.client.remove(PATH, about)
     expect(await read()).toBeNull()
+  })
+
+  it("asks only once whether to trust a contributor's branch, and runs no setup script there", async () => {
+    const { host, shop, project } = await startHostWithForge()
+    const projectId = await addProject(host.client, project.path)
+    const scripts = { actions: [], setupScript: 'touch ready' }
+    await host.client.post('/api/projects/command', { kind: 'update', projectId, patch: { scripts } })
+    shop.commit('cakes', 'Sell cakes', { 'cakes.ts': 'export {}\n' })
+    shop.open({ title: 'Sell cakes', head: 'cakes' })
+    shop.run('cakes', 'Tests', { unit: 'failure' })
+    project.git('fetch', '--quiet', project.git('remote', 'get-url', 'origin').trim(), 'cakes:cakes')
+    project.git('fetch', '--quiet')
+    const about = { projectId, prNumber: 1 }
+    const agent = { agentKind: PRACTICE_AGENT_KIND, config: { model: 'quick' } }
+    const watch = { ...about, ...agent, headBranch: 'cakes', watchEnabled: true, autoMerge: false }
+    await host.client.post(PATH, watch)
+    const threads = async () => (await host.client.get<{ threads: Thread[] }>('/api/threads')).threads
+    await expect.poll(threads).toMatchObject([{ attention: 'needs_reply' }])
+    await host.client.post(`${PATH}/check`, about)
+    const [thread, ...others] = await threads()
+    expect(others).toEqual([])
+    expect(existsSync(join(thread!.worktreePath!, 'ready'))).toBe(false)
   })
 
   it.each([
