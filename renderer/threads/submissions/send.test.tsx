@@ -2,11 +2,13 @@ import { afterEach, beforeAll, expect, it, vi } from 'vitest'
 import { initializeClientDraftRecovery } from '../../boot/draftRecovery.ts'
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { submitDraftLaunch } from '../../drafts/view/submitDraftLaunch.ts'
+import { attachToastQueue } from '../../frame/toast/toast.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { testProject } from '../../state/app/testStore.ts'
 import type { DraftContent } from '../../state/drafts/draftContent.ts'
 import { DRAFT_SAVE_FAILED_EVENT, getComposerDraftStore } from '../../state/drafts/getComposerDraftStore.ts'
 import { outcomeOf } from '../actions/input/deliverThreadInput.ts'
+import { reportCommandFailure } from '../actions/outcomes/reportCommandFailure.ts'
 import { readClientDraftAsset, stageClientDraftAsset } from './assets.ts'
 import { endAttempt } from './attempts.ts'
 import { draftChoices, setDraftChoices } from './draftChoices.ts'
@@ -206,6 +208,17 @@ it.each([
   const outcome = waitForClientSubmission(id).catch((error: Error) => error.message)
   await settleClientSubmission(id, state)
   expect(await outcome).toEqual(message && expect.stringContaining(message))
+})
+
+it('warns only once if another view has sent the message and lost the connection', async () => {
+  const { id } = await createClientSubmission(request())
+  const toasts: unknown[] = []
+  attachToastQueue({ add: ({ content }) => String(toasts.push(content.title)), close: () => undefined })
+  toasts.length = 0 // Earlier tests have shown some, which were waiting for a queue.
+  const outcome = waitForClientSubmission(id).catch(reportCommandFailure)
+  await settleClientSubmission(id, 'uncertain')
+  await outcome
+  expect(toasts).toEqual([])
 })
 
 it('keeps a file as long as a message, a composer or another window may need it', async () => {

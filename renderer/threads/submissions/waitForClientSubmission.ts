@@ -1,5 +1,6 @@
 import { t } from '../../frame/text/t.ts'
 import { endAttempt } from './attempts.ts'
+import { markErrorAlreadyShown } from '../actions/outcomes/shownErrors.ts'
 import { subscribeClientSubmissions } from './changes.ts'
 import { outcomeUncertainError } from './errors.ts'
 import { readClientSubmission } from './submissions.ts'
@@ -24,11 +25,21 @@ export async function waitForClientSubmission(id: string, limitMs = 600_000): Pr
       })
       if (record?.state === 'accepted') return
       if (record?.state === 'failed') throw new Error(t("The message couldn't be sent."))
-      if (!record || record.state === 'uncertain' || Date.now() >= deadline) throw outcomeUncertainError()
+      if (record?.state === 'uncertain') throw alreadyShown(outcomeUncertainError())
+      if (!record || Date.now() >= deadline) throw outcomeUncertainError()
       await changed
     }
   } finally {
     unsubscribe()
     endAttempt(id)
   }
+}
+
+/**
+ * The view that sent the message has already warned the user about the lost connection, and the composer offers
+ * a copy of the text.
+ */
+function alreadyShown(error: Error): Error {
+  markErrorAlreadyShown(error)
+  return error
 }
