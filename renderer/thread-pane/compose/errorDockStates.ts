@@ -1,5 +1,7 @@
 import type { Thread } from '../../contracts/records/threads/thread.ts'
 import { t } from '../../frame/text/t.ts'
+import type { AppState } from '../../state/app/types.ts'
+import { threadsById } from '../../state/selectors/records.ts'
 import type { RuntimeItem, ThreadRuntimeState } from '../../state/conversation/items/types.ts'
 
 export type ErrorDockState = {
@@ -130,6 +132,26 @@ export function statusErrorDockState(
   if (thread?.status !== 'error') return undefined
   const message = thread.errorMessage?.trim() || unexplainedFailure()
   return { sourceItemId: `${STATUS_ERROR}${message}`, message }
+}
+
+/**
+ * Like `statusErrorDockState`, but returns undefined if the thread only failed because its last message reached
+ * no agent, for instance because the user doesn't trust the folder. The message itself shows that.
+ */
+export function selectStatusError(
+  {
+    threads,
+    runtimeItemIdsByThread,
+    runtimeItemsByIdByThread,
+  }: Pick<AppState, 'threads' | 'runtimeItemIdsByThread' | 'runtimeItemsByIdByThread'>,
+  threadId: string,
+): ErrorDockState | undefined {
+  const thread = threadsById(threads).get(threadId)
+  const error = statusErrorDockState(thread)
+  if (!error || thread?.errorMessage?.trim()) return error
+  const items = runtimeItemsByIdByThread[threadId] ?? {}
+  const lastMessage = runtimeItemIdsByThread[threadId]?.findLast((id) => items[id]?.type === 'user_message')
+  return items[lastMessage ?? '']?.payload.clientInputDelivery === 'failed' ? undefined : error
 }
 
 /**

@@ -9,12 +9,11 @@ import { useGoalDockDismissStore } from '../../state/docks/dismissedDocks.ts'
 import { useVisibleThreadGoal, useVisibleThreadPlan } from '../../state/docks/threadDocks.ts'
 import { selectThreadGoalItem, type ThreadGoalSummary } from '../../state/docks/threadGoal.ts'
 import { useTodoDockStore } from '../../state/docks/useTodoDockStore.ts'
-import { threadsById } from '../../state/selectors/records.ts'
 import type { PlanDockState } from '../../state/conversation/projection/planSteps.ts'
 import {
   type ErrorDockState,
   selectErrorDockStates,
-  statusErrorDockState,
+  selectStatusError,
   withoutStatusErrors,
   withStatusError,
 } from '../compose/errorDockStates.ts'
@@ -53,9 +52,7 @@ export function useThreadDockState(threadId: string): ThreadDockState {
   const todoDockState = useVisibleThreadPlan(threadId)
   const goalDockState = useVisibleThreadGoal(threadId)
   const itemErrors = useAppStore(useShallow((state) => selectErrorDockStates(state, threadId)))
-  const statusError = useAppStore(
-    useShallow(({ threads }) => statusErrorDockState(threadsById(threads).get(threadId))),
-  )
+  const statusError = useAppStore(useShallow((state) => selectStatusError(state, threadId)))
   const [dismissedIds, setDismissedIds] = useState<readonly string[]>([])
   const stillDismissed = statusError ? dismissedIds : withoutStatusErrors(dismissedIds)
   if (stillDismissed !== dismissedIds) setDismissedIds(stillDismissed)
