@@ -5,8 +5,11 @@ import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { SCROLLER } from './harness/conversationView.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
+import { openSettingsPage } from './steps/remoteAccess.ts'
+import { addSchedule, readSchedules } from './steps/schedules.ts'
 import { checkoutAt } from './world/place.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
+import { scripted } from './world/world.ts'
 
 /** Clones a project whose files, and whose Git folder, name programs that note where they run. */
 async function addStranger({ world }: Pick<App, 'world'>) {
@@ -51,6 +54,7 @@ journey(
     await press(question.getByRole('button', { name: 'Cancel' }))
     await question.waitFor({ state: 'detached' })
     await page.getByText('Not sent').waitFor()
+    expect(await page.getByText('The agent stopped with an error.').count()).toBe(0)
     expect(ran()).toBe('')
 
     await press(page.getByRole('button', { name: 'Resume', exact: true }))
@@ -91,5 +95,91 @@ journey(
     await app.restartHost()
     await app.send('And now?')
     await expect.poll(() => page.locator(SCROLLER).getByText('It bakes bread').count()).toBe(2)
+  },
+)
+
+journey(
+  "notifies the user when a scheduled run meets a contributor's branch, and runs once they trust it",
+  { on: ['desktop'], expectedErrors: [/409 \(Conflict/] },
+  async (app) => {
+    const { page, press, world } = app
+    await page.getByText(world.threads.finished.title).first().waitFor()
+    // Replace the system's notifications, because a test can neither read nor click them.
+    await page.evaluate(() => {
+      const shown: object[] = []
+      function Notification(this: object, title: string, options: object) {
+        shown.push(Object.assign(this, { title, close() {} }, options))
+      }
+      Object.assign(window, { shown, Notification })
+    })
+    const { stranger, project } = await addStranger(app)
+    await world.client.call('trustFolder', { projectLocation: project.location })
+    stranger.git('fetch', '--quiet', world.projects.bakery.path, 'main:fix-oven')
+    await addSchedule(world, {
+      name: 'Nightly',
+      projectId: project.id,
+      prompt: scripted('Check', { say: 'The oven is warm.' }),
+      recurrence: { kind: 'once', runAt: new Date(Date.now() + 5000).toISOString() },
+    })
+    stranger.git('switch', '--quiet', 'fix-oven')
+    const shown = () => page.evaluate('shown.map(({ title, body }) => `${title}: ${body}`)')
+    await expect.poll(shown).toEqual(['Nightly: Waits for your answer · stranger'])
+    await page.evaluate('shown[0].onclick()')
+    await page.getByText('Not sent').waitFor()
+    await press(page.getByRole('button', { name: 'Send again' }))
+    const question = page.getByRole('alertdialog', { name: "Trust this contributor's branch?" })
+    await press(question.getByRole('button', { name: 'Trust', exact: true }))
+    await page.locator(SCROLLER).getByText('The oven is warm.', { exact: true }).waitFor()
+    await expect.poll(() => readSchedules(world)).toMatchObject([{ lastStatus: 'succeeded' }])
+  },
+)
+
+journey(
+  'asks in the window that sends the message whether to trust a folder on a paired host',
+  { on: ['desktop', 'phone', 'browser'], expectedErrors: [/409 \(Conflict/, /404.*\/history/] },
+  async (app) => {
+    const { page, press } = app
+    const other = await app.startOtherHost()
+    const { stranger, project } = await addStranger(other)
+    await openSettingsPage(app, 'Hosts')
+    await press(page.getByRole('button', { name: 'Pair with link' }))
+    await page.getByRole('textbox', { name: 'Pairing link' }).fill(await other.pairingLink())
+    await page.keyboard.press('Enter')
+    await page
+      .getByRole('listitem')
+      .filter({ hasText: new URL(other.address).host })
+      .waitFor()
+    await press(page.getByRole('button', { name: 'Back to app' }))
+    await app.openDraft('stranger')
+    await app.send(scripted('Explain this', { say: 'It bakes bread.' }))
+    const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })
+    await question.getByText(stranger.path).waitFor()
+    await press(question.getByRole('button', { name: 'Cancel' }))
+    await page.getByText('Not sent').waitFor()
+    await press(page.getByRole('button', { name: 'Resume', exact: true }))
+    await press(question.getByRole('button', { name: 'Trust', exact: true }))
+    await page.locator(SCROLLER).getByText('It bakes bread.', { exact: true }).waitFor()
+    expect(await page.locator('[data-user-message]').count()).toBe(1)
+    const { threads } = await other.world.client.get<{ threads: { projectId: string }[] }>('/api/snapshot')
+    expect(threads.filter(({ projectId }) => projectId === project.id)).toHaveLength(1)
+  },
+)
+
+journey(
+  'asks in the main window whether to trust the folder of a message from the quick composer',
+  { on: ['desktop'], expectedErrors: [/409 \(Conflict/, /404.*\/history/] },
+  async (app) => {
+    const { page, press } = app
+    const { stranger } = await addStranger(app)
+    await app.openDraft('stranger')
+    const quick = await app.nextWindow(() => page.keyboard.press('Control+Shift+Space'))
+    await quick.page.locator('.quick-composer-root--idle').waitFor()
+    const editor = quick.page.getByRole('textbox', { name: 'Message' })
+    await editor.fill(scripted('Explain this', { say: 'It bakes bread.' }))
+    await editor.press('Enter')
+    const question = page.getByRole('alertdialog', { name: 'Trust the files in this folder?' })
+    await question.getByText(stranger.path).waitFor()
+    await press(question.getByRole('button', { name: 'Trust', exact: true }))
+    await page.locator('.sidebar-row__label', { hasText: 'Explain this' }).first().waitFor()
   },
 )
