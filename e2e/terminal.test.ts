@@ -7,6 +7,7 @@ import type { App } from './harness/withApp.ts'
 import { expireAccessToken, holdSockets } from './steps/connection.ts'
 import { editorText, openThreadTool } from './steps/files.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
+import { openHosts } from './steps/remoteAccess.ts'
 
 /** Waits for the text, and until the screen shows the end of the output that the host has stored. */
 async function expectHostsTail({ page, world }: App, screen: () => Promise<string>, text: string) {
@@ -262,3 +263,17 @@ journey('a long press in the terminal offers to copy and paste', { on: ['phone',
   await choose('Paste')
   await expect.poll(screen).toContain('echo pasted-sour42')
 })
+
+journey(
+  'names what is running in the terminals of a host before removing it',
+  { on: ['browser'], env: { SHELL: '/bin/bash' } },
+  async (app) => {
+    const { page, press } = app
+    const { run } = await openTerminal(app)
+    await run('sleep 500')
+    await openHosts(app)
+    await press(page.getByRole('button', { name: /\bvm\b/ }).last())
+    await press(page.getByRole('dialog').getByRole('button', { name: 'Remove host' }))
+    await page.getByRole('alertdialog').getByRole('listitem').getByText('sleep', { exact: true }).waitFor()
+  },
+)
