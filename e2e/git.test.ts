@@ -190,6 +190,8 @@ journey(
 
     rmSync(hook)
     tides.write({ 'notes.md': 'Ebb,\nflood\n' })
+    // Only what the window shows is committed.
+    await fileRow(app, 'Changes', 'notes.md').getByText('+2').waitFor()
     await press(button(app, 'Commit and push'))
     await page.getByText('The push was rejected').waitFor()
     await page.getByText('Everything is committed.').waitFor()
