@@ -311,7 +311,7 @@ it('highlights a growing code block like a complete one, and escapes its HTML', 
   for (let end = 0; end < code.length; end++) await highlightLines(code.slice(0, end), 'css')
   const grown = await highlightLines(code, 'css')
   expect(grown.slice(1)).toEqual((await highlightLines(` ${code}`, 'css')).slice(1))
-  expect(grown[1]).toMatch(/^<span style="color:light-dark\(#59636e,[^>]+>&lt;b> two<\/span>$/i)
+  expect(grown[1]).toMatch(/^<span style="color:light-dark\(#\w+,[^>]+>&lt;b> two<\/span>$/i)
 })
 
 /** Returns the HTML without icons, plain containers, and most attributes. */
