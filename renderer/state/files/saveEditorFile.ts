@@ -61,8 +61,10 @@ export async function saveEditorFile(
         isDirty: buffer.content !== content,
       }
     })
-    if (savedPath !== undefined && !root.remoteServerId) {
-      if (!hasConflictMarkers(content)) stageResolvedFile(root, savedPath)
+    if (savedPath !== undefined) {
+      const isWorktree = root.worktreePath !== undefined
+      useGitStatusStore.getState().noteSavedFile(gitKeyOf(root), savedPath, isWorktree)
+      if (!root.remoteServerId && !hasConflictMarkers(content)) stageResolvedFile(root, savedPath)
     }
   } finally {
     update(({ saveId: _saveId, ...buffer }) => buffer)
@@ -89,6 +91,9 @@ async function versionToReplace(root: FilesRootContext, path: string, seen: Proj
   return (await readEditorFile(root, path)).modifiedAtMs
 }
 
+const gitKeyOf = ({ projectId, worktreePath }: FilesRootContext) =>
+  worktreePath === undefined ? projectId : worktreeKey(projectId, worktreePath)
+
 /**
  * Files whose conflicts were resolved by saving them, until the next commit or until the merge is aborted.
  */
@@ -104,7 +109,7 @@ function stageResolvedFile(root: FilesRootContext, path: string): void {
   const { projectId, worktreePath, projectLocation } = root
   const status = folderStatus(git, projectId, worktreePath)
   const isAmong = (changes: readonly GitFileChange[] = []) => changes.some((change) => change.path === path)
-  const key = worktreePath === undefined ? projectId : worktreeKey(projectId, worktreePath)
+  const key = gitKeyOf(root)
   const place = JSON.stringify([key, status?.headSha, path])
   if (isAmong(status?.conflictFiles)) settled.add(place)
   else if (!settled.has(place)) return

@@ -16,7 +16,7 @@ export function stageFile(status: GitStatusEntry, path: string): GitStatusEntry 
     return {
       ...status,
       conflictFiles: status.conflictFiles?.filter((change) => change !== conflict),
-      staged: [...without(status.staged, path), { ...conflict, staged: true, status: 'M' }],
+      staged: [...without(status.staged, path), { ...asStaged(conflict), status: 'M' }],
     }
   }
   const change = status.unstaged.find((each) => each.path === path)
@@ -34,7 +34,7 @@ export function unstageFile(status: GitStatusEntry, path: string): GitStatusEntr
   return {
     ...status,
     staged: without(status.staged, path),
-    unstaged: addByPath(status.unstaged, { ...change, staged: false }),
+    unstaged: addByPath(status.unstaged, asUnstaged(change)),
   }
 }
 
@@ -50,13 +50,36 @@ export function stageAll(status: GitStatusEntry): GitStatusEntry {
 
 export function unstageAll(status: GitStatusEntry): GitStatusEntry {
   if (status.staged.length === 0) return status
-  const unstaged = status.staged.map((change) => ({ ...change, staged: false }))
+  const unstaged = status.staged.map(asUnstaged)
   return { ...status, staged: [], unstaged: unstaged.reduce(addByPath, status.unstaged) }
 }
 
-function asStaged(change: GitFileChange): GitFileChange {
-  return { ...change, staged: true, status: change.status === '?' ? 'A' : change.status }
+/** Call when the user has saved a file in the editor. */
+export function saveFile(status: GitStatusEntry, path: string): GitStatusEntry {
+  const note = (change: GitFileChange) => (change.path === path ? asOwn(change) : change)
+  return {
+    ...status,
+    staged: status.staged.map(note),
+    unstaged: status.unstaged.map(note),
+    ...(status.conflictFiles && { conflictFiles: status.conflictFiles.map(note) }),
+  }
 }
+
+/**
+ * Removes the revision of what the user has just changed. The host only reports the new one with its next
+ * status, and would refuse a commit before that, because the user seems not to have seen the change.
+ */
+function asOwn({ revision: _old, ...change }: GitFileChange): GitFileChange {
+  return change
+}
+
+const asStaged = (change: GitFileChange): GitFileChange => ({
+  ...asOwn(change),
+  staged: true,
+  status: change.status === '?' ? 'A' : change.status,
+})
+
+const asUnstaged = (change: GitFileChange): GitFileChange => ({ ...asOwn(change), staged: false })
 
 function without(changes: GitFileChange[], path: string): GitFileChange[] {
   return changes.filter((change) => change.path !== path)

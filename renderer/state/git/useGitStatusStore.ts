@@ -16,7 +16,7 @@ import {
 } from './gitEquality.ts'
 import { worktreeKey } from './prKeys.ts'
 import { scheduleGitCacheWrite } from './scheduleGitCacheWrite.ts'
-import { stageAll, stageFile, unstageAll, unstageFile } from './optimisticStaging.ts'
+import { stageAll, stageFile, unstageAll, unstageFile, saveFile } from './optimisticStaging.ts'
 import { mergeSummaryGitStatus } from './summaryGitStatus.ts'
 
 export type ProjectGitSnapshot = {
@@ -64,6 +64,8 @@ type GitStatusActions = {
   setWorktreeSourceInfoBatch: (infos: Record<string, WorktreeSourceInfo>) => void
   optimisticStageFile: StageFile
   optimisticUnstageFile: StageFile
+  /** Call when the user has saved a file in the editor. */
+  noteSavedFile: StageFile
   optimisticStageAll: StageAll
   optimisticUnstageAll: StageAll
   setPrFiles: (detailsKey: string, files: PrFile[]) => void
@@ -162,6 +164,8 @@ export const useGitStatusStore = create<GitStatusState & GitStatusActions>()(
         moveFiles(key, isWorktree, (status) => stageFile(status, path)),
       optimisticUnstageFile: (key, path, isWorktree = false) =>
         moveFiles(key, isWorktree, (status) => unstageFile(status, path)),
+      noteSavedFile: (key, path, isWorktree = false) =>
+        moveFiles(key, isWorktree, (status) => saveFile(status, path)),
       optimisticStageAll: (key, isWorktree = false) => moveFiles(key, isWorktree, stageAll),
       optimisticUnstageAll: (key, isWorktree = false) => moveFiles(key, isWorktree, unstageAll),
 
