@@ -26,7 +26,7 @@ it('holds a message back until the fate of the previous one is known, even while
   tell('lost')
   await vi.advanceTimersByTimeAsync(0)
   expect(outcome).toHaveBeenCalledExactlyOnceWith(
-    expect.objectContaining({ message: expect.stringContaining('neither was sent') as string }),
+    expect.objectContaining({ message: expect.stringContaining("wasn't sent either") as string }),
   )
 })
 
