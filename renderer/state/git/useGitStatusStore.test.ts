@@ -95,6 +95,15 @@ describe('optimistic staging', () => {
     expect(files(store().worktreeStatuses['/w']?.unstaged)).toEqual(unstaged)
   })
 
+  it('forgets the revisions of what the user has just staged or saved, so that a commit can follow', () => {
+    const held = ['a', 'b', 'c'].map((path) => change(path, { revision: 'old' }))
+    store().setStatus('p1', status({ unstaged: held }))
+    store().optimisticStageFile('p1', 'a')
+    store().noteSavedFile('p1', 'b')
+    const { staged, unstaged } = store().statuses.p1!
+    expect([...staged, ...unstaged].map(({ revision }) => revision)).toEqual([undefined, undefined, 'old'])
+  })
+
   it('shows a new file as added after it was staged and unstaged', () => {
     const added = change('a', { status: '?', insertions: 2 })
     const submodule = change('lib', { hasOnlyNewFiles: true })
