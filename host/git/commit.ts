@@ -58,7 +58,7 @@ type FoundCommit = MadeCommit & { parent: string; tree: string }
  */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireBranchOfCommit(folder, options.asSeen?.branch)
-  await requireSeenRevisions(folder, options.asSeen)
+  await requireSeenRevisions(folder, options.asSeen, options.addAll)
   const restoreConflicts = await rememberConflicts(folder)
   const problem = await stageResolvedConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)

@@ -183,6 +183,19 @@ it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
   },
 )
 
+it('commits without a file that the user has unstaged a moment ago', async () => {
+  const folder = testRepository({ a: '1', b: '1' })
+  const { location: projectLocation } = folder
+  folder.write({ a: '2', b: '2' })
+  folder.git('add', '--all')
+  const { branch, staged } = await call('getGitStatus', { projectLocation })
+  const revisions = Object.fromEntries(staged.map(({ path, revision }) => [path, revision!]))
+  folder.git('reset', '--quiet', 'b')
+  const asSeen = { branch, revisions }
+  await call('gitCommit', { projectLocation, message: 'Mine', addAll: false, shown: ['a', 'b'], asSeen })
+  expect(folder.git('status', '--porcelain')).toBe(' M b\n')
+})
+
 it('unstages what a refused merge commit has staged', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.git('switch', '--quiet', '--create', 'other')

@@ -24,14 +24,20 @@ export async function requireBranchOfSync(folder: string, asSeen: AsSeen): Promi
   throw new HostError(409, OTHER_BRANCH, sentence)
 }
 
-/** Throws if one of the files to commit has changed since the user saw its diff. */
-export async function requireSeenRevisions(folder: string, asSeen: AsSeen): Promise<void> {
+/**
+ * Throws if one of the files to commit has changed since the user saw its diff. Files that were only unstaged
+ * since then are fine, because they stay as they are.
+ */
+export async function requireSeenRevisions(folder: string, asSeen: AsSeen, addAll: boolean): Promise<void> {
   const revisions = Object.entries(asSeen?.revisions ?? {})
   if (revisions.length === 0) return
   const { staged, unstaged, conflictFiles = [] } = await readStatus(folder, { detail: 'summary' })
   const present = new Set([...staged, ...unstaged, ...conflictFiles].map(markOf))
+  const included = new Set([...staged, ...conflictFiles].map(({ path }) => path))
+  const isUnstaged = (path: string) =>
+    !addAll && !included.has(path) && unstaged.some((change) => change.path === path)
   const changed = revisions.flatMap(([path, revision]) =>
-    present.has(markOf({ path, revision })) ? [] : path,
+    present.has(markOf({ path, revision })) || isUnstaged(path) ? [] : path,
   )
   if (changed.length > 0) throw changedMeanwhile(changed)
 }
