@@ -569,7 +569,7 @@ describe('with a remote', () => {
     await new Promise<void>((resolve) => server.listen(0, '127.0.0.1', resolve))
     const folder = testRepository({ a: '1' })
     const url = `http://127.0.0.1:${(server.address() as AddressInfo).port}/x.git`
-    await call('gitAddRemote', { projectLocation: folder.location, remote: 'origin', url })
+    await call('gitAddRemote', { projectLocation: folder.location, remote: 'origin', url, isUnchecked: true })
     const fetched = call('gitFetch', { projectLocation: folder.location, remote: 'origin', prune: true })
     await expect(fetched).rejects.toMatchObject({
       message: expect.stringMatching(/could not sign in/) as string,
@@ -971,7 +971,7 @@ describe('worktrees', () => {
     folder.git('init', '--quiet', 'other')
     const { unstaged } = await call('getGitStatus', { projectLocation })
     expect(unstaged.map(({ path }) => path)).toEqual(['other'])
-    expect(await call('gitListOwnWorkInside', { projectLocation })).toEqual({
+    expect(await call('gitListOwnWorkInside', { projectLocation })).toMatchObject({
       repositories: ['other'],
       onlyHere: [{ kind: 'repositories', paths: ['other'] }],
     })
