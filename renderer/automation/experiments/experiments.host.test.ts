@@ -636,7 +636,7 @@ it('keeps a worktree that a forked thread uses, even if only the host knows that
   patchThreads([mine.id], { status: 'idle' })
   expect(await discardExperiment(id)).toBe(false)
   expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, true, false])
-  expect(said('warning')).toMatch(/“Mine” works in/)
+  expect(said('warning')).toMatch(/“Mine” is working in/)
   // The thread now works in the project's own folder. Checkpoints of its former worktree must not remain,
   // because reverting to one would change files in the project's folder.
   expect(await host.callAsWindow('listFileCheckpoints', { threadId })).toMatchObject({ checkpoints: [] })
