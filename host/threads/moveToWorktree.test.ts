@@ -65,7 +65,7 @@ it('refuses to move uncommitted changes while another agent works in the same fo
   await thread.send(script({ wait: 60_000 }))
   await thread.until('working')
   await expect(call('moveThreadToWorktree', { ...move, threadId: thread.threadId })).rejects.toThrow(
-    /"Half done" waits .* Answer or stop it first/,
+    /"Half done" is waiting .* Answer or stop it first/,
   )
   expect(await row()).toMatchObject({ status: 'working' })
   expect(await row()).not.toHaveProperty('worktreeBranch')
