@@ -29,7 +29,7 @@ type Props = { threadId: string; queue: FollowUpQueue | null | undefined; onRest
  * when the host reports it.
  */
 export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
-  const [{ copy: editedCopy, segments: editedSegments }, changeEdit] = useRequestDraft(
+  const [{ copy, segments: editedSegments }, changeEdit] = useRequestDraft(
     threadId,
     EDIT_DRAFT,
     () => NO_EDIT,
@@ -41,7 +41,11 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
   const [hasActed, setHasActed] = useState(false)
   const [refusedMoves, setRefusedMoves] = useState(0)
   const items = queue?.items ?? []
-  const editedItem = items.find(({ id }) => id === editedCopy?.id)
+  const editedItem = items.find(({ id }) => id === copy?.id)
+  // If the page was reloaded before a save was answered, the edit is still stored, but is no longer one.
+  const isSaved =
+    copy && editedItem && editedItem.stagedAt !== copy.stagedAt && !isChanged(editedItem, editedSegments)
+  const editedCopy = isSaved ? undefined : copy
   // Keep the text that the user is editing, even if its message has left the queue.
   const rows = editedCopy && !editedItem ? [...items, editedCopy] : items
   if (rows.length === 0) return null
@@ -120,7 +124,7 @@ export function FollowUpQueueDock({ threadId, queue, onRestoreFocus }: Props) {
           queue?.paused && (
             <ThreadDockIconButton
               label={t('Resume the queue')}
-              isDisabled={isBusy || editedItem !== undefined}
+              isDisabled={isBusy || (editedCopy && editedItem) !== undefined}
               // Wait until earlier changes are sent: permissions that the user has just revoked must reach
               // the host before the queue continues.
               onPress={() =>
