@@ -190,7 +190,7 @@ journey(
 
     rmSync(hook)
     tides.write({ 'notes.md': 'Ebb,\nflood\n' })
-    // Only what the window shows is committed.
+    // The host refuses to commit a version that the window has not shown yet.
     await fileRow(app, 'Changes', 'notes.md').getByText('+2').waitFor()
     await press(button(app, 'Commit and push'))
     await page.getByText('The push was rejected').waitFor()

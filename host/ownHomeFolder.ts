@@ -13,7 +13,7 @@ export function ownHomeFolder(): string {
     // The folder may be older than this rule.
     chmodSync(folder, 0o700)
   } catch {
-    // Whoever needs the folder gets an error that explains more, such as a full disk.
+    // Ignore the error: the next write to the folder reports the reason, such as a full disk.
   }
   return folder
 }

@@ -24,7 +24,7 @@ export const stops: TourStops = {
   math: answerTo('math', '.katex-display'),
   'native-visual': answerTo('visual', '[data-native-node]'),
   'html-visual': answerTo('html', '[data-quorvane-html-visual] iframe:not([inert])'),
-  /** Only the first pages of an answer run at once. The others run in full screen. */
+  /** An answer with more pages than can run at once. The last ones only run in full screen. */
   'fifth-html-visual': {
     ...answerTo(pages, ''),
     async reach({ page, press, openThread }) {

@@ -23,7 +23,7 @@ export async function reportUserChange<T>(
   const place = join(locationHostPath(location), path)
   const read = () =>
     readForeignFile(place).catch(async () =>
-      // Only a missing file has no contents. Say nothing about others that can't be read.
+      // A missing file has no contents. Report nothing if a file exists, but can't be read.
       (await lstat(place).catch(() => undefined)) ? 'unreadable' : undefined,
     )
   const before = await read()

@@ -264,7 +264,7 @@ async function pullBranch(
  * leaves merges out or makes them again, and these changes would be lost without a conflict.
  */
 async function refuseToDropMergedChanges(folder: string, ref: string): Promise<void> {
-  // With `--cc`, Git only prints lines that none of the merged branches has.
+  // Git prints only lines that none of the merged branches has, because of `--cc`.
   const args = ['log', '--merges', '--cc', '--unified=0', '--format=', `${ref}..HEAD`, '--']
   const { exitCode, output } = await runGit(folder, args)
   if (exitCode !== 0 || output.toString().trim() === '') return

@@ -19,7 +19,7 @@ export function showsPaste(before: readonly string[], now: readonly string[], te
   })
   if (fresh.some((line) => PLACEHOLDER.test(line))) return true
   const wanted = lettersOf(text)
-  // Without letters, as in "👍" or "?", compare the characters themselves.
+  // Compare the characters themselves if the text has no letters, as in "👍" or "?".
   if (wanted === '') return fresh.some((line) => line.includes(text.trim()))
   const earlier = before.map(lettersOf).filter(Boolean)
   return fresh.some((line, index) => {

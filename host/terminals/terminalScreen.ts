@@ -2,7 +2,7 @@ import type { Terminal as Emulator } from '@xterm/xterm'
 import type { Terminal } from './terminal.ts'
 
 type Screen = {
-  /** Also contains lines that have left the screen at its top. */
+  /** The text on the screen, with the lines that have scrolled off its top. */
   lines: string[]
   /** Whether the program reads input, and has asked for pastes to be marked as such. */
   takesPastes: boolean

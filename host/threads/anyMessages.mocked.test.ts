@@ -198,7 +198,7 @@ async function walk(
     return { threadId, prompt, config: config as never, userMessageItemId: `${threadId}-${prompt}` }
   }
   const isNotLive = (error: unknown) => error instanceof HostError && error.code === 'thread_session_not_live'
-  /** As a client does: sends the message, or starts the agent with it if none is live. */
+  /** Sends the message like a client, which starts an agent with it if none is running. */
   const send = (input: ReturnType<typeof write>) => {
     try {
       threads.send(input)

@@ -101,7 +101,7 @@ export function withTerminalThreads(
         const discoveredAt = new Date().toISOString()
         feed.update(threadId, { sessionRef: { providerSessionId, discoveredAt, folder: cwd } })
       }
-      /** For programs that don't report their state. All others have another status while they ask. */
+      /** Shows whether a program asks that doesn't report its state. All others have another status then. */
       function noteQuestion(attention: 'needs_approval' | 'none') {
         const thread = host.catalog.thread(threadId)
         if (running.get(threadId) !== agent || thread?.status !== 'idle') return

@@ -38,7 +38,7 @@ export function testSession(
     takeSpent: () => ({}),
     ...agent,
   } as AgentSession
-  /** As a live thread does, hands the agent what waits for it once it is free. */
+  /** Passes waiting messages to the agent once it is free, like a live thread. */
   const waiting: PromptInput[] = []
   function wake(): void {
     const steering = session.isWorking ? queue.steering?.() : undefined

@@ -9,7 +9,7 @@ declare const isChecked: unique symbol
  */
 export type Place = string & { readonly [isChecked]: true }
 
-/** For the user's home, and for private folders of the host. */
+/** Marks the user's home or a private folder of the host as trusted, without a check. */
 export const ownPlace = (folder: string): Place => folder as Place
 
 /**

@@ -105,5 +105,5 @@ export function mergePresetEnvironmentRows(
 const mayContainCredential = ({ key, sensitive }: EnvironmentRow) =>
   /^\s*ANTHROPIC_/.test(key) || (/^\s*CLAUDE_/.test(key) && (sensitive || looksSensitiveVariableName(key)))
 
-/** Without an address, Claude uses the service of its maker. */
+/** Identifies the service at an address. Empty stands for that of Claude's maker, which is the default. */
 const serviceOf = (address = '') => (URL.canParse(address) ? new URL(address).host : address)
