@@ -49,7 +49,7 @@ journey(
     await expect.poll(() => devices.count()).toBe(2)
     for (const { page: lost } of [watcher, phone]) {
       await press(devices.first().getByRole('button', { name: /^Revoke/ }))
-      await lost.getByText(/This device is no longer paired/).waitFor()
+      await lost.getByText(/no longer recognizes this device/).waitFor()
       await expect.poll(() => keptAbout(lost, /That was the tour|docs\/hours/)).toEqual([])
     }
     await press(page.getByRole('tab', { name: 'Full control' }))

@@ -14,7 +14,7 @@ const NOT_FOR_CLIENTS = new RegExp(
     String.raw`\.test\.|\.real\.|/testing/|/practice/|/real/`,
     '/(commandLine|hostProcess|openInBrowser|openStore|secretStore|startError)',
     '/(crossagents/|agentTools/|browser/agents/|deviceTools|agentDevices)',
-    '/(writingProcedures|extractContext|fixPrompt|guideText|judgeCompletion|tidyMemories|learnFromThreads)',
+    '/(writingProcedures|extractContext|fixPrompt|guideText|judgeCompletion|tidyMemories|learnFromThreads|parentNews)',
   ].join('|'),
 )
 

@@ -7,6 +7,8 @@ export function controlsOutOfReach(): string[] {
   const FIELDS = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable=true]'
   const CONTROLS = `a[href], button, label:has(input), ${FIELDS}, [role=option], [role^=menuitem], [role=tab], [role=treeitem]`
   const POPUPS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-trigger]'
+  /** Also a phone's composer and the panels above it. */
+  const CLOSED_FIRST = `${POPUPS}, .m-compose-dock[data-expanded], .m-chip-panel`
   /** Smaller elements are only for screen readers. */
   const SMALLEST = 4
 
@@ -42,7 +44,9 @@ export function controlsOutOfReach(): string[] {
   /** Whether a panel or popup has opened over the control. The user has to close that first. */
   function isBehindPanel({ top, bottom }: DOMRect, control: Element, hit: Element) {
     return [hit, ...ancestorsOf(hit)].some((one) => {
-      if (one.contains(control) || !/absolute|fixed/.test(getComputedStyle(one).position)) return false
+      if (one.contains(control)) return false
+      if (one.matches(CLOSED_FIRST)) return true
+      if (!/absolute|fixed/.test(getComputedStyle(one).position)) return false
       const panel = one.getBoundingClientRect()
       return panel.width > 150 && panel.height > 100 && panel.top <= top && panel.bottom >= bottom
     })
@@ -73,6 +77,8 @@ export function controlsOutOfReach(): string[] {
       if (!hit) return 'outside the window'
       if (control.contains(hit) || hit.closest('label')?.contains(control) || hit.closest('[role=tooltip]'))
         continue
+      // A phone's composer is a button until it is opened.
+      if (hit.matches('.m-compose-tap')) continue
       if (hit.contains(control)) return `cut off by ${nameOf(hit)}`
       if (!isBehindPanel(box, control, hit)) return `covered by ${nameOf(hit)}`
     }

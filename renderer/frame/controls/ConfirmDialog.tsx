@@ -49,7 +49,7 @@ export function ConfirmDialog({
             <AlertDialog.Heading>{title}</AlertDialog.Heading>
           </AlertDialog.Header>
           <AlertDialog.Body>{body}</AlertDialog.Body>
-          <AlertDialog.Footer>
+          <AlertDialog.Footer data-keep-clear-of-toasts="">
             <Button slot="close" variant="ghost" autoFocus={!isHarmless}>
               {cancelLabel ?? t('Cancel')}
             </Button>

@@ -32,6 +32,8 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
   if (shown) toast.close(shown.key)
   const commands = work.map(commandOf)
   const places = folders.map(({ folder }) => folder)
+  // The paths are long, and the folders are usually in the same one.
+  const shownPlaces = places.length > 1 ? [...new Set(places.map(parentOf))] : places
   const leftOut = work.flatMap((each) => each.leftOut)
   // Name the earliest date, because everything is kept until then.
   const until = formatTime(new Date(`${(work[0] ?? folders[0])!.until}T00:00`), { dateStyle: 'long' })
@@ -47,9 +49,9 @@ export function showKeptWork(event: KeptWork | KeptFolder): void {
       <>
         <Lines lines={commands} />
         {work.length > 0 && places.length > 0 && (
-          <span className="mt-1 block">{t('Everything else that was in the folder is still here:')}</span>
+          <span className="mt-1 block">{t('Everything else is still here:')}</span>
         )}
-        <Lines lines={places} />
+        <Lines lines={shownPlaces} />
         {leftOut.length > 0 && (
           <span className="mt-1 block wrap-anywhere">
             {t('Too large or unreadable, and not kept: {names}', { names: leftOut.join(', ') })}
@@ -83,6 +85,8 @@ function Lines({ lines }: { lines: readonly string[] }) {
     </>
   )
 }
+
+const parentOf = (path: string) => path.replace(/[\\/][^\\/]+$/, '')
 
 const commandOf = ({ folder, branch, commit }: KeptWork) =>
   `git -C ${quoted(folder)} ${branch === undefined ? 'stash apply' : `branch ${quoted(branch)}`} ${commit}`
