@@ -83,6 +83,19 @@ it('runs no hooks of an unpacked archive before the user trusts its files', asyn
   expect(ran()).toContain('pre-commit')
 })
 
+it('asks for trust before a commit only if the repository has hooks', async () => {
+  const archive = testRepository({ a: '1' })
+  const { location: projectLocation } = archive
+  distrustFolder(archive.path)
+  const commit = (text: string) => {
+    archive.write({ a: text })
+    return call('gitCommit', { projectLocation, message: text, addAll: true })
+  }
+  expect(await commit('2')).toMatchObject({ commit: { subject: '2' } })
+  archive.git('config', 'core.hooksPath', '.')
+  await expect(commit('3')).rejects.toMatchObject({ code: 'folder_not_trusted' })
+})
+
 it("runs no hooks from a contributor's branch when it is checked out", async () => {
   const folder = testRepository({ a: '1' })
   const { location: projectLocation } = folder

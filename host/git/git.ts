@@ -1,12 +1,10 @@
 import { spawn } from 'node:child_process'
 import { existsSync } from 'node:fs'
 import { readdir } from 'node:fs/promises'
-import { homedir } from 'node:os'
 import { join, resolve } from 'node:path'
 import { setTimeout as pause } from 'node:timers/promises'
-import { readForeignText } from '../files/readForeignFile.ts'
 import { requireReachableFolder } from '../files/silentFolders.ts'
-import { isSamePath } from '../files/hostPath.ts'
+import { isSameFolder } from '../files/hostPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import { HostError, notFound } from '../http/hostError.ts'
 import { endWithHost } from '../processGroup.ts'
@@ -218,39 +216,25 @@ async function mayRunHooks(
 ): Promise<boolean> {
   // Clients fetch automatically, and the host makes copies of its own.
   if (isPrivate || command === 'fetch') return false
-  if (!(await mayHaveHooks(folder))) return true
   const isSwitch = command === 'switch' && !args.includes('--create')
   const target = isSwitch || args.join(' ').includes('worktree add ') ? args.at(-1) : undefined
   const untrusted =
     (await findUntrusted(folder, readSafely)) ??
     (target === undefined ? undefined : await findUntrusted(folder, readSafely, target))
-  if (untrusted && RELYING_ON_HOOKS.has(command)) throw folderNotTrusted(untrusted)
+  if (untrusted && RELYING_ON_HOOKS.has(command) && (await hasHooks(folder)))
+    throw folderNotTrusted(untrusted)
   return !untrusted
 }
 
-async function mayHaveHooks(folder: string): Promise<boolean> {
+async function hasHooks(folder: string): Promise<boolean> {
   const repository = await findRepository(folder)
   if (!repository) return false
   const usual = join(repository.commonDir, 'hooks')
-  const settings = await readForeignText(join(repository.commonDir, 'config')).catch(() => '')
-  // The settings can name another folder. If that is among the files, it differs between branches. Git takes
-  // much longer than searching the text, so only ask it if the settings may do that.
-  const isMoved = /hookspath|\[\s*(include|extensions)/i.test(settings) || (await hasUserHooksPath())
-  const place = isMoved && (await readSafely(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd()
-  if (place && !isSamePath(resolve(folder, place), usual)) return true
+  // The settings can name another folder. If that is among the files, it differs between branches. Don't use
+  // `readSafely`, which replaces this setting.
+  const place = (await readPlainly(folder, ['rev-parse', '--git-path', 'hooks'])).trimEnd()
+  if (!isSameFolder(resolve(folder, place), usual)) return true
   return (await readdir(usual).catch(() => [])).some((name) => !name.endsWith('.sample'))
-}
-
-const USER_SETTINGS_FOR_MS = 30_000
-let userHooksPath: { read: Promise<string>; at: number } | undefined
-
-/** Whether the user's own settings name a folder for hooks. */
-async function hasUserHooksPath(): Promise<boolean> {
-  if (!userHooksPath || performance.now() - userHooksPath.at > USER_SETTINGS_FOR_MS) {
-    const read = readSafely(homedir(), ['config', '--null', '--get', 'core.hooksPath'])
-    userHooksPath = { read: read.catch(() => ''), at: performance.now() }
-  }
-  return (await userHooksPath.read) !== ''
 }
 
 /**

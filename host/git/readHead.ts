@@ -1,8 +1,6 @@
-import { join } from 'node:path'
-import { readForeignText } from '../files/readForeignFile.ts'
 import { HostError } from '../http/hostError.ts'
 import { git, runGit } from './git.ts'
-import { requireRepository } from './repository.ts'
+import { readBranchFromFile, requireRepository } from './repository.ts'
 import { unfinishedCommand } from './unfinished.ts'
 
 export type Head = {
@@ -63,11 +61,8 @@ export async function isPushedUntracked(folder: string, branch: string, remote: 
 
 /** Returns an empty string if no branch is checked out. */
 export async function currentBranch(folder: string): Promise<string> {
-  const { gitDir } = await requireRepository(folder)
-  const head = await readForeignText(join(gitDir, 'HEAD'))
-  const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
-  if (branch !== '.invalid') return branch
-  // In repositories with the reftable format, the HEAD file only contains a placeholder, so ask Git.
+  const branch = await readBranchFromFile(await requireRepository(folder))
+  if (branch !== undefined) return branch
   const { output } = await runGit(folder, ['symbolic-ref', '--quiet', '--short', 'HEAD'])
   return output.toString('utf8').trim()
 }

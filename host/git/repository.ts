@@ -1,7 +1,7 @@
 import { isUtf8 } from 'node:buffer'
 import { access, constants, readlink, realpath, stat } from 'node:fs/promises'
 import { dirname, join, relative, resolve, sep } from 'node:path'
-import { isUnsafeFile, readForeignFile } from '../files/readForeignFile.ts'
+import { isUnsafeFile, readForeignFile, readForeignText } from '../files/readForeignFile.ts'
 import { requireReachableFolder } from '../files/silentFolders.ts'
 import { HostError } from '../http/hostError.ts'
 
@@ -62,6 +62,19 @@ export async function findCheckout(root: string): Promise<Checkout | undefined> 
   if (gitDir === path && !(await isRepository(gitDir, commonDir))) return undefined
   isMisread ||= !isUtf8(shared)
   return { root, gitDir, commonDir, ...(isMisread && { isMisread: true as const }) }
+}
+
+/**
+ * Returns the branch that is checked out, or an empty string if there is none. Returns undefined if the file
+ * doesn't contain it, so that the caller has to ask Git.
+ */
+export async function readBranchFromFile({
+  gitDir,
+}: Pick<Repository, 'gitDir'>): Promise<string | undefined> {
+  const head = await readForeignText(join(gitDir, 'HEAD'))
+  const branch = /^ref: refs\/heads\/(.+)$/m.exec(head)?.[1] ?? ''
+  // In repositories with the reftable format, the file only contains a placeholder.
+  return branch === '.invalid' ? undefined : branch
 }
 
 /**

@@ -210,7 +210,8 @@ function unlessUnsafe(error: unknown): string {
   return ''
 }
 
-const stampOf = (file: string) =>
+/** Returns a value that changes with the file. Empty if the file doesn't exist. */
+export const stampOf = (file: string): Promise<string> =>
   stat(file).then(
     ({ mtimeMs, size, ino }) => `${mtimeMs}:${size}:${ino}`,
     () => '',

@@ -1,6 +1,7 @@
 import { join } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
-import { findRepository } from '../git/repository.ts'
+import { findRepository, readBranchFromFile } from '../git/repository.ts'
+import { stampOf } from '../git/repositoryPrograms.ts'
 
 /** Runs a Git command that only reads. Resolves with its output, which is empty if Git fails. */
 export type ReadGit = (folder: string, args: readonly string[]) => Promise<string>
@@ -8,8 +9,18 @@ export type ReadGit = (folder: string, args: readonly string[]) => Promise<strin
 /** Remotes that belong to the project itself. All others may be anyone's fork. */
 const OWN_REMOTES: ReadonlySet<string> = new Set(['origin', 'upstream'])
 
+type LogEntry = { commit: string; message: string }
+/** Matches the first entry in a branch's log, which says where the branch comes from. */
+const ORIGIN = /^(branch: Created from |clone:|commit \(initial\):|(fetch|pull)\b.*: storing )/
+
 /** `false` if the project's own people wrote the branch, and undefined if nothing says who did. */
 type Contributor = string | false | undefined
+
+/**
+ * Keyed by the path of a branch: its author, with a stamp of what this depends on. Finding the author takes
+ * several calls to Git, and the host needs it before each command that may run hooks.
+ */
+const known = new Map<string, { stamp: string; contributor: Contributor }>()
 
 /**
  * Returns the contributor's branch that is checked out, or from which the current branch was made. That is a
@@ -39,7 +50,7 @@ export async function contributorsBranch(
     return settings.flatMap((each) => (each.startsWith(`${name}\n`) ? each.slice(name.length + 1) : []))
   }
   /** Returns the entries of a reflog, oldest first. Reads the file, which is faster than starting Git. */
-  async function readLog(ref: string) {
+  async function readLog(ref: string): Promise<LogEntry[]> {
     const file = join(ref === 'HEAD' ? gitDir : commonDir, 'logs', ref)
     const text = await readForeignText(file).catch(() => '')
     if (text === '') {
@@ -61,7 +72,9 @@ export async function contributorsBranch(
     })
 
   async function ofCheckout(): Promise<Contributor> {
-    const branch = await ask('symbolic-ref', '--quiet', '--short', 'HEAD')
+    const branch =
+      (await readBranchFromFile({ gitDir }).catch(() => undefined)) ??
+      (await ask('symbolic-ref', '--quiet', '--short', 'HEAD'))
     if (branch) return ofBranch(branch)
     // During a rebase, this finds the branch that is being rebased.
     const last = (await readMoves()).at(-1)
@@ -86,18 +99,34 @@ export async function contributorsBranch(
 
   async function ofBranch(branch: string): Promise<Contributor> {
     if (seen.has(branch)) return undefined
+    const isFirst = seen.size === 0
     seen.add(branch)
+    const log = await readLog(`refs/heads/${branch}`)
+    const [made] = log
+    if (!made) return findAuthor(branch, made)
+    // Git deletes old entries of the log, and with them the origin of the branch. Newer commits matter then.
+    const decisive = ORIGIN.test(made.message) ? made : log.at(-1)
+    const stamp = JSON.stringify([await stampOf(join(commonDir, 'config')), decisive])
+    const place = join(commonDir, 'refs/heads', branch)
+    const earlier = known.get(place)
+    if (earlier?.stamp === stamp) return earlier.contributor
+    const contributor = await findAuthor(branch, made)
+    // The search skips branches that it has already seen, so only the first result is sure to be complete.
+    if (isFirst) known.set(place, { stamp, contributor })
+    return contributor
+  }
+
+  /** `made` is the oldest entry in the branch's log. */
+  async function findAuthor(branch: string, made: LogEntry | undefined): Promise<Contributor> {
     // Nobody can push to a pull request's own ref, so a branch that follows one was fetched from there.
     const followed = await readSettings(`branch.${branch}.merge`)
     if (followed.some((ref) => !ref.startsWith('refs/heads/'))) return branch
     const [noted] = await readSettings(`branch.${branch}.quorvane-source`)
-    const [made] = await readLog(`refs/heads/${branch}`)
     // A later fetch or pull only updates the branch.
     if (made && /^(fetch|pull)\b.*: storing /.test(made.message))
       return (await isOwnFetch(branch, made.message)) ? false : branch
     const from = /^branch: Created from (\S+)$/.exec(made?.message ?? '')?.[1]
     if (made && /^(clone|commit \(initial\)):/.test(made.message)) return false
-    // Git deletes old entries of the log, and with them the origin of the branch.
     if (!made || !from) return noted ? ofName(noted) : (await hasOthersCommits(branch)) && branch
     if (from !== 'HEAD' && !isCommit(from)) return ofName(from, made.commit)
     if (noted) return ofName(noted, made.commit)
@@ -177,7 +206,8 @@ export async function contributorsBranch(
     return sources.length > 0 && sources.every((source) => source.startsWith('refs/heads/'))
   }
 
-  return (await (startPoint === undefined ? ofCheckout() : ofName(startPoint))) || undefined
+  const isCheckedOut = startPoint === undefined || startPoint === 'HEAD'
+  return (await (isCheckedOut ? ofCheckout() : ofName(startPoint))) || undefined
 }
 
 const isCommit = (name: string) => /^[\da-f]{40,64}$/.test(name)

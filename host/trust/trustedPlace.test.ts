@@ -1,10 +1,11 @@
 import { mkdirSync } from 'node:fs'
 import { join } from 'node:path'
 import { expect, it, vi } from 'vitest'
+import { readSafely } from '../git/git.ts'
 import { testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
 import { distrustFolder } from '../testing/trustFolders.ts'
 import { openStore } from '../store/openStore.ts'
-import { trustFolder, trustNewFolder } from './trustedFolders.ts'
+import { findUntrusted, trustFolder, trustNewFolder } from './trustedFolders.ts'
 import { trustedPlace } from './trustedPlace.ts'
 
 const store = openStore(':memory:')
@@ -240,4 +241,21 @@ it("asks about a branch whose log has expired only if it has others' unpublished
     'none',
     'theirs',
   ])
+})
+
+it("notices that a branch was replaced by a contributor's with the same name", async () => {
+  const { original, fork } = project()
+  const clone = cloneOf(original)
+  clone.git('switch', '--quiet', '--create', 'fix')
+  const read = vi.fn(readSafely)
+  expect(await findUntrusted(clone.path, read)).toBe(undefined)
+  read.mockClear()
+  expect(await findUntrusted(clone.path, read)).toBe(undefined)
+  expect(read, 'remembers the answer').not.toHaveBeenCalled()
+
+  clone.git('switch', '--quiet', 'main')
+  clone.git('branch', '-D', 'fix')
+  clone.git('fetch', '--quiet', fork.path, 'fix:fix')
+  clone.git('switch', '--quiet', 'fix')
+  expect(await question(clone.path)).toBe('fix')
 })
