@@ -60,8 +60,6 @@ export type AgentRegistry = {
    */
   noteSession(kind: string, session: SessionFacts, folder: string): void
   noteSignIn(kind: string, state: 'authenticated' | 'missing'): void
-  /** Call when the agent has finished a turn. If it was signed out, it no longer is. */
-  noteAnswer(kind: string): void
   /** Shows in every window that an agent is being installed, and whether that has failed. */
   whileInstalling<T>(kind: string, install: () => Promise<T>): Promise<T>
   /** Call when the user has signed in to any agent, or out of one. */
@@ -252,11 +250,6 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       : `${label} is not installed on this machine.`
   }
 
-  function noteSignIn(kind: string, authState: 'authenticated' | 'missing'): void {
-    const before = known.get(kind)
-    if (before) save(before.status.kind, before.program, { ...before.status, authState })
-  }
-
   return {
     find,
     isKnown: (kind) => definitionOf(kind) !== undefined,
@@ -326,9 +319,9 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
       }
     },
     noteOtherAccount: () => void (signIns += 1),
-    noteSignIn,
-    noteAnswer(kind) {
-      if (known.get(kind)?.status.authState === 'missing') noteSignIn(kind, 'authenticated')
+    noteSignIn(kind, authState) {
+      const before = known.get(kind)
+      if (before) save(before.status.kind, before.program, { ...before.status, authState })
     },
   }
 }

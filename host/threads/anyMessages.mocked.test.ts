@@ -71,7 +71,6 @@ function createHost() {
     whyMissing: () => 'Missing',
     noteSession: () => undefined,
     noteSignIn: () => undefined,
-    noteAnswer: () => undefined,
   } as never
   const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
   const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never

@@ -58,7 +58,7 @@ export function testSession(
       recordNow: nothing,
       ...(feed as object),
     },
-    agents: { noteSession: nothing, noteSignIn: nothing, noteAnswer: nothing },
+    agents: { noteSession: nothing, noteSignIn: nothing },
     usage: { recordTurn: (turn: object) => void spent.push(turn) },
     activity: { noteRuns: nothing },
     settings: { read: () => DEFAULT_SHARED_SETTINGS },

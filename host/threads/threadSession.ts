@@ -825,9 +825,8 @@ export class ThreadSession {
   #finish(turn: Turn, told: Outcome, goesOn = false): void {
     const outcome = turn.end(told)
     if (!outcome) return
-    const { threadId, feed, showRow, onTurnEnded, agents, definition } = this.#options
+    const { threadId, feed, showRow, onTurnEnded } = this.#options
     this.#turn = undefined
-    if (outcome.kind === 'completed') agents.noteAnswer(definition.kind)
     this.#recordSpent(this.#clock.workedMs)
     const ended = { type: 'turn.completed' as const, threadId, state: stateOf(outcome) }
     feed.record(threadId, [...this.#mapper.endTurn(outcome), ...this.#notices.hide(), ended])
