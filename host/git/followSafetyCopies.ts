@@ -37,7 +37,7 @@ export function followSafetyCopies({ store, events, log }: HostContext): () => v
     for (const commonDir of read(REPOSITORIES)) clearOldCopies(commonDir).catch(report)
   }
   async function clearFolders() {
-    for (const emptied of await clearKeptFolders(read(PLACES))) note(PLACES, emptied, false)
+    for (const emptied of await clearKeptFolders(read(PLACES), report)) note(PLACES, emptied, false)
   }
   clearCopies()
   clearFolders().catch(report)

@@ -1,4 +1,4 @@
-import { existsSync, mkdirSync, readdirSync, renameSync } from 'node:fs'
+import { existsSync, mkdirSync, readdirSync, renameSync, rmdirSync } from 'node:fs'
 import type * as Files from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { beforeEach, expect, it, vi } from 'vitest'
@@ -7,11 +7,15 @@ import type { HostSocketFrame } from '../../renderer/contracts/wire/frames.ts'
 import { clearKeptFolders, moveAside } from './keptFolders.ts'
 import { hostForFolders, testFolder, testRepository } from './testRepository.ts'
 
-const disk = vi.hoisted(() => ({ percentFree: (): number => 50 }))
-vi.mock('node:fs/promises', async (original) => ({
-  ...(await original<typeof Files>()),
-  statfs: async () => ({ bavail: disk.percentFree(), blocks: 100 }),
-}))
+const disk = vi.hoisted(() => ({ percentFree: (): number => 50, undeletable: '' }))
+vi.mock('node:fs/promises', async (original) => {
+  const real = await original<typeof Files>()
+  const rm: typeof real.rm = async (path, options) => {
+    if (path === disk.undeletable) throw new Error('EACCES')
+    await real.rm(path, options)
+  }
+  return { ...real, rm, statfs: async () => ({ bavail: disk.percentFree(), blocks: 100 }) }
+})
 beforeEach(() => void (disk.percentFree = () => 50))
 
 const { host, call } = hostForFolders()
@@ -70,15 +74,23 @@ it('deletes expired folders, and the oldest ones earlier if the disk is almost f
   const place = dirname(places[0]!)
   const left = () => readdirSync(place).filter((name) => !name.startsWith('.'))
   renameSync(places[0]!, join(place, '2020-01-31-old'))
-  expect(await clearKeptFolders([place])).toEqual([])
+  // Its files belong to another user, as after a container has written them.
+  const stuck = join(place, '2019-01-31-stuck')
+  mkdirSync(stuck)
+  disk.undeletable = stuck
+  const onStuck = vi.fn()
+  expect(await clearKeptFolders([place], onStuck)).toEqual([])
+  expect(onStuck).toHaveBeenCalledOnce()
+  disk.undeletable = ''
+  rmdirSync(stuck)
   expect(left()).toEqual(places.slice(1).map((path) => basename(path)))
 
   // Each deleted folder frees a hundredth of the disk.
   disk.percentFree = () => 12 - left().length
-  await clearKeptFolders([place])
+  await clearKeptFolders([place], onStuck)
   expect(left()).toEqual([basename(places[2]!), basename(places[3]!)])
 
   disk.percentFree = () => 0
-  expect(await clearKeptFolders([place, join(parent, 'unplugged')])).toEqual([place])
+  expect(await clearKeptFolders([place, join(parent, 'unplugged')], onStuck)).toEqual([place])
   expect(existsSync(place)).toBe(false)
 })

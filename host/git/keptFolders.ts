@@ -95,8 +95,14 @@ const inOrder = createKeyedQueue()
 /**
  * Deletes the kept folders whose time is over, and while a disk is almost full, also the oldest others on it.
  * Returns the places in which no folder is left. `places` are the folders into which worktrees were moved.
+ *
+ * Calls `onStuck` for a folder that can't be deleted, for example because a container has written files there as
+ * another user. The others are still deleted.
  */
-export const clearKeptFolders = (places: readonly string[]): Promise<string[]> =>
+export const clearKeptFolders = (
+  places: readonly string[],
+  onStuck: (error: Error) => void,
+): Promise<string[]> =>
   inOrder('', async () => {
     const found = await checkFolders(places)
     const reached = places.filter((place) => found.get(place) === 'there')
@@ -105,7 +111,7 @@ export const clearKeptFolders = (places: readonly string[]): Promise<string[]> =
     const today = dayOf(Date.now())
     for (const { folder, until } of kept)
       if (until < today || (await isDiskLow(dirname(folder))))
-        await rm(folder, { recursive: true, force: true })
+        await rm(folder, { recursive: true, force: true }).catch(onStuck)
     const emptied: string[] = []
     for (const place of reached) {
       if ((await listKept(place)).length > 0) continue
