@@ -66,7 +66,7 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
     key: 'mcp_servers',
     parse: parseToml,
     add({ name, transport }) {
-      if (mayHaveSecret(transport)) return undefined
+      if (mayShowSecret(transport)) return undefined
       if (transport.type === 'http') return { args: ['mcp', 'add', name, '--url', transport.url] }
       if (transport.type !== 'stdio' || transport.cwd) return undefined
       return { args: ['mcp', 'add', name, '--', transport.command, ...transport.args] }
@@ -76,21 +76,28 @@ const NATIVE: Record<string, NativeAgent | undefined> = {
 }
 
 /**
- * Whether the server has a secret, or a text that could be one. Other users of the machine can read all
- * command lines.
+ * Whether the command that adds the server shows a secret, or anything that could be one. Other users of the
+ * machine can read all command lines.
  */
-function mayHaveSecret(transport: McpServerTransport): boolean {
+function mayShowSecret(transport: McpServerTransport): boolean {
   let hasSecret = false
   mapMcpSecrets(transport, (value) => {
     hasSecret = true
     return value
   })
-  const open = transport.type === 'stdio' ? transport.args : [transport.url]
-  return hasSecret || open.some((text) => LIKE_KEY.test(text) || /^https?:.*\?/.test(text))
+  if (hasSecret) return true
+  if (transport.type !== 'stdio') return !HARMLESS_URL.test(transport.url)
+  const { command, args } = transport
+  const packageName = RUNS_PACKAGE.test(command) ? args.find((arg) => !arg.startsWith('-')) : undefined
+  return args.some((arg) => arg !== packageName && !HARMLESS_ARGUMENT.test(arg))
 }
 
-/** Matches long words of letters and digits. Some services expect their key without a name, or in a path. */
-const LIKE_KEY = /(?<![\w-])(?=[\w-]*\d)(?=[\w-]*[a-z])[\w-]{20,}/i
+/** Matches URLs without a query or password, and whose path consists of plain words and versions. */
+const HARMLESS_URL = /^https?:\/\/[\w.:-]+(\/(v\d+|[a-z._-]+))*\/?$/
+/** Matches options, short numbers, lowercase words and paths. */
+const HARMLESS_ARGUMENT =
+  /^(-[A-Za-z]|--[A-Za-z][A-Za-z-]*|\d{1,5}|@?[a-z][a-z/_-]*|([A-Za-z]:|\.{1,2}|~)?[\\/][\w\\/. -]*)$/
+const RUNS_PACKAGE = /(^|[\\/])(npx|uvx|bunx)(\.\w+)?$/
 
 /**
  * Returns the command that adds a server to the agent's own configuration. Returns undefined if the user has
