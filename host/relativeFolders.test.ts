@@ -27,6 +27,8 @@ it.skipIf(process.platform === 'win32').each([
   expect(version()).toBe('caught\n')
   removeRelativeFolders()
   expect(version()).toMatch(/^git version/)
+  // The desktop app can start its host again in the same process.
+  removeRelativeFolders()
   expect(typedPath()).toBe(path)
 
   // An empty PATH also means the current folder.
