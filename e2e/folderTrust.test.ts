@@ -123,7 +123,7 @@ journey(
     })
     stranger.git('switch', '--quiet', 'fix-oven')
     const shown = () => page.evaluate('shown.map(({ title, body }) => `${title}: ${body}`)')
-    await expect.poll(shown).toEqual(['Nightly: Waits for your answer · stranger'])
+    await expect.poll(shown).toEqual(['Nightly: Waiting for your answer · stranger'])
     await page.evaluate('shown[0].onclick()')
     await page.getByText('Not sent').waitFor()
     await press(page.getByRole('button', { name: 'Send again' }))

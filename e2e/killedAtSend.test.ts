@@ -50,7 +50,7 @@ journey(
     await app.openThread(thread)
     await page.getByPlaceholder('Type your own answer').fill('Keep them in files')
     await app.restartHost(undefined, 'SIGKILL')
-    await page.getByText('Quorvane ended before you answered.').waitFor()
+    await page.getByText('Quorvane stopped before you answered.').waitFor()
     await press(page.getByRole('button', { name: 'Restore', exact: true }))
     await page.locator('[contenteditable=true]', { hasText: 'Keep them in files' }).waitFor()
     await press(page.getByRole('button', { name: 'Send', exact: true }))

@@ -49,7 +49,7 @@ journey(
 
     const second = await askToMove(app, finished.title)
     await other.end()
-    await second.getByText(/is offline\. Connect it first\./).waitFor()
+    await second.getByText(/is offline\. Connect to it first\./).waitFor()
     expect(await second.getByRole('button', { name: 'Move', exact: true }).isDisabled()).toBe(true)
     await press(second.getByRole('button', { name: 'Cancel' }))
     expect(await world.readThread(finished)).toMatchObject({ archived: false, status: 'finished' })

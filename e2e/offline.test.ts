@@ -35,10 +35,10 @@ journey(
       await reload()
       await answer.waitFor()
       await newest.waitFor()
-      await page.getByText('The host is out of reach.').first().waitFor()
+      await page.getByText("The host can't be reached.").first().waitFor()
       expect(await page.getByRole('alert').count()).toBe(0)
     })
-    await page.getByText('The host is out of reach.').first().waitFor({ state: 'detached' })
+    await page.getByText("The host can't be reached.").first().waitFor({ state: 'detached' })
     await send('Are you back?')
     await page.getByText('Are you back?').last().waitFor()
   },

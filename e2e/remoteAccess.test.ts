@@ -49,7 +49,7 @@ journey(
     await expect.poll(() => devices.count()).toBe(2)
     for (const { page: lost } of [watcher, phone]) {
       await press(devices.first().getByRole('button', { name: /^Revoke/ }))
-      await lost.getByText(/no longer recognizes this device/).waitFor()
+      await lost.getByText(/no longer recognises this device/).waitFor()
       await expect.poll(() => keptAbout(lost, /That was the tour|docs\/hours/)).toEqual([])
     }
     await press(page.getByRole('tab', { name: 'Full control' }))
@@ -62,7 +62,7 @@ journey(
     await phone.page.getByText('Open on Sundays, too').waitFor()
     await press(page.locator('.settings-page__header [data-slot=switch-control]'))
     await page.getByText('Only this computer can reach this host.').waitFor()
-    await phone.page.getByText('The host is out of reach.').first().waitFor()
+    await phone.page.getByText("The host can't be reached.").first().waitFor()
   },
 )
 

@@ -115,7 +115,7 @@ describe.skipIf(!hasGh)('reviews', () => {
       bakery.commit('pick-up-times', 'Open on Sundays', { 'src/sundays.ts': 'export const OPEN = true\n' })
       await press(page.getByRole('button', { name: 'Review', exact: true }))
       const form = page.getByRole('dialog', { name: 'Your review' })
-      await press(form.getByText('The changes may be merged.'))
+      await press(form.getByText('The changes can be merged.'))
       const send = form.getByRole('button', { name: 'Send review', disabled: false })
       await press(send)
       await shownFile(app, 'src/sundays.ts').waitFor()

@@ -56,7 +56,7 @@ journeys(
       await app.send(scripted('Bake', ...steps))
       await page.getByText('Oven is hot.', { exact: true }).waitFor()
       await machine.disconnect()
-      await page.getByText('The host is out of reach.').first().waitFor()
+      await page.getByText("The host can't be reached.").first().waitFor()
       await machine.listen()
       await page.getByText('Oven is hot.The bread is done.', { exact: true }).waitFor()
 

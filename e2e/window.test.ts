@@ -235,7 +235,7 @@ journey(
     await audio.waitFor()
     await restartHost(async () => {
       await press(audio)
-      await page.locator('[data-settings-scroll-area]').getByText('The host is out of reach.').waitFor()
+      await page.locator('[data-settings-scroll-area]').getByText("The host can't be reached.").waitFor()
     })
     await page.locator('[data-settings-anchor^="audio."]').first().waitFor()
   },

@@ -189,11 +189,11 @@ async function reviewAndShip(day: Day) {
 async function loseHostInMidTurn({ page, button, send, restartHost, said, turnEnded }: Day) {
   await send(scripted('Knead', { say: 'Kneading.' }, { wait: 600_000 }))
   await said(/^Kneading\.$/)
-  const away = page.getByText(/^(The host is out of reach|Connecting to the host)/).or(button('Reconnect'))
+  const away = page.getByText(/^(The host can't be reached|Connecting to the host)/).or(button('Reconnect'))
   await restartHost(() => away.first().waitFor(), 'SIGKILL')
   await away.first().waitFor({ state: 'detached' })
   // Wait for this text, which shows that the window is connected again, and knows that the agent has ended.
-  await said('Quorvane ended before the agent was done.')
+  await said('Quorvane stopped before the agent had finished.')
   await turnEnded()
   await send(scripted('Go on', { say: 'The dough has risen.' }))
   await said(/^The dough has risen\.$/)

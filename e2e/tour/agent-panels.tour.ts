@@ -21,7 +21,7 @@ export const stops: TourStops = {
       await press(page.getByRole('button', { name: 'Presets' }))
       await press(page.getByRole('menuitem', { name: 'DeepSeek' }))
       await press(page.getByRole('button', { name: 'Add model' }))
-      await page.getByLabel('Model id').nth(2).waitFor()
+      await page.getByLabel('Model ID').nth(2).waitFor()
     },
   },
   cursor: {

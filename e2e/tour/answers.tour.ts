@@ -30,7 +30,7 @@ export const stops: TourStops = {
     async reach({ page, press, openThread }) {
       await openThread({ title: 'An answer' })
       const fifth = page.getByRole('group', { name: 'Page 5' })
-      await fifth.getByText('open it in full').waitFor()
+      await fifth.getByText('Open it in full screen').waitFor()
       await press(fifth.getByRole('button', { name: 'Open full screen' }))
       await page.getByRole('dialog').locator('iframe:not([inert])').waitFor()
     },

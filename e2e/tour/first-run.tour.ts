@@ -33,7 +33,7 @@ export const stops: TourStops = {
     on: ['phone'],
     unpaired: true,
     async reach({ page, press }) {
-      await press(page.getByRole('button', { name: 'Enter by hand' }))
+      await press(page.getByRole('button', { name: 'Enter manually' }))
       await page.getByLabel('Credential').waitFor()
     },
   },

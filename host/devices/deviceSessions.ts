@@ -103,7 +103,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
   async function takeFrame(session: HeldDevice, signal?: AbortSignal): Promise<DeviceFrame> {
     const picture = await requireAdb()(['-s', session.device.id, 'exec-out', 'screencap', '-p'], signal)
     if (picture.length < 24 || picture.readUInt32BE(0) !== 0x89504e47) {
-      throw new HostError(502, 'no_picture', 'The device sent no picture of its screen.')
+      throw new HostError(502, 'no_picture', 'The device sent no image of its screen.')
     }
     const id = randomUUID()
     session.frame = { id, width: picture.readUInt32BE(16), height: picture.readUInt32BE(20) }
@@ -117,7 +117,7 @@ export function createDeviceSessions({ agentPath, signals }: Pick<HostContext, '
      * from the newest picture, because the device may have been rotated in between.
      */
     const pixels = (x: number, y: number) => {
-      if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for a picture of the screen first.')
+      if (!session.frame) throw new HostError(409, 'no_frame', 'Wait for an image of the screen first.')
       return `${Math.round(x * session.frame.width)} ${Math.round(y * session.frame.height)}`
     }
     switch (action.kind) {

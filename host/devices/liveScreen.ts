@@ -83,7 +83,7 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
       clearTimeout(quiet)
       if (recording !== child) return
       if (hasPicture) record()
-      else socket.close(1011, 'The device sends no picture.')
+      else socket.close(1011, "The device isn't sending images.")
     })
   }
 
@@ -136,7 +136,7 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
     if (takesInput) followsFingers = /motionevent/.test(await device.run('input 2>&1'))
     await measure()
   }
-  begin().catch(() => socket.close(1011, 'The device does not answer.'))
+  begin().catch(() => socket.close(1011, "The device isn't responding."))
 }
 
 /** Returns the size of the device's first display in its current orientation. */

@@ -56,7 +56,7 @@ export function createEnvironmentRoutes(environments: ManagedEnvironments, ticke
       ({ params, body }) => one(environments.trust(params.id, body)),
     ),
     post('/api/environments/:id/adopt-legacy', 'projects:manage', '64 KB', nothing, () => {
-      throw new HostError(404, 'legacy_connection_not_found', 'There is no earlier connection with this id.')
+      throw new HostError(404, 'legacy_connection_not_found', 'There is no earlier connection with this ID.')
     }),
     post(
       '/api/environments/:id/pairing',

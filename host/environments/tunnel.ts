@@ -117,7 +117,7 @@ export async function openTunnel(to: SshTarget, remotePort: number, wantedPort?:
     }
     if (Date.now() > limit) {
       tunnel.close()
-      throw explainSshFailure(to, 'The host there does not answer.')
+      throw explainSshFailure(to, "The host there isn't responding.")
     }
     await wait(100)
   }

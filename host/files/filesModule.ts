@@ -120,7 +120,7 @@ export function createFilesModule(host: HostContext): HostModule {
         const file = { threadId, name: query.get('name') ?? '' }
         if (!query.has('upload')) return { path: await storeAttachment(dataDir, file, bytes) }
         const piece = PieceSchema.safeParse(Object.fromEntries(query)).data
-        if (!piece) throw new HostError(400, 'invalid_request', 'This is no piece of a file.')
+        if (!piece) throw new HostError(400, 'invalid_request', "This isn't part of a file.")
         return storeAttachmentPiece(dataDir, file, piece, bytes)
       }),
       ...createImageRoutes(host),

@@ -11,7 +11,7 @@ it('checks an unresponsive folder only once, until its disk is back', async () =
   onTestFinished(() => void vi.useRealTimers())
   let comeBack = () => undefined as void
   stat.mockImplementationOnce(() => new Promise((resolve) => (comeBack = resolve)))
-  const first = expect(requireReachableFolder('/net/cakes')).rejects.toThrow("/net/cakes doesn't answer")
+  const first = expect(requireReachableFolder('/net/cakes')).rejects.toThrow("/net/cakes can't be accessed")
   await vi.advanceTimersByTimeAsync(60_000)
   await first
   // Later callers get the answer immediately, instead of waiting for the disk again.

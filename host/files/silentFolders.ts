@@ -57,5 +57,5 @@ export async function checkFolders(folders: Iterable<string>): Promise<Map<strin
 export async function requireReachableFolder(folder: string): Promise<'there' | 'missing'> {
   const found = await checkFolder(folder)
   if (found !== 'silent') return found
-  throw new HostError(422, 'folder_silent', `${folder} doesn't answer. Its disk may be unavailable.`)
+  throw new HostError(422, 'folder_silent', `${folder} can't be accessed. Its disk may be unavailable.`)
 }

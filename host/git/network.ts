@@ -76,7 +76,7 @@ async function fetch(folder: string, args: readonly string[]): Promise<void> {
     // Exit code -1 means that Git was ended because it printed nothing for too long, so it can't explain the
     // error.
     if (!(error instanceof GitFailure) || error.exitCode !== -1) throw error
-    const sentence = "The remote doesn't answer. Check your connection, then try again."
+    const sentence = "The remote isn't responding. Check your connection, then try again."
     throw new HostError(504, 'remote_silent', sentence)
   }
 }

@@ -62,7 +62,7 @@ export function refuseForeignHost(request: IncomingMessage, names: HostNames): v
     'foreign_host',
     names.isOpen()
       ? "This host can't be opened under this name. Use its address, or enter the name as its public address."
-      : "This host can't be opened from other devices. To allow that, switch on its remote access.",
+      : "This host can't be opened from other devices. To allow that, turn on its remote access.",
   )
 }
 

@@ -59,7 +59,7 @@ function matchSegments(segments: string[], asked: string[]): Record<string, stri
     try {
       params[segment.slice(1)] = decodeURIComponent(given)
     } catch {
-      throw new HostError(400, 'invalid_path', 'An id in the path is not encoded properly.')
+      throw new HostError(400, 'invalid_path', 'An ID in the path is not encoded properly.')
     }
   }
   return params

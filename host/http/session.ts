@@ -14,6 +14,6 @@ export function requireScope(session: Session, scope: Scope): void {
   throw new HostError(
     403,
     'scope_missing',
-    "This device isn't allowed to do that. Pair it again with a link for “Work” from the host's settings.",
+    "This device isn't allowed to do that. Pair it again with a link for “Full control” from the host's settings.",
   )
 }

@@ -30,7 +30,7 @@ export function createUploadedBodies(dataDir: string) {
     routes: [
       upload('/api/request-body', 'session:operate', '8 MB', ({ query, bytes, session }) => {
         const piece = PieceSchema.safeParse(Object.fromEntries(query)).data
-        if (!piece) throw new HostError(400, 'invalid_request', 'This is no piece of a request.')
+        if (!piece) throw new HostError(400, 'invalid_request', "This isn't part of a request.")
         return storeAttachmentPiece(folder, fileOf(session), piece, bytes)
       }),
     ],

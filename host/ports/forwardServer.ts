@@ -113,7 +113,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       proxy.web(request, response, taken).catch(async () => {
         if (response.headersSent) return response.destroy()
         if (await isAskedAgain(request, response, taken)) return
-        response.writeHead(502, PLAIN_TEXT).end(`Nothing answers on port ${targetPort}.`)
+        response.writeHead(502, PLAIN_TEXT).end(`Nothing is listening on port ${targetPort}.`)
       })
     }
   }

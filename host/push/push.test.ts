@@ -104,7 +104,7 @@ it('notifies a device that is away, as its settings allow, and forgets a device 
   }
   expect(await tell()).toEqual({
     path: '/phone',
-    message: { title: 'Secret plan', body: 'Waits for your answer', threadId: 'a b', url: '/thread/a%20b' },
+    message: { title: 'Secret plan', body: 'Waiting for your answer', threadId: 'a b', url: '/thread/a%20b' },
   })
   await tell({ title: '\u9577'.repeat(5000) })
   host.settings.write({ ...host.settings.read(), remotePushRedactContent: true })

@@ -26,7 +26,7 @@ export const profileSecretScope = (id: string) => `profile:${id}`
 export function runProfileCommand(host: HostContext, command: AgentProfileCommand): void {
   if (command.kind === 'create') {
     const profile = AgentProfileSchema.safeParse(command.payload).data
-    if (!profile) throw invalid('A profile needs an id and a driver.')
+    if (!profile) throw invalid('A profile needs an ID and a driver.')
     return void createProfile(host, profile)
   }
   const profile = requireProfile(host, command.instanceId)
@@ -56,7 +56,7 @@ export function runProfileCommand(host: HostContext, command: AgentProfileComman
 export function createProfile(host: HostContext, profile: AgentProfile): AgentProfile {
   const { id, driver, environment = {} } = profile
   if (!PROFILE_ID.test(id))
-    throw invalid("A profile's id may contain only lowercase letters, digits and hyphens.")
+    throw invalid("A profile's ID can contain only lowercase letters, digits and hyphens.")
   if (!PROVIDER_KINDS.some((kind) => kind === driver)) throw invalid(`"${driver}" can't have profiles.`)
   if (Object.hasOwn(host.settings.read().agentInstances, id))
     throw new HostError(409, 'profile_exists', `There is already a profile "${id}".`)

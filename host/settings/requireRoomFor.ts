@@ -9,7 +9,7 @@ const REFUSALS: Record<keyof HostResourceAdmission, (limit: number) => string> =
   maxActiveTerminalShells: (limit) =>
     `This machine has reached its limit of running terminals (${limit}). Close one, or raise the limit in Settings, under Threads.`,
   maxActiveGenerationHelpers: (limit) =>
-    `This machine has reached its limit of writing helpers (${limit}). Wait until one has finished, or raise the limit in Settings, under Threads.`,
+    `This machine has reached its limit of writing agents (${limit}). Wait until one has finished, or raise the limit in Settings, under Threads.`,
 }
 
 /**

@@ -32,7 +32,7 @@ export async function setSkillEnabled(
   const skill = await requireSkill(place, absolutePath)
   if (skill.enabled === enabled) return
   if (enabled && !canSwitchOn(skill))
-    throw new HostError(422, 'skill_invalid', `${skill.name} has an error and can't be switched on.`)
+    throw new HostError(422, 'skill_invalid', `${skill.name} has an error and can't be turned on.`)
   const folder = enabled ? skill.rootPath : foldersOfDisabled(skill.rootPath)[0]
   if (skill.scope === 'project') await refuseOutside(place.project, folder)
   await mkdir(folder, { recursive: true })

@@ -10,7 +10,7 @@ const SETTLE_MS = 400
 export const OUTCOME_WORDS: Record<ThreadNotice['outcome'], string> = {
   finished: 'Finished',
   needs_approval: 'Needs your approval',
-  needs_reply: 'Waits for your answer',
+  needs_reply: 'Waiting for your answer',
   error: 'Failed',
 }
 

@@ -20,7 +20,7 @@ export function forkThread(
   const known = catalog.thread(threadId)
   // A client that got no answer repeats the command, so the fork may already exist.
   if (known?.forkedFrom?.threadId === sourceThreadId) return
-  if (known) throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
+  if (known) throw new HostError(409, 'thread_exists', 'Another thread already has this ID.')
   const source = catalog.thread(sourceThreadId)
   if (!source) {
     throw new HostError(404, 'fork_source_unavailable', 'The thread to fork is no longer available.')

@@ -85,7 +85,7 @@ export function createThreadRoutes(parts: ThreadParts): Route[] {
   return [
     post('/api/threads/start', 'session:operate', '64 MB', StartSchema, async ({ body, commit }) => {
       const { threadId } = body
-      if (!threadId) throw notFound('A start needs the id of its thread.')
+      if (!threadId) throw notFound('A start needs the ID of its thread.')
       if (!(await mayStartAgent(host, { ...body, threadId }))) return { threadId }
       return apart(commit)(() => startThread(parts, { ...body, threadId }))
     }),

@@ -2,7 +2,7 @@ import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runt
 import type { Histories } from '../history/histories.ts'
 import type { LaunchInput, UndeliveredMessage } from './launchInput.ts'
 
-export const NOT_SENT = 'Quorvane ended before the agent got your message.'
+export const NOT_SENT = 'Quorvane stopped before the agent got your message.'
 
 /** Marks a message as unsent, with the reason. Clients show both beside the message. */
 type UnsentPayload = { isUnsent: boolean; unsentReason?: string | undefined }

@@ -82,7 +82,7 @@ export function createIncoming({ host, histories, followUps }: ThreadParts, root
     const project = host.catalog.project(projectId)
     if (!project) throw notFound('This project no longer exists.')
     if (host.catalog.thread(threadId)) {
-      throw new HostError(409, 'thread_exists', 'Another thread has this id already.')
+      throw new HostError(409, 'thread_exists', 'Another thread already has this ID.')
     }
     const file = join(place, 'package')
     const size = await stat(file).then(

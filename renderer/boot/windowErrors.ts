@@ -76,7 +76,7 @@ export function watchWindowErrors(onFailure: (failure: UncaughtFailure) => void)
   window.addEventListener('error', handleError, true)
   window.addEventListener('unhandledrejection', (event) => {
     const isMissing = isMissingCode(event.reason)
-    if (isMissing) toast.warning(t('The host is out of reach.'))
+    if (isMissing) toast.warning(t("The host can't be reached."))
     if (isMissing || isAbortedViewTransition(event.reason)) event.preventDefault()
     else if (!isFromExtension(event.reason)) onFailure({ kind: 'unhandled-rejection', thrown: event.reason })
   })

@@ -65,7 +65,7 @@ export const BUILTIN_AGENT_TOOL_TOGGLES: readonly BuiltinAgentToolToggle[] = [
     configKey: 'crossagentMcp',
     icon: Network,
     label: msg('Crossagents'),
-    enabledTitle: msg('The agent can hand tasks to other agents'),
+    enabledTitle: msg('The agent can delegate tasks to other agents'),
     disableLabel: msg('Turn off crossagents'),
     isAvailable: () => true,
     getScope: scopeOf('crossagents'),

@@ -94,7 +94,7 @@ export function usageStatusText(
     case 'unsupported':
       return t("Usage isn't available for this provider")
     case 'error':
-      return snapshot.error || t("Usage couldn't be read")
+      return snapshot.error || t("Usage couldn't be loaded")
   }
 }
 

@@ -60,10 +60,10 @@ const commentCause = ({ comments }: PrReviewThread) => remarkCause(comments.at(-
 export const outlastsHead = (cause: string): boolean => cause !== CHECKS
 
 const GIVEN_UP_COMMENTS =
-  'Agents have answered comments many times. Look at them yourself, or switch the automation off and on to let agents continue.'
+  'Agents have answered comments many times. Look at them yourself, or turn the automation off and on to let agents continue.'
 const THREADS_LEFT = 'Some review threads are still open.'
 const LEFT_QUEUE =
-  'The pull request left the merge queue without being merged. Find out why, or switch the automation off and on to try again.'
+  'The pull request left the merge queue without being merged. Find out why, or turn the automation off and on to try again.'
 
 /**
  * Whether to pass a comment to the agent, which commits and pushes unattended. Anyone can comment on a public

@@ -192,7 +192,7 @@ function setUp(order: Partial<PrWatch> = {}) {
 
 type Scene = ReturnType<typeof setUp>
 
-const STOPPED = 'The agent was stopped before it had finished.'
+const STOPPED = 'The agent was stopped before it finished.'
 const LIMIT = 'You have hit your limit.'
 const ASKS: RunEnd = { status: 'interrupted', stopReason: 'approval-required' }
 

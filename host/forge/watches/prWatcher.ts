@@ -41,11 +41,11 @@ type Checkout = NonNullable<RunRequest['place']> & {
 }
 
 const SETUP_FAILED = 'The setup script failed in the new worktree.'
-const STOPPED = 'The agent was stopped before it had finished.'
+const STOPPED = 'The agent was stopped before it finished.'
 const TRIED_AGAIN = 'Another agent is sent later.'
 const ASKS = 'An agent on this branch is waiting for your answer.'
 const GIVEN_UP =
-  'Agents have tried many times to fix the checks. Look at them yourself, or switch the automation off and on to let agents continue.'
+  'Agents have tried many times to fix the checks. Look at them yourself, or turn the automation off and on to let agents continue.'
 
 type FixEnd = {
   fixError?: string | undefined

@@ -61,11 +61,11 @@ it("refuses an app's request if its server or tool is unknown or disabled", asyn
   const refused = (reason: string, action: object, change?: Partial<McpAppDescriptor>) =>
     expect(control(action, change)).rejects.toThrow(reason)
   const [read, measure] = [{ type: 'readResource' }, { type: 'callTool', name: 'measure' }]
-  await refused('Apps may not use the tool "unknown"', { type: 'callTool', name: 'unknown' })
+  await refused('Apps aren\'t allowed to use the tool "unknown"', { type: 'callTool', name: 'unknown' })
   await refused('The MCP server of this app was removed', read, { sessionId: randomUUID() })
   await refused('The tool of this app no longer exists', read, { resourceUri: 'ui://other' })
   await upsert({ ...dough, disabledTools: ['measure'] })
-  await refused('Apps may not use the tool "measure"', measure)
+  await refused('Apps aren\'t allowed to use the tool "measure"', measure)
   await upsert({ ...dough, enabled: false })
   await refused('The MCP server of this app was removed', read)
 })

@@ -95,7 +95,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
 
   async function act(place: AppPlace, { app, action }: Control, signal: AbortSignal): Promise<Answer> {
     const server = place.servers.find((one) => sessionIdOf(place, one) === app.sessionId)
-    if (!server) throw refusal('The MCP server of this app was removed or is switched off.')
+    if (!server) throw refusal('The MCP server of this app was removed or is turned off.')
     const ask = askerOf(place, server, signal)
     const tools = await toolsOf(place, server)
     const own = tools.find(({ name }) => name === app.toolName)
@@ -112,7 +112,7 @@ export function createMcpApps(connections: ServerConnections): McpApps {
         return { tools: tools.filter(isOffered) }
       case 'callTool': {
         const tool = tools.find(({ name }) => name === action.name)
-        if (!tool || !isOffered(tool)) throw refusal(`Apps may not use the tool "${action.name}".`)
+        if (!tool || !isOffered(tool)) throw refusal(`Apps aren't allowed to use the tool "${action.name}".`)
         return (await ask('tools/call', { name: tool.name, arguments: action.arguments ?? {} })) as Answer
       }
       case 'updateModelContext': {

@@ -135,7 +135,7 @@ export function ModelRoleCard(props: ModelRoleCardProps) {
           {mode === 'auto'
             ? t('No agent on this machine can do this yet.')
             : present
-              ? t("The chosen agent isn't answering right now.")
+              ? t("The chosen agent isn't responding right now.")
               : t("The chosen agent isn't installed on this machine.")}
         </p>
       )}

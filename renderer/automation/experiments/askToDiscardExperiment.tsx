@@ -24,7 +24,9 @@ export async function askToDiscardExperiment(experimentId: string): Promise<void
     title: t('Discard this experiment?'),
     body: (
       <div className="flex flex-col gap-2">
-        <p>{t("Its threads, worktrees and branches are deleted, including all work that wasn't merged.")}</p>
+        <p>
+          {t("Its threads, worktrees and branches will be deleted, including all work that wasn't merged.")}
+        </p>
         <WorktreeLosses search={searchForLosses(worktreesOf(experimentId))} />
       </div>
     ),

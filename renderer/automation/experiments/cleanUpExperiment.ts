@@ -48,7 +48,7 @@ async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<bo
   return askToConfirm({
     title: t('Remove the remaining worktrees?'),
     body: t(
-      "An agent has worked in one of them since the winner was chosen. Anything that isn't merged is deleted.",
+      "An agent has worked in one of them since the winner was chosen. Anything that isn't merged will be deleted.",
     ),
     confirmLabel: t('Remove'),
   })
@@ -122,5 +122,5 @@ async function recordRemoval(
 }
 
 export function warnOfIncompleteCleanup(reason = ''): void {
-  toast.warning(t("The experiment's clean-up is incomplete. {reason}", { reason }))
+  toast.warning(t("The experiment's cleanup is incomplete. {reason}", { reason }))
 }

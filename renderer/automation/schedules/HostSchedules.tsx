@@ -225,7 +225,7 @@ export function HostSchedules({ hostKey, hostMenu, choices, onChoose, onDesktopC
           isOpen
           title={t('Delete this schedule?')}
           body={t(
-            '“{name}” will not run again, and a run in progress is stopped. Its results and threads are kept.',
+            "“{name}” won't run again, and a run in progress will be stopped. Its results and threads are kept.",
             { name: doomed.name },
           )}
           confirmLabel={t('Delete')}

@@ -27,7 +27,7 @@ export function BrowserDownloadsPage() {
   const { isLoading } = useLoaded(
     'downloads',
     async () => useBrowserDownloadsStore.getState().setDownloads(await callHost('browserGetDownloads')),
-    { onFailure: () => toast.danger(t("The downloads couldn't be read.")) },
+    { onFailure: () => toast.danger(t("The downloads couldn't be loaded.")) },
   )
 
   return (

@@ -10,7 +10,9 @@ export function memoryStatusText(status: MemoryStatus | undefined, isEnabled: bo
   if (!status) return t('On')
   const { pendingCandidates = 0, entryCount = 0, lastDreamCounts: counts, lastDreamSummary: summary } = status
   if (pendingCandidates > 0)
-    return t('{count, plural, one {# note waiting} other {# notes waiting}}', { count: pendingCandidates })
+    return t('{count, plural, one {# memory waiting} other {# memories waiting}}', {
+      count: pendingCandidates,
+    })
 
   // If the last automatic review of the memories changed nothing, show their number instead of the review's
   // result.

@@ -54,7 +54,7 @@ it("toggles the MCP servers for a paired host's projects on that host", async ()
 const nothing = { promoted: 0, suggested: 0, retired: 0 }
 
 it.each<[MemoryStatus, string]>([
-  [{ pendingCandidates: 3, lastDreamCounts: { ...nothing, promoted: 2 } }, '3 notes waiting'],
+  [{ pendingCandidates: 3, lastDreamCounts: { ...nothing, promoted: 2 } }, '3 memories waiting'],
   [{ entryCount: 5, lastDreamCounts: nothing }, '5 memories saved'],
   [{ lastDreamCounts: nothing }, 'Last review: 0 kept, 0 suggested'],
   [{ entryCount: 1, lastDreamSummary: 'Promoted 0. Suggested 0.' }, '1 memory saved'],

@@ -47,7 +47,7 @@ export function LocalPortsView() {
 
   if (error !== undefined) {
     return (
-      <EmptyState title={t("The ports couldn't be read.")} description={<span role="alert">{error}</span>}>
+      <EmptyState title={t("The ports couldn't be listed.")} description={<span role="alert">{error}</span>}>
         <Button variant="secondary" isDisabled={isLoading} onPress={requestRefresh}>
           {t('Retry')}
         </Button>
@@ -159,7 +159,7 @@ function menuOf({ url, canClose }: LocalListeningPort, isClosing: boolean): Cont
     ...(hasClientCapability('nativeBrowserWebContents')
       ? [{ id: 'embedded', label: t('Open in the built-in browser'), icon: <Globe />, isDisabled }]
       : []),
-    { id: 'system', label: t('Open in the system browser'), icon: <ExternalLink />, isDisabled },
+    { id: 'system', label: t('Open in the default browser'), icon: <ExternalLink />, isDisabled },
     { id: 'link', label: t('Copy link'), icon: <Link />, isDisabled },
     { id: 'address', label: t('Copy address'), icon: <Copy /> },
     { type: 'separator' },

@@ -84,7 +84,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
       {error !== undefined ? (
         <EmptyState
           icon={Unplug}
-          title={t("The ports couldn't be read.")}
+          title={t("The ports couldn't be listed.")}
           description={<span role="alert">{error}</span>}
         >
           <Button variant="secondary" onPress={actions.read}>

@@ -20,7 +20,7 @@ const LABELS: Record<TextMenuActionId, Message> = {
   paste: msg('Paste'),
   'select-all': msg('Select all'),
   'open-in-app-browser': msg('Open in the built-in browser'),
-  'open-in-system-browser': msg('Open in the system browser'),
+  'open-in-system-browser': msg('Open in the default browser'),
   'copy-link': msg('Copy link'),
   'add-to-chat': msg('Add to chat'),
   'add-to-side-chat': msg('Add to side chat'),

@@ -76,7 +76,7 @@ export function GitReviewPanelBody({
     return (
       <EmptyState
         icon={CloudOff}
-        title={t("The changes couldn't be read.")}
+        title={t("The changes couldn't be loaded.")}
         description={translateErrorMessage(readError)}
       >
         <Button variant="secondary" isPending={isRefreshing} onPress={review.onRefresh}>
@@ -109,7 +109,7 @@ export function GitReviewPanelBody({
         >
           <TriangleAlert aria-hidden className="size-4 shrink-0 text-warning" />
           <p className="min-w-0 flex-1 wrap-anywhere">
-            <span className="text-foreground">{t("The changes couldn't be read.")}</span>{' '}
+            <span className="text-foreground">{t("The changes couldn't be loaded.")}</span>{' '}
             {translateErrorMessage(readError)}
           </p>
           <Button size="sm" variant="secondary" isPending={isRefreshing} onPress={review.onRefresh}>

@@ -30,8 +30,8 @@ export function GithubPollingProblemBanner({
         ? t('Nobody is signed in to GitHub on {host}. Run gh auth login there.', { host })
         : t('Nobody is signed in to GitHub on the host. Run gh auth login there.')
       : host
-        ? t("GitHub isn't answering {host} right now.", { host })
-        : t("GitHub isn't answering right now.")
+        ? t("GitHub isn't responding to {host} right now.", { host })
+        : t("GitHub isn't responding right now.")
 
   async function retry(): Promise<void> {
     setRetrying(true)

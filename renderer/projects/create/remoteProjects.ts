@@ -29,7 +29,7 @@ export function chooseRemoteFolder(): void {
       t(
         servers.length > 0 && allowed.length === 0
           ? "This pairing isn't allowed to add projects."
-          : 'Connect the host to add projects.',
+          : 'Connect to the host to add projects.',
       ),
     )
 }

@@ -64,7 +64,7 @@ export function ProjectActionSheet({
         <div className="flex flex-col gap-4 px-4 text-base">
           <p>
             {rich(
-              "<b>{name}</b> and its threads are removed from this machine's list. Its folder and files are kept.",
+              "<b>{name}</b> and its threads will be removed from this machine's list. Its folder and files are kept.",
               { name, b: <b className="font-medium" /> },
             )}
           </p>

@@ -66,7 +66,9 @@ export function ProjectsManagerSheet({
       )}
       {!canAdd && (
         <p className="p-2 text-xs text-muted">
-          {t(isOnline ? "This pairing isn't allowed to add projects." : 'Connect the host to add projects.')}
+          {t(
+            isOnline ? "This pairing isn't allowed to add projects." : 'Connect to the host to add projects.',
+          )}
         </p>
       )}
       {isAdding && <AddHostProjectSheet desktopId={connectionKey} onClose={() => setAdding(false)} />}

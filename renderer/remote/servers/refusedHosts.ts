@@ -72,7 +72,7 @@ function tell({ label: host }: RemoteServer): string | undefined {
   // If no usable host is left, a browser page shows a form for a pairing link. The user then needs no notice
   // about the refusal.
   if (isBrowserHost() && !remoteServers.getState().servers.some(hasUsableCredentials)) return undefined
-  return toast.danger(t('{host} no longer knows this device. Pair it again.', { host }), {
+  return toast.danger(t('{host} no longer recognises this device. Pair it again.', { host }), {
     actionProps: {
       children: t('Open settings'),
       onPress: () => usePanelStore.getState().openSettingsSection('remoteServers'),

@@ -25,7 +25,7 @@ export function PrivacySettings() {
     <SettingsPage {...rowProps(PAGE_ROWS.privacy)}>
       {isOff && (
         <p className="rounded-md bg-content-fill px-3 py-2 text-xs text-muted">
-          {t('Telemetry is switched off for this installation: nothing is sent.')}
+          {t('Telemetry is turned off for this installation: nothing is sent.')}
         </p>
       )}
       <SwitchRow {...choice('productAnalytics')} isDisabled={isOff} />

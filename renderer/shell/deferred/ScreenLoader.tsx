@@ -13,5 +13,5 @@ export function ScreenLoader() {
     const timer = setInterval(ask, ASK_AGAIN_MS)
     return () => clearInterval(timer)
   }, [])
-  return <CenteredLoader>{isHostAway && t('The host is out of reach.')}</CenteredLoader>
+  return <CenteredLoader>{isHostAway && t("The host can't be reached.")}</CenteredLoader>
 }

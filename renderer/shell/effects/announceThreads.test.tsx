@@ -15,8 +15,8 @@ it('announces a request, its end, an answer and a failure to screen readers once
   show({ status: 'error' })
   const lines = document.querySelectorAll('[aria-live=polite] p')
   expect([...lines].map(({ textContent }) => textContent)).toEqual([
-    'Bake: Waits for your answer',
-    'Bake: No longer waits for you',
+    'Bake: Waiting for your answer',
+    'Bake: No longer waiting for you',
     'Bake: Finished',
     'Bake: Failed',
   ])

@@ -8,9 +8,9 @@ import { threadsById } from '../../state/selectors/records.ts'
 const NEWS = {
   finished: msg('Finished'),
   needs_approval: msg('Needs your approval'),
-  needs_reply: msg('Waits for your answer'),
+  needs_reply: msg('Waiting for your answer'),
   error: msg('Failed'),
-  answered: msg('No longer waits for you'),
+  answered: msg('No longer waiting for you'),
 }
 
 /**

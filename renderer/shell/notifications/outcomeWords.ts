@@ -4,6 +4,6 @@ import { msg } from '../../frame/text/t.ts'
 export const OUTCOME_WORDS = {
   finished: msg('Finished'),
   needs_approval: msg('Needs your approval'),
-  needs_reply: msg('Waits for your answer'),
+  needs_reply: msg('Waiting for your answer'),
   error: msg('Failed'),
 }

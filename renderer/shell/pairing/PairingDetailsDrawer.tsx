@@ -9,8 +9,8 @@ type Props = { isOpen: boolean; onClose: () => void; pairing: PairingActions }
 export function PairingDetailsDrawer({ isOpen, onClose, pairing }: Props) {
   const form = usePairingForm(pairing)
   return (
-    <MobileSheet isOpen={isOpen} onClose={onClose} label={t('Enter by hand')}>
-      <div className="m-sheet-head">{t('Enter by hand')}</div>
+    <MobileSheet isOpen={isOpen} onClose={onClose} label={t('Enter manually')}>
+      <div className="m-sheet-head">{t('Enter manually')}</div>
       <div className="flex flex-col gap-3 overflow-y-auto px-4 pb-1 *:shrink-0">
         <PairingFields {...form} />
       </div>

@@ -34,7 +34,7 @@ export function PairingScreen() {
         <WelcomeHero icon={icon}>
           {refusing
             ? t(
-                '{host} no longer recognizes this device. Pair it again. Your unsent messages are still here.',
+                '{host} no longer recognises this device. Pair it again. Your unsent messages are still here.',
                 {
                   host: refusing.label,
                 },
@@ -119,7 +119,7 @@ function TouchPairing({ pairing }: { pairing: PairingActions }) {
         aria-expanded={shown === 'drawer'}
         onPress={() => show('drawer')}
       >
-        {t('Enter by hand')}
+        {t('Enter manually')}
       </Button>
       {shown !== 'drawer' && <FormError text={pairing.error} />}
       <PairingDetailsDrawer isOpen={shown === 'drawer'} onClose={() => show()} pairing={pairing} />

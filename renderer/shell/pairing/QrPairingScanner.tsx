@@ -10,15 +10,15 @@ import { type Message, msg, t } from '../../frame/text/t.ts'
 import { closePhotoProblem } from './photoProblem.ts'
 import { type CameraState, scanWithCamera } from './scanWithCamera.ts'
 
-const OTHER_WAYS = msg('Choose a photo of the code, or enter the link by hand.')
+const OTHER_WAYS = msg('Choose a photo of the code, or enter the link manually.')
 const FAILURES: Partial<Record<CameraState, { title: Message; hint: Message }>> = {
   insecure: {
     title: msg('The camera needs a secure page'),
-    hint: msg('Open this page over HTTPS, or enter the link by hand.'),
+    hint: msg('Open this page over HTTPS, or enter the link manually.'),
   },
   denied: {
     title: msg('No access to the camera'),
-    hint: msg("Allow the camera in your browser's settings, or enter the link by hand."),
+    hint: msg("Allow the camera in your browser's settings, or enter the link manually."),
   },
   'no-camera': { title: msg('No camera found'), hint: OTHER_WAYS },
   error: { title: msg("The camera can't be used"), hint: OTHER_WAYS },
@@ -89,7 +89,7 @@ export function QrPairingScanner({ onResult, rejection, onCancel, onPickPhoto, o
             {t('Choose photo')}
           </Button>
           <Button fullWidth size="lg" variant="secondary" onPress={onEnterManually}>
-            {t('Enter by hand')}
+            {t('Enter manually')}
           </Button>
         </div>
       </Dialog>

@@ -36,14 +36,14 @@ export function ThreadDeleteConfirmation({
   const title = t('Delete this thread?')
   const body = worktreeBranch ? (
     <>
-      {rich('Its worktree on {branch} is deleted too.', {
+      {rich('Its worktree on {branch} will be deleted too.', {
         branch: <strong className="font-medium text-foreground">{worktreeBranch}</strong>,
       })}
       <div className="my-1.5">{lossSearch && <WorktreeLosses search={lossSearch} />}</div>
       {branchStays()}
     </>
   ) : (
-    t("Its conversation is deleted too. This can't be undone.")
+    t("Its conversation will be deleted too. This can't be undone.")
   )
   const checkbox = (
     <DontAskAgainCheckbox checked={stopsAsking} onChange={setStopsAsking} fullWidth={isPhone} />

@@ -34,7 +34,7 @@ export function PullFromSourceStashDialog() {
       confirmVariant="primary"
       title={t('Pull from {branch}?', values)}
       body={t(
-        'Your changes are in the way. They are stashed while {branch} is merged, and then restored.',
+        'Your changes are in the way. They will be stashed while {branch} is merged, and then restored.',
         values,
       )}
       confirmLabel={t('Stash and pull')}

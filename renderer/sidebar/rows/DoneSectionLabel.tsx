@@ -32,8 +32,8 @@ function ClearDoneButton({ entry: { doneThreads, doneCount } }: { entry: DoneLab
   const count = doneThreads.length
   const title = t(deletes ? 'Delete done threads' : 'Archive done threads')
   const effect = deletes
-    ? t('{count, plural, one {# thread is} other {# threads are}} deleted for good.', { count })
-    : t('{count, plural, one {# thread is} other {# threads are}} archived.', { count })
+    ? t('{count, plural, one {# thread} other {# threads}} will be permanently deleted.', { count })
+    : t('{count, plural, one {# thread} other {# threads}} will be archived.', { count })
   function clear() {
     const command = deletes ? deleteThreadsCommand : archiveThreadsCommand
     command(doneThreads)

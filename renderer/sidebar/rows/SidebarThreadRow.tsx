@@ -205,8 +205,8 @@ function ThreadMarks({ thread, tone }: { thread: Thread; tone: ReturnType<typeof
           role="img"
           aria-label={
             thread.interruptedTurn.wasWaiting
-              ? t('Was waiting for you when Quorvane was closed')
-              : t('Was working when Quorvane was closed')
+              ? t('Was waiting for you when Quorvane stopped')
+              : t('Was working when Quorvane stopped')
           }
           className="size-3.5 text-warning"
         />

@@ -61,7 +61,7 @@ export function ThreadGroupRow({ group, project, isTagged }: Props) {
     // threads.
     const isConfirmed = await askToConfirm({
       title: t('Delete {name}', { name: groupName }),
-      body: t('All threads in the group are deleted.'),
+      body: t('All threads in the group will be deleted.'),
       confirmLabel: t('Delete'),
     })
     if (!isConfirmed) return

@@ -251,8 +251,8 @@ const useDeliveryOfLastMessage = (threadId: string): unknown =>
 function interruption({ interruptedTurn: turn }: Thread): string | undefined {
   if (turn?.reason !== 'host_stopped') return undefined
   return turn.wasWaiting
-    ? t('Quorvane ended before you answered.')
-    : t('Quorvane ended before the agent was done.')
+    ? t('Quorvane stopped before you answered.')
+    : t('Quorvane stopped before the agent had finished.')
 }
 
 function NothingToShow({ threadId, isExpected }: { threadId: string; isExpected: boolean | undefined }) {

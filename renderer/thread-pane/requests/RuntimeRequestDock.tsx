@@ -112,7 +112,9 @@ export function RuntimeRequestDock({
             <RequestBlock
               icon={CircleHelp}
               summary={read.summary}
-              lead={t('{agentLead} needs your answer to go on.', { agentLead: agentLabel ?? t('The agent') })}
+              lead={t('{agentLead} needs your answer to continue.', {
+                agentLead: agentLabel ?? t('The agent'),
+              })}
             />
             <RequestOptionsForm
               {...read}

@@ -140,7 +140,7 @@ function Draft({ project, source, chat }: { project: Project; source: Thread; ch
         className="pointer-events-none absolute inset-x-0 top-0"
         icon={MessagesSquare}
         title={t('Ask without disturbing the thread.')}
-        description={t('The agent here gets the conversation so far with every message.')}
+        description={t('The agent here knows the conversation so far.')}
       />
       <ThreadDraftView
         {...useProjectAgentStatuses(inWorktree)}

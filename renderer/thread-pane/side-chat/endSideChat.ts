@@ -14,7 +14,7 @@ export async function endSideChat(
   if (threadId && confirmsThreadDeletes()) {
     const isConfirmed = await askToConfirm({
       title: t('End the side chat?'),
-      body: t('Its conversation is deleted for good.'),
+      body: t('Its conversation will be permanently deleted.'),
       confirmLabel: t('Delete'),
     })
     if (!isConfirmed) return

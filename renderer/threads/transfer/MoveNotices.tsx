@@ -37,8 +37,8 @@ export function MoveNotices({ thread, destination, projectName, preview, facts }
   const isAgentMissing = found !== undefined && !found.sourceAgentReady
   const warnings = [
     blockerText && t(blockerText),
-    stopFirst && t('The agent is stopped first, then continues on {targetLabel}.', { targetLabel }),
-    !online && t('{targetLabel} is offline. Connect it first.', { targetLabel }),
+    stopFirst && t('The agent will be stopped first, and then continue on {targetLabel}.', { targetLabel }),
+    !online && t('{targetLabel} is offline. Connect to it first.', { targetLabel }),
     viaThisComputer &&
       t('{targetLabel} is reached through this computer and needs it to stay on.', { targetLabel }),
     found &&
@@ -61,7 +61,7 @@ export function MoveNotices({ thread, destination, projectName, preview, facts }
       {found && !blocker && !found.source.git && (
         <p className="flex gap-2 text-sm text-muted">
           <Info aria-hidden className="mt-0.5 size-4 shrink-0" />
-          {t('The conversation is moved without files.')}
+          {t('The conversation will be moved without files.')}
         </p>
       )}
       {warnings.map((text) => (

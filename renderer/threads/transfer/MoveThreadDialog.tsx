@@ -190,7 +190,7 @@ function MoveExplanation() {
     >
       <p className="max-w-80 p-3 text-sm">
         {t(
-          'The conversation, the branch and your uncommitted changes are moved. Files that git ignores stay here.',
+          'The conversation, the branch and your uncommitted changes will be moved. Files that git ignores stay here.',
         )}
       </p>
     </ResponsiveMenuSurface>

@@ -62,9 +62,9 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
         <p>
           {canRestoreFiles
             ? t(
-                "Everything after it is removed from the conversation, and the agent's changes to your files are undone.",
+                "Everything after it will be removed from the conversation, and the agent's changes to your files will be undone.",
               )
-            : t('Everything after it is removed from the conversation.')}
+            : t('Everything after it will be removed from the conversation.')}
         </p>
         {canRestoreFiles &&
           (props.files ? (
@@ -74,7 +74,7 @@ export function CheckpointRevertDialog(props: CheckpointRevertDialogProps) {
           ))}
         {!canRestoreFiles && (
           <p className={`${NOTE} bg-default text-foreground`}>
-            {t("Files can't be restored for this message; only the conversation is reverted.")}
+            {t("Files can't be restored for this message; only the conversation will be reverted.")}
           </p>
         )}
         {isShared && (

@@ -57,7 +57,7 @@ function RunningTurnTimer({ startedAt, isPaused }: { startedAt: number; isPaused
       const seconds = Math.floor((Date.now() - startedAt - pausedMs.current) / 1000)
       const working = () =>
         seconds < 1 ? t('Working…') : t('Working for {elapsed}', { elapsed: formatDurationSeconds(seconds) })
-      const text = isPaused ? t('Waiting for an answer') : working()
+      const text = isPaused ? t('Waiting for your answer') : working()
       if (label.current) label.current.textContent = text
     }
     write()

@@ -65,7 +65,9 @@ function HtmlVisualCard({ runsInline, ...props }: LiveProps & { runsInline: bool
   )
   return (
     <VisualCard data-quorvane-html-visual="true" icon={AppWindow} title={title} actions={actions}>
-      {!runsInline && <VisualStatus>{t('This preview is limited; open it in full to use it.')}</VisualStatus>}
+      {!runsInline && (
+        <VisualStatus>{t('This preview is limited. Open it in full screen to use it.')}</VisualStatus>
+      )}
       {runsInline && !showsSource ? <HtmlVisualFrame {...props} /> : <VisualSource text={html} lang="html" />}
       {isExpanded && (
         <FullScreenVisual title={title} onClose={collapse}>

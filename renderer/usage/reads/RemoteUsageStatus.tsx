@@ -15,7 +15,7 @@ export function RemoteUsageStatus({
     usage.initialized && !usage.pending && !usage.failed && usage.snapshots.length === 0 && isReadable
   const lines = [
     statusLine(view),
-    isReadable && !canRefresh && t('This connection may read usage, but not refresh it.'),
+    isReadable && !canRefresh && t('This connection can view usage, but not refresh it.'),
     isEmpty && online && t('This machine reports no usage.'),
   ].filter((line) => typeof line === 'string')
   if (lines.length === 0) return null
@@ -33,7 +33,7 @@ export function RemoteUsageStatus({
 function statusLine({ server, status, canRead, online, usage }: RemoteHostUsageView): string | undefined {
   const hasSnapshots = usage.snapshots.length > 0
   if (!server) return t('This machine is no longer paired.')
-  if (!canRead) return t('This connection may not read usage.')
+  if (!canRead) return t("This connection isn't allowed to view usage.")
   if (status === 'connecting') return t('Connecting…')
   // Check this before the error: reading from an offline machine also fails, but "offline" is more helpful.
   if (!online && status !== 'error') {

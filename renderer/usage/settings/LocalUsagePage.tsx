@@ -44,7 +44,7 @@ export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
       <SettingsGroup
         title={<CountedTitle title={t('Providers')} count={enabled.length} />}
         description={t(
-          'Counted from the first message to an agent here. Claude and Codex also report the limits of your plan.',
+          'Usage is counted from the first message to an agent here. Claude and Codex also report the limits of your plan.',
         )}
       >
         <div className="space-y-2">

@@ -151,7 +151,7 @@ function CandidateStats({ experiment, project, candidate, thread, worktreePath }
         className={`shrink-0 px-2 py-0.5 text-xs text-warning hover:bg-default-soft ${PRESSABLE}`}
         onClick={() => navigateToThread(thread.id)}
       >
-        {t('Waiting for an answer')}
+        {t('Waiting for your answer')}
       </button>
     )
   }

@@ -98,7 +98,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                 <CircleCheck aria-hidden className="size-4 shrink-0 text-success" />
               )}
               {isCleanupIncomplete
-                ? t('The winner is merged, but some worktrees remain. Retry the clean-up.')
+                ? t('The winner is merged, but some worktrees remain. Retry the cleanup.')
                 : experiment.mergedCommit === experiment.baseCommit
                   ? t('The winner made no changes, so there was nothing to merge.')
                   : t('This experiment is done. Its winner is in {baseBranch}.', { baseBranch })}
@@ -135,11 +135,11 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
           <div className="flex flex-col gap-2">
             <p>
               {crowned
-                ? t('The work of {crownedLabel} is committed and merged into {mergeTarget}.', {
+                ? t('The work of {crownedLabel} will be committed and merged into {mergeTarget}.', {
                     crownedLabel: fullName(candidateName(crowned, agents)),
                     mergeTarget: baseBranch,
                   })
-                : t("The winner's work is committed and merged into {mergeTarget}.", {
+                : t("The winner's work will be committed and merged into {mergeTarget}.", {
                     mergeTarget: baseBranch,
                   })}
             </p>
@@ -147,7 +147,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
             {candidates.length > 1 && (
               <p>
                 {t(
-                  "The other candidates' worktrees are removed with their changes. Their conversations are kept.",
+                  "The other candidates' worktrees will be removed with their changes. Their conversations are kept.",
                 )}
               </p>
             )}

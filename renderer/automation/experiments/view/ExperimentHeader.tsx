@@ -70,7 +70,7 @@ export function ExperimentHeader(props: Props) {
               onPress={onRetryCleanup}
             >
               <BrushCleaning />
-              {t('Retry clean-up')}
+              {t('Retry cleanup')}
             </Button>
           )}
           <IconButton

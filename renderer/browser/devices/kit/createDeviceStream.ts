@@ -102,7 +102,7 @@ export function createDeviceStream(options: DeviceStreamOptions) {
     }
     const before = drawn
     const patience = setTimeout(() => {
-      if (drawn === before) connection.abort(new NoPictureError('The device sends no picture.'))
+      if (drawn === before) connection.abort(new NoPictureError("The device isn't sending images."))
     }, FIRST_PICTURE_MS)
     try {
       if (platform === 'android' || inputEnabled) {

@@ -103,6 +103,6 @@ function statusText(status: DeviceStreamStatus): string {
     case 'connecting':
       return t('Connecting to the device…')
     default:
-      return t('There is no picture yet.')
+      return t('There is no image yet.')
   }
 }

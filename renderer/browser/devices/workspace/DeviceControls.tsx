@@ -93,7 +93,7 @@ export function DeviceControls({ model, live, visible, canInput }: Props) {
             </Tool>
           )}
         </Tools>
-        <Tools label={t('Picture')}>
+        <Tools label={t('Screen')}>
           <Tool label={t('Save a screenshot')} isDisabled={isBusy} onPress={() => void model.screenshot()}>
             <Camera aria-hidden />
           </Tool>

@@ -58,7 +58,7 @@ function Picture({ model, live, canInput, isPressedRef }: Props) {
   }
   return (
     <p role="status" className="appears-late text-muted">
-      {!live.isActive ? t('There is no picture yet.') : (live.error ?? t('Connecting to the device…'))}
+      {!live.isActive ? t('There is no image yet.') : (live.error ?? t('Connecting to the device…'))}
     </p>
   )
 }

@@ -31,7 +31,7 @@ export function SessionRuleList({ threadId, actionId }: { threadId: string; acti
 
   return (
     <section className="flex flex-col gap-2">
-      <h3 className="text-xs font-medium text-muted">{t('Rules of this session')}</h3>
+      <h3 className="text-xs font-medium text-muted">{t('Session rules')}</h3>
       {rules === undefined && error === undefined && <Spinner size="sm" />}
       {(rules === 'malformed' || error !== undefined) && (
         <p role="alert" className="text-warning">

@@ -77,7 +77,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   crossagents: {
     icon: Network,
-    pitch: msg('An agent can hand a task to another one, and continue with the answer.'),
+    pitch: msg('An agent can delegate a task to another one, and continue with the result.'),
     action: msg('See MCP servers'),
     open: settings('mcpServers'),
     isUsed: ({ stats, usedMcp }) => (stats?.insights.subagentRuns ?? 0) > 0 || usedMcp('crossagents'),

@@ -157,7 +157,7 @@ export async function deleteMcpServer(
   const comesBack = !hasMaskedSecrets(revealed)
   const question = {
     title: t('Delete {name}', { name }),
-    body: t('“{label}” is deleted for good.', { label: name }),
+    body: t('“{label}” will be permanently deleted.', { label: name }),
     confirmLabel: t('Delete'),
   }
   if (!comesBack && !(await askToConfirm(question))) return

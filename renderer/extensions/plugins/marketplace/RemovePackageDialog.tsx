@@ -9,7 +9,7 @@ export function RemovePackageDialog({ name, ...props }: Props) {
     <ConfirmDialog
       isOpen
       title={t('Remove {name}?', { name })}
-      body={t('All agents lose its skills and servers. You can install it again.')}
+      body={t('Agents will no longer have its skills and servers. You can install it again.')}
       confirmLabel={t('Remove')}
       {...props}
     />

@@ -58,7 +58,7 @@ export function PluginsListView(props: Props) {
   return (
     <SettingsPage
       title={t('Plugins')}
-      description={t('Skills and tools that belong together, switched on in one step.')}
+      description={t('Skills and tools that belong together, turned on in one step.')}
       actions={
         <>
           {host.openPluginsFolder && (

@@ -150,12 +150,12 @@ export function SkillsSettings({
       <div className="flex flex-wrap items-center gap-2">
         <SettingsScopePicker
           {...picker}
-          ariaLabel={t('Whose skills')}
+          ariaLabel={t('Skills to show')}
           placement="bottom start"
           onChange={setTargetId}
           trigger={
             <Button variant="secondary" className="max-w-60 min-w-0">
-              <SkillTargetLabel target={target} globalLabel={globalLabel} purpose={t('Whose skills')} />
+              <SkillTargetLabel target={target} globalLabel={globalLabel} purpose={t('Skills to show')} />
               <ChevronDown />
             </Button>
           }

@@ -33,7 +33,7 @@ export function ComputerUseVisionDock({ thread, vision, collapsed, onCollapsedCh
   const source = isComputer ? t('Computer') : t('Browser')
   const SourceIcon = isComputer ? Monitor : Globe
   const title = t(DOCK_TITLES.vision)
-  const noPicture = <p className="text-muted">{t('There is no picture yet.')}</p>
+  const noPicture = <p className="text-muted">{t('There is no image yet.')}</p>
   const picture = vision.image && (
     <img
       src={vision.image}
@@ -67,7 +67,7 @@ export function ComputerUseVisionDock({ thread, vision, collapsed, onCollapsedCh
         <ThreadDockBody padding="media">
           <button
             type="button"
-            aria-label={t('View the picture at full size')}
+            aria-label={t('View the image at full size')}
             disabled={!picture}
             className="relative grid aspect-video w-full place-items-center overflow-hidden rounded-md bg-default -outline-offset-2 outline-focus focus-visible:outline-2"
             onClick={() => setEnlarged(true)}

@@ -13,7 +13,7 @@ const ACTIONS: readonly [RegExp, Message][] = [
   [/type|fill|set.*value/, msg('Typing')],
   [/scroll/, msg('Scrolling')],
   [/navigate|open|new_tab|reload|back|forward/, msg('Going to a page')],
-  [/screenshot/, msg('Taking a picture')],
+  [/screenshot/, msg('Taking a screenshot')],
 ]
 
 export const visionActionLabel = (toolName: string): Message =>

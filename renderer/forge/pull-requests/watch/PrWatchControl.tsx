@@ -121,7 +121,9 @@ function Content({
       <Status
         watch={watch}
         scopeProblem={scopeProblem}
-        question={isAsking ? t('{agentLead} needs your answer to go on.', { agentLead: agent }) : undefined}
+        question={
+          isAsking ? t('{agentLead} needs your answer to continue.', { agentLead: agent }) : undefined
+        }
       />
       {scopeProblem && !watch?.reviewScopeUnsupported && level !== 'off' && source?.account && (
         <Button
@@ -130,7 +132,7 @@ function Content({
           isDisabled={isSaving || !autoFixAvailable}
           onPress={() => void change(level)}
         >
-          {t('Switch on again')}
+          {t('Turn on again')}
         </Button>
       )}
     </>

@@ -98,7 +98,7 @@ function describeFailure(reason: FailureReason, model: string): string {
     case 'timeout':
       return t('Timed out waiting for the selected host.')
     case 'unreachable':
-      return t("Ollama doesn't answer on that machine. Start it, then try again.")
+      return t("Ollama isn't responding on that machine. Start it, then try again.")
     case 'source-missing':
       return t("Ollama doesn't have {model}. Download it first.", { model })
     case 'source-unsupported':

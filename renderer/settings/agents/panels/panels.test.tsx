@@ -117,7 +117,7 @@ it('keeps what the user typed when the list of providers was changed elsewhere',
   await button('Manage: Model providers').click()
   await button('Add provider').click()
   await page.getByLabelText('Base URL').fill('https://models.example')
-  await page.getByLabelText(/^Model ids/).fill('a, ,b,a')
+  await page.getByLabelText(/^Model IDs/).fill('a, ,b,a')
   await page.getByLabelText('API key').fill(' hush ')
   await page.getByLabelText(/^Id/).fill('my--own')
   await expect.element(button('Save')).toBeDisabled()

@@ -61,7 +61,7 @@ export function AddLocalModelDialog({
   ]
   const loadingHelp = sameAsWorkspaceHost
     ? t(
-        "Load the model yourself in the server on this computer, then enter its name on that server. Quorvane doesn't download or copy it.",
+        "Load the model on this computer's model server yourself, then enter its name there. Quorvane doesn't download or copy it.",
       )
     : t(
         "The server runs on another machine. Load the model there yourself, then enter its name on that server. Quorvane doesn't download or copy it.",

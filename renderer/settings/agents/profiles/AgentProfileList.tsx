@@ -120,7 +120,7 @@ export function AgentProfileList({
         </>
       }
     >
-      {hasRemoteError && <Warning>{t("The profiles of this machine couldn't be read.")}</Warning>}
+      {hasRemoteError && <Warning>{t("The profiles of this machine couldn't be loaded.")}</Warning>}
       {!hasRemoteError && isKnown && shown.length === 0 && !isAdding && <Hint>{t('No profiles yet.')}</Hint>}
       {shown.length > 0 && (
         <ul className={LIST_CLASS}>

@@ -19,9 +19,12 @@ const claudeFolder = (id: string) => `~/.claude-${id}`
 export const geminiDefaultHomeDir = (id: string) => `~/.gemini-${id}`
 
 const removalBody = (name: string) =>
-  t("{name} and its stored keys are removed, and its threads can't be continued. Its files stay on disk.", {
-    name,
-  })
+  t(
+    "{name} and its stored keys will be removed, and its threads can't be continued. Its files stay on disk.",
+    {
+      name,
+    },
+  )
 
 export const CLAUDE_PROFILES: ProfileSupport = {
   driver: 'claude',

@@ -65,7 +65,7 @@ export function AgentCredentialsSection({
   async function signOut(label: string, credentialId: string) {
     const question = {
       title: t('Sign out of {label}?', { label }),
-      body: t('The stored credential is deleted.'),
+      body: t('The stored credential will be deleted.'),
       confirmLabel: t('Sign out'),
     }
     if (!status || !(await askToConfirm(question))) return

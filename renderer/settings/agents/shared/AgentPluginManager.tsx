@@ -128,7 +128,7 @@ function AgentPluginRow({ plugin, plugins }: { plugin: AgentPluginPackage; plugi
   async function remove() {
     const question = {
       title: t('Remove the plugin?'),
-      body: t('The agent no longer loads {target}.', { target }),
+      body: t('The agent will no longer load {target}.', { target }),
       confirmLabel: t('Remove'),
     }
     if (await askToConfirm(question)) await plugins.run({ action: 'remove', target })

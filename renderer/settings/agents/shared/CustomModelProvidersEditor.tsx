@@ -97,7 +97,7 @@ export function CustomModelProvidersEditor({ agentKind, env, onChanged }: Props)
   async function remove({ id, name }: ModelProvider, revision: string) {
     const question = {
       title: t('Remove {name}?', { name }),
-      body: t('Its models and its stored key are removed.'),
+      body: t('Its models and its stored key will be removed.'),
       confirmLabel: t('Remove'),
     }
     if (await askToConfirm(question)) await run({ action: 'remove', revision, providerId: id })
@@ -278,7 +278,7 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
       )}
       {isNewCustom && (
         <TextField
-          label={t('Id: lowercase letters, digits and hyphens')}
+          label={t('ID: lowercase letters, digits and hyphens')}
           isRequired
           placeholder="my-provider"
           {...bound('id')}
@@ -302,7 +302,7 @@ function CustomModelProviderForm({ formPlace, provider, catalog, isBusy, onSave,
         />
       )}
       <TextField
-        label={t('Model ids, separated by commas')}
+        label={t('Model IDs, separated by commas')}
         isRequired={isCustom}
         placeholder={isCustom ? undefined : t('All models from the provider')}
         {...bound('models')}

@@ -165,8 +165,8 @@ function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose
           body={
             <>
               {isDelete
-                ? t('Its threads stay on that machine; this host no longer connects to it.')
-                : t('Agents running in this environment are stopped during the upgrade.')}
+                ? t('Its threads stay on that machine, but this host will no longer connect to it.')
+                : t('Agents running in this environment will be stopped during the upgrade.')}
               <FormError text={error} />
             </>
           }
@@ -223,8 +223,8 @@ function AskedDialog({ asked, formPlace, isBusy, error, controller, run, onClose
             <p>{t('Takes over the projects and threads of a connection made by an earlier version.')}</p>
             <TextField
               autoFocus
-              label={t('Id of the earlier connection')}
-              placeholder={t('Id of the earlier connection')}
+              label={t('ID of the earlier connection')}
+              placeholder={t('ID of the earlier connection')}
               value={legacyId}
               onChange={setLegacyId}
             />

@@ -75,7 +75,7 @@ export function RemoteProjectAdder({
             {t('Clone')}
           </Button>
         </div>
-        {!isOnline && <p className="text-xs text-muted">{t('Connect the host to add projects.')}</p>}
+        {!isOnline && <p className="text-xs text-muted">{t('Connect to the host to add projects.')}</p>}
       </div>
     )
   }

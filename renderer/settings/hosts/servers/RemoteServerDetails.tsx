@@ -45,7 +45,7 @@ export function RemoteServerDetails({ server }: { server: RemoteServer }) {
             <code className="font-mono text-xs wrap-anywhere select-text">{serverAddress(server)}</code>
           </Fact>
         )}
-        <Fact name={t('Host id')}>
+        <Fact name={t('Host ID')}>
           <code className="font-mono text-xs wrap-anywhere select-text">{server.desktopId}</code>
         </Fact>
         {server.appVersion && <Fact name={t('Version')}>{server.appVersion}</Fact>}

@@ -41,7 +41,7 @@ function whatGoes({ transport }: RemoteServer, dependents: readonly RemoteServer
   const names = dependents.map(({ label }) => label).join(', ')
   return [
     t('Its projects and threads disappear from this client. They stay on the host, and you can pair again.'),
-    t('Terminals that you opened there are closed. Unsent messages are kept for when you pair again.'),
+    t('Terminals that you opened there will be closed. Unsent messages are kept for when you pair again.'),
     ...(names ? [t('This also removes the hosts that are reached through it: {names}', { names })] : []),
     ...(transport?.kind === 'ssh' ? [t('Quorvane keeps running on that machine, with its agents.')] : []),
   ]

@@ -90,12 +90,12 @@ export function ArchivedThreadsSettingsSection(props: Props) {
         body={
           <>
             {isOne
-              ? t('“{label}” is deleted for good.', { label })
-              : t('{label}: all its archived threads are deleted for good.', { label })}
+              ? t('“{label}” will be permanently deleted.', { label })
+              : t('{label}: all archived threads will be permanently deleted.', { label })}
             {!remoteSession && threads.some(({ worktreePath }) => worktreePath) && (
               <>
                 <span className="mt-1 block">
-                  {t('Worktrees that no other thread uses are removed too.')}
+                  {t('Worktrees that no other thread uses will be removed too.')}
                 </span>
                 <span className="mt-1 block">{branchStays()}</span>
               </>

@@ -21,7 +21,7 @@ it('mentions that projects will move only if the removed workspace has some', as
   await render(<WorkspacesSettingsPage />)
   const question = page.getByRole('alertdialog')
   for (const [name, text] of [
-    ['Sea', 'The projects of Sea move to Shop.'],
+    ['Sea', 'The projects of Sea will be moved to Shop.'],
     ['Attic', 'Remove workspace?AtticCancelRemove'],
   ] as const) {
     await page.getByRole('button', { name: `Remove ${name}` }).click()

@@ -129,7 +129,10 @@ export function WorkspacesSettingsPage() {
           title={t('Remove workspace?')}
           body={
             target && projects.some(({ workspaceId }) => workspaceId === removing.id)
-              ? t('The projects of {name} move to {target}.', { name: removing.name, target: target.name })
+              ? t('The projects of {name} will be moved to {target}.', {
+                  name: removing.name,
+                  target: target.name,
+                })
               : removing.name
           }
           confirmLabel={t('Remove')}

@@ -11,7 +11,7 @@ export const AGENTS_GENERAL_ROWS = defineRows('agentsGeneral', {
   },
   modelOrder: {
     title: msg('Order of agents'),
-    description: msg('Drag agents into the order in which menus list them.'),
+    description: msg('Drag agents to change their order in menus.'),
     keywords: 'providers sort reorder update version',
   },
   providerOrderLock: {

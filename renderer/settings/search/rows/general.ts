@@ -27,8 +27,8 @@ export const GENERAL_ROWS = defineRows('general', {
     windowsOnly: true,
   },
   startMinimized: {
-    title: msg('Start minimized'),
-    description: msg('Leave the window closed or minimized when Quorvane launches at startup.'),
+    title: msg('Start minimised'),
+    description: msg('Leave the window closed or minimised when Quorvane launches at startup.'),
     keywords: 'autostart hidden tray',
     desktopOnly: true,
     windowsOnly: true,

@@ -8,7 +8,7 @@ export const MEMORY_ROWS = defineRows('memory', {
   },
   enabled: {
     title: msg('Use memory'),
-    description: msg('Agents read your notes before they begin a new thread in Chat, not in CLI.'),
+    description: msg('Agents read your memories before they begin a new thread in Chat, not in CLI.'),
     keywords: 'remember recall',
   },
   learning: {
@@ -18,20 +18,20 @@ export const MEMORY_ROWS = defineRows('memory', {
   },
   entries: {
     title: msg('Memories'),
-    description: msg('Notes for all projects or for one.'),
+    description: msg('Memories for all projects or for one.'),
     keywords: 'notes entries pin',
   },
   sync: {
     title: msg('Share with paired machines'),
     description: msg(
-      'Your machines exchange all notes, including private ones. Agents here then follow the notes from there, too.',
+      'Your machines exchange all memories, including private ones. Agents here then also follow memories from the other machines.',
     ),
     keywords: 'sync hosts',
   },
   dream: {
     title: msg('Tidy up'),
     description: msg(
-      "An agent merges duplicate notes. Pinned notes and those that you wrote yourself don't change.",
+      "An agent merges duplicate memories. Pinned memories and those that you wrote yourself don't change.",
     ),
     keywords: 'dream consolidate duplicates',
     desktopOnly: true,

@@ -20,7 +20,7 @@ export const NOTIFICATION_ROWS = defineRows('notifications', {
   notifyDone: { title: msg('Done'), description: msg('A thread has finished its work.'), keywords: 'notify' },
   notifyNeedsAttention: {
     title: msg('Needs attention'),
-    description: msg('A thread waits for your approval or answer.'),
+    description: msg('A thread is waiting for your approval or answer.'),
     keywords: 'notify',
   },
   notifyError: { title: msg('Error'), description: msg('A thread has failed.'), keywords: 'notify' },

@@ -201,7 +201,7 @@ function SideChatBubble({ threadId }: { threadId: string }) {
     <ThreadDockBubbleButton
       dataValue="sideChat"
       label={t('Side chat')}
-      {...(isWaiting && { tooltip: t('Waiting for an answer') })}
+      {...(isWaiting && { tooltip: t('Waiting for your answer') })}
       icon={<MessageCircleQuestion className={isWaiting ? 'text-warning' : ''} />}
       active={active}
       onPress={toggle}

@@ -55,7 +55,7 @@ export function RemoteConnectionDock({ connectionKey }: { connectionKey: string 
     )
   }
   const isConnecting = isRestarting || host?.status === 'connecting'
-  const lost = (host?.status === 'error' && host.message) || t('The host is out of reach.')
+  const lost = (host?.status === 'error' && host.message) || t("The host can't be reached.")
   return (
     <ComposerNotice
       message={isConnecting ? t('Connecting to the host…') : lost}

@@ -33,8 +33,8 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     title: t('Remove {name}', { name: project.name }),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
-        <p>{t('The project and its threads are removed. Its folder and files are kept.')}</p>
-        <NamedList heading={t('Agents that are still working, and will be stopped')} names={working} />
+        <p>{t('The project and its threads will be removed. Its folder and files are kept.')}</p>
+        <NamedList heading={t('Agents that are still working and will be stopped')} names={working} />
         <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
         <NamedList heading={t('Threads with unsent messages')} names={waiting} />
         <NamedList heading={t('Schedules that will fail')} names={schedules} />

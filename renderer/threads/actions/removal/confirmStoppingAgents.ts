@@ -23,7 +23,7 @@ export function confirmStoppingAgents(
   const question = askToConfirm({
     title: t('{count, plural, one {Stop this agent?} other {Stop these agents?}}', { count: working.length }),
     body: t(
-      '{count, plural, one {“{title}” is still working and would be interrupted.} other {# threads are still working and would be interrupted.}}',
+      '{count, plural, one {“{title}” is still working and will be interrupted.} other {# threads are still working and will be interrupted.}}',
       { count: working.length, title: first.title },
     ),
     confirmLabel: t('Stop'),

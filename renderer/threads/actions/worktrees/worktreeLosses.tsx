@@ -139,7 +139,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
         <div>
           <p>
             {t(
-              '{count, plural, one {Uncommitted changes to this file are deleted too:} other {Uncommitted changes to these # files are deleted too:}}',
+              '{count, plural, one {Uncommitted changes to this file will be deleted too:} other {Uncommitted changes to these # files will be deleted too:}}',
               { count },
             )}
           </p>

@@ -62,7 +62,7 @@ const DECISIONS: { id: PrReviewDecision; label: Message; description: Message }[
   {
     id: 'approve',
     label: msg('Approve', 'decision of a review'),
-    description: msg('The changes may be merged.'),
+    description: msg('The changes can be merged.'),
   },
   {
     id: 'request-changes',

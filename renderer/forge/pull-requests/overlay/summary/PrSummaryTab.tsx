@@ -35,7 +35,7 @@ export function PrSummaryTab() {
       <PrNewCommentBox />
     </div>
   )
-  const facts = t('Details of the pull request')
+  const facts = t('Pull request details')
   if (isFlow) {
     return (
       <div className="flex flex-col gap-6 px-4 pb-6">

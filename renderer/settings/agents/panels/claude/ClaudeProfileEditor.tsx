@@ -251,8 +251,8 @@ export function ClaudeProfileEditor({
 const FAULTS = {
   name: msg('Each variable needs a name made of letters, digits and underscores.'),
   duplicate: msg('Two variables have the same name.'),
-  model: msg('Each model needs an id.'),
-  twin: msg('Two models have the same id.'),
+  model: msg('Each model needs an ID.'),
+  twin: msg('Two models have the same ID.'),
 }
 
 /**
@@ -384,7 +384,7 @@ function ModelLine({
   return (
     <div className="flex flex-wrap items-center gap-2">
       <PlainInput
-        aria-label={t('Model id')}
+        aria-label={t('Model ID')}
         placeholder="glm-5.3[1m]"
         className="flex-1 basis-32 font-mono"
         value={row.id}
