@@ -98,7 +98,7 @@ export async function walkStop(
     `${place}.${language ? `${language}.` : ''}${ending}.png`
   // Delete the pictures that the previous run took of this screen. If the screen can't be opened this time,
   // they would otherwise be mistaken for new ones.
-  const endings = languages.length > 0 ? [] : appearances
+  const endings = languages.length > 0 ? [] : [...appearances, 'low']
   for (const ending of [...endings, 'failed']) rmSync(path(ending), { force: true })
 
   async function visit({ app }: OpenWindow): Promise<Visit> {
