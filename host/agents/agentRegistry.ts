@@ -234,7 +234,7 @@ export function createAgentRegistry(host: HostContext): AgentRegistry {
     const definition = definitionOf(kind)
     const label = definition?.label ?? kind
     if (!definition && AGENTS.some((agent) => kind.startsWith(`${agent.kind}:`)))
-      return 'The profile of this agent was removed or is switched off. Choose another agent to continue.'
+      return 'The profile of this agent was removed or is turned off. Choose another agent to continue.'
     if (definition && !setUpAgent(host, definition))
       return `The settings of ${label} can't be read. Set the profile up again.`
     const located = locate(kind)

@@ -129,7 +129,7 @@ export function showLiveScreen(socket: WebSocket, device: LiveDevice, takesInput
     try {
       take(JSON.parse((data as Buffer).toString('utf8')))
     } catch {
-      socket.close(1007, 'Not a message of a viewer.')
+      socket.close(1007, "This isn't a message from a viewer.")
     }
   })
   const begin = async () => {

@@ -699,7 +699,7 @@ export class ThreadSession {
     const { label } = definition
     const message = this.#delegation
       ? `${label} works without its crew: it cannot use MCP servers over HTTP.`
-      : `${label} works without its crew: crossagents are switched off.`
+      : `${label} works without its crew: crossagents are turned off.`
     feed.record(threadId, errorItem(threadId, { message, severity: 'warning' }))
   }
 

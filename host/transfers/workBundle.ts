@@ -131,7 +131,7 @@ export async function unpackWork(
       throw new HostError(
         422,
         'thread_transfer_invalid_package',
-        'The package contains other commits than it says.',
+        "The package doesn't contain the commits that it lists.",
       )
     }
     const sourceBranch = (await currentBranch(folder)) || checkout.branch

@@ -62,7 +62,7 @@ export async function startFilterProxy(
       const page = await client.request(request, ToolPageSchema, { ...limit, ...options })
       tools.push(...page.tools)
       cursor = page.nextCursor || undefined
-      if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
+      if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools never ends.')
       if (cursor !== undefined) cursors.add(cursor)
     } while (cursor !== undefined)
     if (startedAt === generation) known = new Map(tools.map((tool) => [tool.name, tool]))

@@ -47,7 +47,7 @@ export async function fetchDistribution(
   if (!binary) throw refusal(`${agent.name} is not offered for this machine (${REGISTRY_PLATFORM}).`)
   const source = agent.website ?? agent.repository ?? 'its makers'
   throw refusal(
-    `The registry gives no checksum for ${agent.name}, so Quorvane won't run its download. Get it from ${source}.`,
+    `The registry lists no checksum for ${agent.name}, so Quorvane won't run its download. Get it from ${source}.`,
   )
 }
 

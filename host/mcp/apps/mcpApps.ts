@@ -196,10 +196,10 @@ async function listTools(ask: AskMcpServer): Promise<Tool[]> {
     cursor = page.nextCursor || undefined
     size += JSON.stringify(page).length
     if (tools.length > MAX_TOOLS || size > MAX_TOOLS_LENGTH || cursors.size > MAX_TOOLS)
-      throw new Error('The list of tools has no end.')
+      throw new Error('The list of tools never ends.')
     // If a server repeats a page of its tool list, stop at once. The limits above might only end this after
     // hundreds of thousands of requests.
-    if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools has no end.')
+    if (cursor !== undefined && cursors.has(cursor)) throw new Error('The list of tools never ends.')
     if (cursor !== undefined) cursors.add(cursor)
   } while (cursor !== undefined)
   return tools

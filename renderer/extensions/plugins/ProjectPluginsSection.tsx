@@ -18,7 +18,7 @@ import { useLocalizedPlugins } from './useLocalizedPlugins.ts'
 export function ProjectPluginsSection({ project }: { project: Project }) {
   if (isHomeProject(project)) return null
   return (
-    <SettingsPage title={t('Plugins')} description={t('What agents get when they work in this project.')}>
+    <SettingsPage title={t('Plugins')} description={t('Plugins that agents can use in this project.')}>
       {isOnThisHost(project.location) ? (
         <PluginOverrides project={project} />
       ) : (
