@@ -1,4 +1,4 @@
-import { unattendedPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
+import { scheduledPolicy } from '../../renderer/contracts/records/agents/capabilities.ts'
 import type { ScheduleTask } from '../../renderer/contracts/records/automation/schedule.ts'
 import {
   type ThreadConfig,
@@ -19,7 +19,6 @@ export function runConfig(
   const agent =
     statuses.find(({ kind }) => kind === task.agentKind) ??
     statuses.find(({ kind }) => task.agentKind.startsWith(`${kind}:`))
-  if (!agent?.capabilities.approvalPolicies.length) return config
-  if (agent.capabilities.approvalPolicies.some(({ id }) => id === config.approvalPolicy)) return config
-  return { ...config, approvalPolicy: unattendedPolicy(agent.capabilities) }
+  if (!agent) return config
+  return { ...config, approvalPolicy: scheduledPolicy(agent.capabilities, config.approvalPolicy) }
 }

@@ -39,7 +39,7 @@ export type ScheduleDraft = ReturnType<typeof automationToForm> & {
   model: string
   effort: string
   fast: boolean
-  /** The selected permissions. Without any, the host uses the agent's default ones, but never full access. */
+  /** The permissions that the user has selected. `scheduledPolicy` determines those of all other schedules. */
   permissions: SchedulePermissions
   repeatMode: ScheduleRepeatMode
   days: number[]

@@ -6,7 +6,7 @@ import { ComposerToolbar } from '../../../composer/controls/ComposerToolbar.tsx'
 import { getProviderComposerControls } from '../../../composer/registries.ts'
 import type { ComposerControl } from '../../../composer/types.ts'
 import type { AgentStatus } from '../../../contracts/records/agents/agentStatus.ts'
-import { unattendedPolicy } from '../../../contracts/records/agents/capabilities.ts'
+import { isSupervised, scheduledPolicy } from '../../../contracts/records/agents/capabilities.ts'
 import { t } from '../../../frame/text/t.ts'
 import { resolveFastForModel } from '../../../agents/threadConfig/threadConfigFields.ts'
 import { ScheduleFieldRow, type DraftProps } from './fields.tsx'
@@ -54,16 +54,13 @@ export function ScheduleAgentControls({
       onConfigPatch: ({ model = draft.model, effort = draft.effort, fast = draft.fast }) =>
         onChange({ model, effort, fast }),
     }).filter(({ kind }) => agent || kind === 'provider-model')
+  const approvalPolicy = capabilities && scheduledPolicy(capabilities, draft.permissions.approvalPolicy)
   // A run in an existing thread uses that thread's permissions, so don't offer any here.
   const permissionControls =
     capabilities && draft.automationMode !== 'heartbeat'
       ? (getProviderComposerControls(draft.agentKind)?.({
           capabilities,
-          config: {
-            model: draft.model,
-            approvalPolicy: unattendedPolicy(capabilities),
-            ...draft.permissions,
-          },
+          config: { model: draft.model, ...draft.permissions, approvalPolicy },
           isDisabled: false,
           onConfigChange: ({ approvalPolicy, sandboxMode, approvalsReviewer }) =>
             onChange({ permissions: { approvalPolicy, sandboxMode, approvalsReviewer } }),
@@ -86,7 +83,14 @@ export function ScheduleAgentControls({
         )}
       </ScheduleFieldRow>
       {permissionControls.length > 0 && (
-        <ScheduleFieldRow label={permissionName(permissionControls) ?? t('Permissions')}>
+        <ScheduleFieldRow
+          label={permissionName(permissionControls) ?? t('Permissions')}
+          description={
+            approvalPolicy && isSupervised(approvalPolicy)
+              ? t('If the agent needs your permission, the run waits for you.')
+              : t('The agent may run commands without asking you.')
+          }
+        >
           <div className="-my-1 -ms-[3px] min-w-0 flex-1">
             <ComposerToolbar controls={permissionControls} />
           </div>

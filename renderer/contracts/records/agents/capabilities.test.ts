@@ -4,8 +4,8 @@ import { resolveBuiltInMcpToggles, type BuiltInMcpRequest } from '../extensions/
 import {
   allowsCrossagentMcp,
   carefulPolicy,
+  scheduledPolicy,
   ProviderCapabilitiesSchema,
-  unattendedPolicy,
 } from './capabilities.ts'
 
 const status = { kind: 'claude', label: 'Claude', installed: true, authState: 'unknown', capabilities: {} }
@@ -66,16 +66,20 @@ it.each([
 })
 
 it.each([
-  ['auto', 'auto'],
-  ['yolo', 'default'],
-  [undefined, 'default'],
-])('for an agent with the default approval policy %s, schedules use %s', (defaultApprovalPolicy, policy) => {
-  const capabilities = ProviderCapabilitiesSchema.parse({
-    approvalPolicies: ['yolo', 'auto', 'default'].map((id) => ({ id, label: id })),
-    defaultApprovalPolicy,
-    bypassPermissions: { approvalPolicy: 'yolo' },
-  })
-  expect(unattendedPolicy(capabilities)).toBe(policy)
+  ['the selected policy', 'yolo', 'default', ['default', 'yolo'], 'yolo'],
+  [
+    'the default if the agent asks under it',
+    undefined,
+    'acceptEdits',
+    ['default', 'acceptEdits'],
+    'acceptEdits',
+  ],
+  ['no unknown default', undefined, 'auto', ['auto', 'approve'], 'approve'],
+  ['no unknown default in place of a policy that is gone', 'old', 'turbo', ['turbo', 'ask'], 'ask'],
+  ['the default of an agent that never asks', undefined, 'build', ['mine', 'build'], 'build'],
+])('runs schedules with %s', (_name, selected, defaultApprovalPolicy, ids, policy) => {
+  const approvalPolicies = ids.map((id) => ({ id, label: id }))
+  expect(scheduledPolicy({ approvalPolicies, defaultApprovalPolicy }, selected)).toBe(policy)
 })
 
 it('keeps the fields that belong to the type of a sign-in method', () => {

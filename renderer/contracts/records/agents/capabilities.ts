@@ -287,12 +287,17 @@ export const carefulPolicy = (capabilities: Policies): string | undefined =>
   askingPolicy(capabilities) ?? capabilities.approvalPolicies.find(({ id }) => isSupervised(id))?.id
 
 /**
- * The policy of a scheduled run if the user hasn't selected one, which the schedule's editor shows. It is the
- * agent's default, unless that grants full access.
+ * Returns the policy of a scheduled run: the one that the user has selected, or else the agent's default if the
+ * agent is known to ask under it. An agent that isn't known to ask under any policy keeps its default. The
+ * schedule's editor uses this, too, so that the user sees what a run will be allowed to do.
  */
-export function unattendedPolicy(capabilities: ProviderCapabilities): string | undefined {
-  const { defaultApprovalPolicy: usual, bypassPermissions } = capabilities
-  return usual && usual !== bypassPermissions?.approvalPolicy ? usual : (carefulPolicy(capabilities) ?? usual)
+export function scheduledPolicy(
+  capabilities: Pick<ProviderCapabilities, 'approvalPolicies' | 'defaultApprovalPolicy'>,
+  selected: string | undefined,
+): string | undefined {
+  const { approvalPolicies, defaultApprovalPolicy: usual } = capabilities
+  if (approvalPolicies.length === 0 || approvalPolicies.some(({ id }) => id === selected)) return selected
+  return usual && isSupervised(usual) ? usual : (carefulPolicy(capabilities) ?? usual)
 }
 
 /**
