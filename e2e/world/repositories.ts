@@ -1,4 +1,4 @@
-import { cpSync, mkdirSync, rmSync, symlinkSync } from 'node:fs'
+import { mkdirSync, rmSync, symlinkSync } from 'node:fs'
 import { join } from 'node:path'
 import { type Checkout, checkoutAt, type Place } from './place.ts'
 import { DECOMPOSED, DELIVERIES, longLog, OVERVIEW, PAGE, PICTURE, ROUGH_FILES, TOOLS } from './roughFiles.ts'
@@ -16,7 +16,10 @@ export const PROJECT_NAMES = Object.keys(PROJECTS) as ProjectName[]
 
 export const projectPath = ({ home }: Place, name: ProjectName) => join(home, 'code', ...PROJECTS[name])
 export const repositoryPath = ({ home }: Place, name: ProjectName) => join(home, 'code', PROJECTS[name][0])
-/** Projects that nobody has worked on for a long time. They only make the lists of projects long. */
+/**
+ * Projects that nobody has worked on for a long time. They only make the lists of projects long. None is a
+ * repository, because the host watches each one, and would start Git for all of them in each test.
+ */
 const OLD_PROJECTS = Array.from({ length: 25 }, (_, index) => `website-of-${2000 + index}`)
 export const oldProjectPaths = ({ home }: Place) =>
   OLD_PROJECTS.map((name) => join(home, 'code', 'old', name))
@@ -171,9 +174,8 @@ function makeOrders(place: Place): void {
 }
 
 function makeOldProjects(place: Place): void {
-  const [first, ...others] = oldProjectPaths(place)
-  startRepository(place, first!).git('commit', '--quiet', '--allow-empty', '--message', 'Start')
-  for (const path of others) cpSync(first!, path, { recursive: true })
+  for (const path of oldProjectPaths(place))
+    checkoutAt(place, path).write({ 'index.html': '<h1>Old bread</h1>' })
 }
 
 /** Makes a repository of three thousand small files. Only tests that call `addWarehouse` check them out. */
