@@ -4,6 +4,7 @@ import { basename, dirname, join, resolve } from 'node:path'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import { isInside } from '../files/projectPath.ts'
 import { readForeignText } from '../files/readForeignFile.ts'
+import { checkFolder, requireReachableFolder } from '../files/silentFolders.ts'
 import { findRepository, type Repository } from '../git/repository.ts'
 import { nativeLocation } from '../catalog/nativeLocation.ts'
 import type { HostContext } from '../hostContext.ts'
@@ -35,7 +36,8 @@ export function loadTrustedFolders({ store, catalog }: Stored): void {
   if (saved) return
   const used = catalog.projects().filter(({ id }) => catalog.threadsOf(id).length > 0)
   loading = Promise.all(used.map(({ location }) => keyOf(locationHostPath(location)))).then((keys) => {
-    writeHostValue(store, STORED, {})
+    // The user may have answered for another folder in the meantime.
+    writeHostValue(store, STORED, readHostValue(store, STORED) ?? {})
     for (const key of keys) remember(store, key)
   })
 }
@@ -91,9 +93,11 @@ export async function findUntrusted(
   startPoint?: string,
 ): Promise<Untrusted | undefined> {
   await loading
-  const place = await realpath(folder).catch(() => undefined)
-  // No stranger has put the user's home folder there. In a missing folder, nothing can run.
-  if (place === undefined || place === (await realPath(homedir()))) return undefined
+  // In a missing folder, nothing can run.
+  if ((await requireReachableFolder(folder)) === 'missing') return undefined
+  const place = await realPath(folder)
+  // No stranger has put the user's home folder there.
+  if (place === (await realPath(homedir()))) return undefined
   const branches = trusted.get(await keyOf(place))
   const branch = await contributorsBranch(read, folder, startPoint)
   if (branches && (branch === undefined || branches.has(branch))) return undefined
@@ -136,4 +140,8 @@ async function mainCheckoutOf({ root, gitDir, commonDir }: Repository): Promise<
   return basename(shared) === '.git' ? dirname(shared) : shared
 }
 
-const realPath = (path: string) => realpath(path).catch(() => path)
+/** Returns the path itself if the folder is missing, or if its disk doesn't respond. */
+async function realPath(path: string): Promise<string> {
+  if ((await checkFolder(path)) !== 'there') return path
+  return realpath(path).catch(() => path)
+}
