@@ -68,6 +68,14 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > '],
   ],
   [
+    'a command that has already printed something when it is first reported',
+    [
+      call('1', { kind: 'execute', title: 'make', status: 'in_progress', content: prints('one') }),
+      update('1', { status: 'completed', content: prints('one\ntwo') }),
+    ],
+    ['command success: make > one\ntwo'],
+  ],
+  [
     'output that is repeated in full each time, in a code block',
     [
       call('1', { kind: 'execute', rawInput: { command: ['npm', 'test'] } }),

@@ -289,8 +289,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
     if (call !== known) events.push(...start(speaker, itemId, call.type, payload))
     if (isStreamed) events.push({ ...outputOf(itemId, printed), ...(isWhole && { replace: true }) })
     const output = call.type === 'command_execution' ? commandOutput(call.state) : undefined
-    // A command that begins hasn't printed anything. Gemini then sends its folder and its description.
-    if (call !== known && !isDone) call.output = output
+    // A pending command hasn't printed anything yet. Gemini then sends its folder and its description.
+    if (call !== known && status === 'pending') call.output = output
     if (output !== undefined && output !== call.output) {
       // Most agents send the whole output each time, but clients only need the new part.
       const known = call.output
