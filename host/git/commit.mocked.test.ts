@@ -3,28 +3,29 @@ import { commit } from './commit.ts'
 import type * as Git from './git.ts'
 import { testRepository } from './testRepository.ts'
 
-const agent = vi.hoisted(() => ({ act: (): void => undefined }))
+const agent = vi.hoisted(() => ({ act: (): void => undefined, actsBefore: 'commit' }))
 
-/** Simulates an agent that works in the folder right before our first `git commit`. */
+/** Simulates an agent that works in the folder right before one of our commands, usually `git commit`. */
 vi.mock('./git.ts', async (original) => {
   const real = await original<typeof Git>()
   const git: typeof real.git = (folder, args, options) => {
-    if (args[0] === 'commit') agent.act()
+    if (args[0] === agent.actsBefore) agent.act()
     return real.git(folder, args, options)
   }
   return { ...real, git }
 })
 
-function beginCommit(act: (folder: ReturnType<typeof testRepository>) => void) {
+function beginCommit(act: (folder: ReturnType<typeof testRepository>) => void, actsBefore = 'commit') {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: 'mine', b: 'staged' })
   folder.git('add', 'b')
   folder.write({ b: 'mine' })
+  agent.actsBefore = actsBefore
   agent.act = () => {
     agent.act = () => undefined
     act(folder)
   }
-  const options = { message: 'Mine', addAll: true, requestId: 'x' }
+  const options = { message: 'Mine', addAll: true, requestId: 'x', asSeen: { branch: 'main' } }
   return { folder, made: commit(folder.path, options) }
 }
 
@@ -39,8 +40,11 @@ it("keeps an agent's commit that was made right before the user's", async () => 
   expect(folder.git('status', '--porcelain')).toBe('')
 })
 
-it("keeps the user's changes off a branch to which an agent has switched", async () => {
-  const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'))
+it.each([
+  ['at the last moment', 'commit'],
+  ['while the host looks for conflicts', 'ls-files'],
+])("keeps the user's changes off a branch to which an agent has switched %s", async (_when, command) => {
+  const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'), command)
   await expect(made).rejects.toThrow('another branch was checked out')
   expect(folder.git('log', '--all', '--format=%s')).toBe('first\n')
   expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual([' M a\nMM b\n', 'staged'])

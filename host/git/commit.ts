@@ -118,7 +118,7 @@ const MAX_ATTEMPTS = 3
  */
 async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
-  const branch = await currentBranch(folder)
+  const branch = options.asSeen?.branch ?? (await currentBranch(folder))
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
