@@ -182,6 +182,17 @@ it('adds the folder of a command to a permission request that leaves it out', ()
   expect(mapper.withKnown(question).rawInput).toEqual({ command: 'rm -rf data', workdir: '/srv' })
 })
 
+it('adds nothing of an earlier turn to a permission request whose call has the same id', () => {
+  const mapper = createUpdateMapper('t')
+  const rawInput = { command: 'ls', workdir: '/srv' }
+  mapper.map(call('1', { kind: 'execute', status: 'completed', rawInput }))
+  mapper.endTurn({ kind: 'completed' })
+  const question = { toolCallId: '1', kind: 'execute' as const, rawInput: { command: 'rm -rf data' } }
+  const started = { type: 'item.started', payload: { command: 'rm -rf data' } }
+  expect(mapper.mapQuestion(question)).toMatchObject([started])
+  expect(mapper.withKnown(question).rawInput).toEqual({ command: 'rm -rf data' })
+})
+
 it('keeps the kind of a call if its permission request has only the kind "other"', () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'read', rawInput: { filePath: '/etc/hosts' } }))

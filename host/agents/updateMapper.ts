@@ -462,7 +462,10 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       return [{ type: 'item.started', threadId, itemId: retryId, itemType: 'error', payload }]
     },
     mapQuestion({ rawInput, ...call }, sessionId) {
-      const state = calls.get(call.toolCallId)?.state
+      const asked = calls.get(call.toolCallId)
+      // An ended call asks nothing, so this is another one with the same id.
+      const isNew = asked?.isPast === true && asked.isDone
+      const state = isNew ? undefined : asked?.state
       const known = state?.rawInput
       // When OpenCode asks for access to files outside of the project's folder, it uses the id of the tool
       // call, but the kind "other". So keep the kind of the tool call.
@@ -470,7 +473,8 @@ export function createUpdateMapper(threadId: string): UpdateMapper {
       // The agent's question may name the fields of the input differently than the tool call. Clients only
       // support the tool call's names, so prefer those.
       const input = isRecord(rawInput) && isRecord(known) ? { ...rawInput, ...known } : (known ?? rawInput)
-      return changeCall({ ...call, ...(kind && { kind }), rawInput: input }, speakerOf(call, sessionId))
+      const question = { ...call, ...(kind && { kind }), rawInput: input }
+      return changeCall(question, speakerOf(call, sessionId), isNew)
     },
     withKnown(call) {
       const known = calls.get(call.toolCallId)?.state ?? {}
