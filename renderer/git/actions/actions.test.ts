@@ -407,6 +407,16 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   ).toMatchObject(pushes)
 })
 
+it('pushes the branch that a rebase checks out again after its last step', async () => {
+  patchTargetStatus(review, { mergeInProgress: true, unfinishedCommand: 'rebase', branch: '', tracking: '' })
+  await shipAll()
+  const [committed, pushed] = changes()
+  expect(committed).toMatchObject(['gitCommit', { asSeen: { branch: '' } }])
+  expect(pushed?.[0]).toBe('gitPush')
+  // The host would refuse the push if the client named another branch than the one that is checked out.
+  expect(pushed?.[1]).not.toHaveProperty('asSeen')
+})
+
 it("pushes a worktree's branch under its own name, not to the branch that it pulls from", async () => {
   patchTargetStatus(review, { branch: 'fix', ahead: 1, behind: 1 })
   await runSyncAction(review, 'sync')

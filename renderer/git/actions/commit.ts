@@ -105,7 +105,9 @@ export async function commit(review: ReviewTarget, options: CommitOptions): Prom
       try {
         if (options.pushAfter && getTargetStatus(review)?.hasRemote) {
           advance('pushing')
-          await withFlag('isSyncing', () => push(review, asSeen?.branch))
+          // During a rebase, no branch is checked out. Git checks it out again after the last step.
+          const seenBranch = status?.unfinishedCommand === 'rebase' ? undefined : status?.branch
+          await withFlag('isSyncing', () => push(review, seenBranch))
           isPushed = true
         }
       } finally {

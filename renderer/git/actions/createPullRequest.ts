@@ -17,7 +17,7 @@ import { captureProductEvent } from '../../threads/actions/analytics/trackThread
 import { commitGenCandidates, generatePrSummaryWithFallback } from '../agents/commitGen.ts'
 import { recordAiUsageEvent } from '../agents/usageEvents.ts'
 import type { NewPullRequest } from '../pullRequest/newPullRequest.ts'
-import type { Review } from '../reviewTarget.ts'
+import { getTargetStatus, type Review } from '../reviewTarget.ts'
 import { getGitReviewPanelState, newPullRequestForm } from '../useGitReviewActionStore.ts'
 import { textLanguage, writersOf } from './commit.ts'
 import { offerFormerText } from './offerFormerText.ts'
@@ -45,7 +45,7 @@ export function createPullRequest(review: Review, wanted: NewPullRequest, isDraf
 export function pushAndCreatePullRequest(review: Review, wanted: NewPullRequest): Promise<void> {
   return withActionPhase(review, 'pushing', async (handle) => {
     try {
-      await handle.withFlag('isSyncing', () => push(review))
+      await handle.withFlag('isSyncing', () => push(review, getTargetStatus(review)?.branch))
     } catch (error) {
       return showGitError(error)
     }

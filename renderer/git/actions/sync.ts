@@ -89,12 +89,9 @@ async function pullThenPush(
 
 /**
  * Pushes the branch, and sets its upstream if it has none. `seenBranch` is the one that was checked out when
- * the user asked for it.
+ * the user asked for it. Without it, pushes whichever is checked out now.
  */
-export async function push(
-  target: ReviewTarget,
-  seenBranch = getTargetStatus(target)?.branch,
-): Promise<void> {
+export async function push(target: ReviewTarget, seenBranch: string | undefined): Promise<void> {
   const { projectLocation } = target
   const isFirst = !getTargetStatus(target)?.tracking
   try {
