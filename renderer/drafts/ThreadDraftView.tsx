@@ -33,7 +33,12 @@ export function ThreadDraftView(props: ThreadDraftViewProps) {
   // Whether the composer is in the middle of the view. Otherwise it is at the bottom, as in a thread.
   const isCentred = !isPhone && !hideHero && !quickComposer
   const { containerRef, blockRef, spacerRef } = useComposerAnchor(isCentred)
-  const switching = { currentProjectId: project.id, paneId, onSelectProject: props.onProjectChange }
+  const switching = {
+    currentProjectId: project.id,
+    paneId,
+    quickComposer,
+    onSelectProject: props.onProjectChange,
+  }
   const composer = <DraftComposer key={props.isolatedDraft?.composerId ?? project.id} {...props} />
 
   if (quickComposer) {

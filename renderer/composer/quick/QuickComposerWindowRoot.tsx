@@ -192,6 +192,7 @@ function ProjectDraft({ quick, project, onProjectChange }: ProjectDraftProps) {
       <>
         <div data-draft-controls="" className="flex">
           <DraftProjectSwitcher
+            quickComposer
             variant="compact"
             currentProjectId={project.id}
             onSelectProject={onProjectChange}

@@ -1,6 +1,7 @@
 import { startTransition } from 'react'
 import { isHomeProject, type Project } from '../../contracts/records/projects/project.ts'
 import type { DraftSelection } from '../../contracts/records/threads/threadConfig.ts'
+import { draftIdOf } from '../../drafts/view/draftIdOf.ts'
 import { draftChoices, forgetDraftChoices, setDraftChoices } from '../../threads/submissions/draftChoices.ts'
 import { segmentPromptText } from '../../runtime/values/segments.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -21,6 +22,8 @@ export type MoveDraftOptions = {
   paneId?: string | undefined
   /** If set, it is called instead of opening the draft in its new project. */
   onSelectProject?: ((projectId: string) => void) | undefined
+  /** Whether this is the draft of the quick composer, which has its own. */
+  quickComposer?: boolean | undefined
 }
 
 /** Moves a draft to another project, and opens it there. */
@@ -34,18 +37,21 @@ export function moveDraftToGroupMember(
   const target = projectsById(app.projects).get(targetId)
   if (!source || !target || source === target) return
 
-  const content = app.draftContents[sourceId]
+  const { quickComposer } = options
+  const from = { project: source, draftId: draftIdOf({ project: source, quickComposer }) }
+  const to = { project: target, draftId: draftIdOf({ project: target, quickComposer }) }
+  const content = app.draftContents[from.draftId]
   const isMoving = content !== undefined && isWorthMoving(content)
-  const { candidates } = draftChoices(sourceId)
+  const { candidates } = draftChoices(from.draftId)
   useProjectGroupStore.getState().markProjectUsed(targetId)
-  if (isMoving) carryOver(content, source, target)
+  if (isMoving) carryOver(content, from, to)
   // The user may have selected several agents for an experiment. Move this selection together with the text.
   // If there is no text to move, only move the selection to an empty draft, because an existing text was
   // written for something else.
-  const isTheirs = isMoving || isEmptyDraft(app.draftContents[targetId] ?? emptyDraft)
-  if (candidates && isTheirs && canExperiment(target)) setDraftChoices(targetId, { candidates })
-  app.discardDraftContent(sourceId)
-  forgetDraftChoices(sourceId)
+  const isTheirs = isMoving || isEmptyDraft(app.draftContents[to.draftId] ?? emptyDraft)
+  if (candidates && isTheirs && canExperiment(target)) setDraftChoices(to.draftId, { candidates })
+  app.discardDraftContent(from.draftId)
+  forgetDraftChoices(from.draftId)
 
   const { paneId, onSelectProject } = options
   if (onSelectProject) return onSelectProject(targetId)
@@ -60,19 +66,22 @@ function isWorthMoving({ segments, attachments }: DraftContent): boolean {
   return attachments.length > 0 || segments.some((segment) => segmentPromptText(segment).trim() !== '')
 }
 
-function carryOver(content: DraftContent, source: Project, target: Project): void {
+type DraftPlace = { project: Project; draftId: string }
+
+function carryOver(content: DraftContent, from: DraftPlace, to: DraftPlace): void {
+  const [source, target] = [from.project, to.project]
   const app = useAppStore.getState()
   const drafts = getComposerDraftStore()
   const moved = withAttachmentSources(content, source)
-  const held = app.draftContents[target.id]
+  const held = app.draftContents[to.draftId]
   const isAlone = isEmptyDraft(held ?? emptyDraft)
-  const isPlanned = ({ id }: Project) => drafts?.selection('project', id)?.mode === 'plan'
-  const asksForPlan = isPlanned(source) || (!isAlone && isPlanned(target))
+  const isPlanned = ({ draftId }: DraftPlace) => drafts?.selection('project', draftId)?.mode === 'plan'
+  const asksForPlan = isPlanned(from) || (!isAlone && isPlanned(to))
   // If the other project's draft is empty, forget what was selected for it earlier, because those choices
   // don't belong to the moved text.
-  if (isAlone) forgetDraftChoices(target.id)
-  drafts?.transferIdentity('project', source.id, target.id)
-  app.saveDraftContent(target.id, held ? mergeDraftContent(moved, held) : moved)
+  if (isAlone) forgetDraftChoices(to.draftId)
+  drafts?.transferIdentity('project', from.draftId, to.draftId)
+  app.saveDraftContent(to.draftId, held ? mergeDraftContent(moved, held) : moved)
 
   if (!source.lastDraftConfig) return
   const selection = withAgentOf(source.lastDraftConfig, target.lastDraftConfig)
@@ -81,7 +90,7 @@ function carryOver(content: DraftContent, source: Project, target: Project): voi
   if (asksForPlan) selection.mode = 'plan'
   else if (selection.mode === 'plan') selection.mode = 'agent'
   app.updateProjectDraftConfig(target.id, selection)
-  drafts?.saveSelection('project', target.id, selection)
+  drafts?.saveSelection('project', to.draftId, selection)
 }
 
 /**

@@ -86,6 +86,15 @@ describe('with projects on two machines', () => {
     })
   })
 
+  it("moves the quick composer's draft, and not the one of the main window", () => {
+    useAppStore.setState({ draftContents: { 'there@box': draft('main'), 'quick:there@box': draft('quick') } })
+    moveDraftToGroupMember('there@box', 'here', { quickComposer: true, onSelectProject() {} })
+    expect(useAppStore.getState().draftContents).toEqual({
+      'there@box': draft('main'),
+      'quick:here': draft('quick'),
+    })
+  })
+
   it.each([
     ['no worktree that was chosen for an empty draft', {}, undefined],
     ['the worktree of the draft that it joins', { here: draft('held') }, '/cake'],
