@@ -1,12 +1,13 @@
 import { draftChoices, setDraftChoices, takeOverDraftChoices } from '../../submissions/draftChoices.ts'
+import { draftIdsOfProject } from '../../../state/drafts/draftIdsOfProject.ts'
 import { worktreeKey } from '../../../state/git/prKeys.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
 import { closeFolderPanels } from '../panels/closeFolderPanels.ts'
 import { endWorktreeTerminals } from '../terminals/closeFolderTerminals.ts'
 
 /**
- * Closes everything that shows a worktree which is being removed. A draft that was meant for the
- * worktree stays with the project.
+ * Closes everything that shows a worktree which is being removed. Drafts that were meant for the worktree
+ * stay with the project.
  */
 export function forgetWorktreeState(
   projectId: string,
@@ -19,7 +20,9 @@ export function forgetWorktreeState(
   closeFolderPanels(
     (folder) => Boolean(folder.worktreePath) && worktreeKey(folder.projectId, folder.worktreePath!) === key,
   )
-  takeOverDraftChoices(projectId) // Another tab may have stored some before it was closed.
-  if (draftChoices(projectId).worktree?.worktreePath === worktreePath)
-    setDraftChoices(projectId, { worktree: undefined })
+  for (const draftId of draftIdsOfProject(projectId)) {
+    takeOverDraftChoices(draftId) // Another window may have stored some.
+    if (draftChoices(draftId).worktree?.worktreePath === worktreePath)
+      setDraftChoices(draftId, { worktree: undefined })
+  }
 }

@@ -8,12 +8,15 @@ import { RemoteRequestError } from '../../../runtime/client/errors.ts'
 import { seenNow } from '../../../runtime/connections/seenNow.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { testProject, testThread } from '../../../state/app/testStore.ts'
+import { quickDraftId } from '../../../state/drafts/draftIdsOfProject.ts'
 import { useGitStatusStore } from '../../../state/git/useGitStatusStore.ts'
+import { draftChoices, setDraftChoices } from '../../submissions/draftChoices.ts'
 import { deleteThreadWithWorktree, requestThreadDeletion } from '../removal/deleteThreadWithWorktree.ts'
 import { useDeleteDialogStore } from '../removal/useDeleteDialogStore.ts'
 import { hostGone, startFakeHost, startOwningHost, stopFakeHosts, threadOf } from '../testActions.ts'
 import { deleteWorktreeWithThreads } from './deleteWorktreeWithThreads.ts'
 import { deleteWorktreeGroup } from './deleteWorktreeGroup.ts'
+import { forgetWorktreeState } from './forgetWorktreeState.ts'
 import { removeProjectWorktree } from './removeProjectWorktree.ts'
 import type { LossSearch } from './worktreeLosses.tsx'
 import { cancelWorktreeOperations, queueWorktreeOperation } from './worktreeOperations.ts'
@@ -221,11 +224,19 @@ it("keeps a worktree's threads if the user cancels the deletion", async () => {
   const threads = [testThread('a', { worktreePath: '/wt' })]
   useAppStore.setState({ projects: [testProject('p1')], threads })
   const beforeDeletion = vi.fn()
-  const deleted = deleteWorktreeWithThreads('p1', '/wt', beforeDeletion)
+  const deleted = deleteWorktreeWithThreads('p1', '/wt', seenNow(), beforeDeletion)
   useAskedQuestion.getState().asked?.answer(false)
   await deleted
   expect(beforeDeletion).not.toHaveBeenCalled()
   expect(useAppStore.getState().threads).toEqual(threads)
+})
+
+it('keeps a removed worktree out of unsent drafts, also out of the one in the quick composer', () => {
+  const drafts = ['p1', quickDraftId('p1')]
+  for (const id of drafts)
+    setDraftChoices(id, { worktree: { isWorktree: true, worktreePath: '/wt' }, movesChanges: true })
+  forgetWorktreeState('p1', '/wt', undefined)
+  expect(drafts.map(draftChoices)).toEqual([{ movesChanges: true }, { movesChanges: true }])
 })
 
 describe('the setup of a worktree', () => {
@@ -247,5 +258,19 @@ describe('the setup of a worktree', () => {
     useShellTabStore.getState().removeTabs(() => true)
     await setup
     expect(panel.openWorktreePanel).toHaveBeenCalledTimes(isWanted ? 1 : 0)
+  })
+
+  it.each([
+    ['the user declines to trust the files', 409, 'folder_not_trusted'],
+    ['it is unknown whether they do', 0, 'network'],
+  ])("isn't run if %s", async (_why, status, code) => {
+    startFakeHost({
+      requireTrustedFolder() {
+        throw new RemoteRequestError('Refused.', status, code)
+      },
+    })
+    useShellTabStore.setState({ addTab: () => expect.unreachable() })
+    await runWorktreeSetupShell(project, '/wt', 'npm ci')
+    useShellTabStore.setState(useShellTabStore.getInitialState(), true)
   })
 })
