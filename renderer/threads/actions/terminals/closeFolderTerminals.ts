@@ -25,9 +25,9 @@ async function closeIdleTabs(matches: (folder: Folder) => boolean): Promise<void
   const tabs = useShellTabStore.getState().tabs.filter(matches)
   tabs.forEach(adoptTab)
   const areIdle = await Promise.all(tabs.map(({ id, splitId }) => areShellsIdle([id, splitId])))
-  if (!areIdle.includes(false)) return closeTabs(matches)
+  // Close only these, because the user may have opened others while the host was asked.
   const idle = new Set(tabs.filter((_tab, index) => areIdle[index]).map(({ id }) => id))
-  return closeShells(useShellTabStore.getState().removeTabs(({ id }) => idle.has(id)))
+  return closeTabs(matches, ({ id }) => idle.has(id))
 }
 
 /**
@@ -54,15 +54,20 @@ function inWorktree(worktreePath: string, remoteServerId: string | undefined) {
   return (folder: Folder) => folder.worktreePath === worktreePath && !elsewhere.includes(folder.projectId)
 }
 
-function closeTabs(matches: (folder: Folder) => boolean): Promise<void> {
+/** Closes the tabs of a folder, or some of them. Also closes the panel if it shows the folder and is now empty. */
+function closeTabs(
+  matches: (folder: Folder) => boolean,
+  isClosing: (tab: ShellTab) => boolean = matches,
+): Promise<void> {
   const { source, tabs, activeProjectId, activeWorktreePath, removeTabs, closePanel } =
     useShellTabStore.getState()
-  tabs.filter(matches).forEach(adoptTab)
-  const shellIds = removeTabs(matches)
+  tabs.filter(isClosing).forEach(adoptTab)
+  const shellIds = removeTabs(isClosing)
   shellIds.forEach(useTerminalOutputStore.getState().clearOutput)
   const isShown =
     source === 'project' &&
     activeProjectId !== null &&
+    !useShellTabStore.getState().tabs.some(matches) &&
     matches({ projectId: activeProjectId, worktreePath: activeWorktreePath ?? undefined })
   if (isShown) closePanel()
   return closeShells(shellIds)

@@ -14,7 +14,7 @@ import { openGitReview } from '../panels/openGitReview.ts'
 import { shellOwnerOf } from '../../../runtime/routing/shellOwners.ts'
 import { remoteProjectId } from '../../../runtime/values/remoteIds.ts'
 import { startFakeHost, stopFakeHosts } from '../testActions.ts'
-import { endProjectTerminals } from './closeFolderTerminals.ts'
+import { closeIdleTerminals, endProjectTerminals } from './closeFolderTerminals.ts'
 import { runProjectAction, stopProjectAction } from './projectActions.ts'
 import { closeProjectTerminalTab, openProjectTerminal } from './projectTerminal.ts'
 import { handleShellExited } from './shellEvents.ts'
@@ -141,6 +141,16 @@ describe('the terminal of a project', () => {
     expect(tabIds()).toEqual([])
     expect(warn).toHaveBeenCalledTimes(notices)
     warn.mockRestore()
+  })
+
+  it('closes the idle terminals of a finished worktree, but none that was opened a moment ago', async () => {
+    const tab = (id: string) => ({ id, projectId: 'p1', worktreePath: '/wt', title: '', createdAt: '' })
+    shell.setState({ tabs: [tab('idle')] })
+    startFakeHost({ readTerminalProgram: () => null, closeThread: () => undefined })
+    const closed = closeIdleTerminals('/wt', undefined)
+    shell.setState({ tabs: [tab('idle'), tab('new')] })
+    await closed
+    expect(tabIds()).toEqual(['new'])
   })
 
   it('ends the shells of a removed project on their own host, even after a reload', async () => {
