@@ -3,7 +3,6 @@ import { readdir } from 'node:fs/promises'
 import { basename, dirname, join } from 'node:path'
 import { setImmediate as nextTurn } from 'node:timers/promises'
 import { requireReachableFolder } from '../files/silentFolders.ts'
-import { decodeLines } from '../files/textEncoding.ts'
 import { HostError } from '../http/hostError.ts'
 import { createKeyedQueue } from '../keyedQueue.ts'
 import { ANY_LINE_ENDS } from './addNewFiles.ts'
@@ -11,6 +10,7 @@ import { git, gitSucceeds, LITERAL, runGit } from './git.ts'
 import { GitFailure, listSome, withDetails } from './gitFailure.ts'
 import { dayOf, type KeptFolder, lastDay } from './keptFolders.ts'
 import { OWN_IDENTITY } from './ownIdentity.ts'
+import { joinPaths, pathBytes, placeOf, readablePath, readPaths } from './pathBytes.ts'
 import { findRepository, type Repository, requireRepository } from './repository.ts'
 import { withPrivateIndex } from './snapshotFolder.ts'
 
@@ -51,7 +51,7 @@ const MAX_NEW_IN_FOLDER = 5000
 const MAX_IGNORED_BYTES = MB
 const MAX_IGNORED_IN_FOLDER = 50
 
-/** Uncommitted work in a folder. Names have one character per byte, since some are in other encodings. */
+/** Uncommitted work in a folder. Names have one character for each byte: see `pathBytes.ts`. */
 type Work = { changed: string[]; deleted: string[]; added: string[]; ignored: string[]; leftOut: string[] }
 
 /**
@@ -203,7 +203,7 @@ export async function keepCopy(
   )
   const { prefix, root } = await requireRepository(folder)
   const isWhole = !only && prefix === ''
-  const leftOut = work.leftOut.map(shown)
+  const leftOut = work.leftOut.map(readablePath)
   const { added, ignored, changed: edited, deleted } = work
   const isClean = [added, ignored, edited, deleted].every((names) => names.length === 0)
   // Stop here if there is nothing to copy, since most worktrees are clean, and each further call to Git takes
@@ -236,11 +236,9 @@ export async function keepCopy(
   return { copy: await keepCommit(folder, await commit(trees.changed, ...parents)), leftOut }
 }
 
-const shown = (name: string) => decodeLines(Buffer.from(name, 'latin1'))
-
 /** Lists the files and folders of which a safety copy of the whole checkout would have no copy. */
 export const listUncopied = async (root: string): Promise<string[]> =>
-  (await findWork(root, undefined)).leftOut.map(shown)
+  (await findWork(root, undefined)).leftOut.map(readablePath)
 
 /** Creates a safety copy of a commit and its history, because they may soon be on no branch. */
 export async function keepCommit(folder: string, commit: string): Promise<SafetyCopy> {
@@ -297,7 +295,7 @@ async function findWork(
     const all = [LITERAL, ...args, '--', ...places]
     const result = await runGit(folder, all, env && { env })
     if (result.exitCode !== 0) throw new GitFailure(all, result)
-    return result.output.toString('latin1').split('\0').filter(Boolean)
+    return readPaths(result)
   }
   const others = ['ls-files', '--others', '--exclude-standard', '-z']
   const compared = ['--name-status', '--no-renames', '--ignore-submodules=dirty', '--relative', '-z']
@@ -311,7 +309,7 @@ async function findWork(
     list(...others),
     list(...others, '--ignored', '--directory'),
   ])
-  const named = only && new Set(only.map((path) => Buffer.from(path.replace(/\/$/, '')).toString('latin1')))
+  const named = only && new Set(only.map((path) => pathBytes(path.replace(/\/$/, ''))))
   const isWanted = (name: string) => !named || isAmong(named, name)
   const work: Work = { changed: [], deleted: [], added: [], ignored: [], leftOut: [] }
   let room = MAX_NEW_BYTES
@@ -445,9 +443,6 @@ function isSame(place: Buffer, other: Buffer, { size }: Stats): boolean {
   }
 }
 
-const placeOf = (root: string, name: string) =>
-  Buffer.concat([Buffer.from(join(root, '/')), Buffer.from(name, 'latin1')])
-
 function statsOf(root: string, name: string): Stats | undefined {
   try {
     return lstatSync(placeOf(root, name))
@@ -476,5 +471,5 @@ async function take(
   if (names.length === 0) return
   // `--remove` tolerates files that were deleted since they were listed.
   const args = [LITERAL, ...ANY_LINE_ENDS, 'update-index', '--add', '--remove', how, '-z', '--stdin']
-  await git(root, args, { env, input: Buffer.from(names.join('\0'), 'latin1') })
+  await git(root, args, { env, input: joinPaths(names) })
 }
