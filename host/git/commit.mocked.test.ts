@@ -1,6 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { commit } from './commit.ts'
 import type * as Git from './git.ts'
+import { readStatus } from './readStatus.ts'
 import { testRepository } from './testRepository.ts'
 
 const agent = vi.hoisted(() => ({ act: (): void => undefined, actsBefore: 'commit' }))
@@ -48,4 +49,16 @@ it.each([
   await expect(made).rejects.toThrow('another branch was checked out')
   expect(folder.git('log', '--all', '--format=%s')).toBe('first\n')
   expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual([' M a\nMM b\n', 'staged'])
+})
+
+it("commits nothing if an agent writes a file after the host has compared it with the user's view", async () => {
+  const folder = testRepository({ a: '1' })
+  folder.write({ a: 'mine' })
+  const { unstaged } = await readStatus(folder.path)
+  const asSeen = { branch: 'main', revisions: { a: unstaged[0]!.revision! } }
+  agent.actsBefore = 'write-tree'
+  agent.act = () => folder.write({ a: 'theirs' })
+  const options = { message: 'Mine', addAll: true, requestId: 'x', asSeen }
+  await expect(commit(folder.path, options)).rejects.toMatchObject({ code: 'changed_meanwhile' })
+  expect(folder.git('log', '--format=%s')).toBe('first\n')
 })

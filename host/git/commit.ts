@@ -58,7 +58,7 @@ type FoundCommit = MadeCommit & { parent: string; tree: string }
  */
 export async function commit(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
   await requireBranchOfCommit(folder, options.asSeen?.branch)
-  await requireSeenRevisions(folder, options.asSeen, options.addAll)
+  const requireUnwritten = await requireSeenRevisions(folder, options.asSeen, options.addAll)
   const restoreConflicts = await rememberConflicts(folder)
   const problem = await stageResolvedConflicts(folder)
   if (problem !== undefined) throw new HostError(409, 'open_conflicts', problem)
@@ -67,7 +67,7 @@ export async function commit(folder: string, options: CommitOptions): Promise<Ma
   try {
     made = command
       ? await commitUnfinished(folder, options, command === 'rebase' || command === 'am')
-      : await commitContents(folder, options)
+      : await commitContents(folder, options, requireUnwritten)
   } catch (error) {
     await restoreConflicts().catch(() => undefined)
     throw error instanceof GitFailure ? await explain(error, folder, options.shown) : error
@@ -116,12 +116,17 @@ const MAX_ATTEMPTS = 3
  * Commits from a private index instead of the user's. A hook may take minutes, and if an agent committed in
  * that time, its commit would include everything in the user's index.
  */
-async function commitContents(folder: string, options: CommitOptions): Promise<MadeCommit | undefined> {
+async function commitContents(
+  folder: string,
+  options: CommitOptions,
+  requireUnwritten: () => Promise<void>,
+): Promise<MadeCommit | undefined> {
   await requireFreeIndex(folder)
   const branch = options.asSeen?.branch ?? (await currentBranch(folder))
   let contents = options.contents
     ? await moveContents(folder, options.contents, await readBase(folder))
     : await freezeContents(folder, options)
+  await requireUnwritten()
   // If a client has sent the contents, they don't include the state of the user's index. But nothing was
   // staged when they were recorded, so the index was the same as `base`.
   const indexBefore = contents.index ?? options.contents?.base ?? contents.base

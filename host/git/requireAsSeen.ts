@@ -1,8 +1,10 @@
+import { join } from 'node:path'
 import type { ProcedurePayload } from '../../renderer/contracts/procedures/catalogue.ts'
 import { HostError } from '../http/hostError.ts'
 import { listSome } from './gitFailure.ts'
 import { currentBranch } from './readHead.ts'
 import { readStatus } from './readStatus.ts'
+import { stampOf } from './repositoryPrograms.ts'
 
 export type AsSeen = ProcedurePayload<'gitCommit'>['asSeen']
 
@@ -27,10 +29,19 @@ export async function requireBranchOfSync(folder: string, asSeen: AsSeen): Promi
 /**
  * Throws if one of the files to commit has changed since the user saw its diff. Files that were only unstaged
  * since then are fine, because they stay as they are.
+ *
+ * Returns a function that checks whether a file was written since this call. Call it once the contents of the
+ * commit are recorded, because an agent may still have written a file before that.
  */
-export async function requireSeenRevisions(folder: string, asSeen: AsSeen, addAll: boolean): Promise<void> {
+export async function requireSeenRevisions(
+  folder: string,
+  asSeen: AsSeen,
+  addAll: boolean,
+): Promise<() => Promise<void>> {
   const revisions = Object.entries(asSeen?.revisions ?? {})
-  if (revisions.length === 0) return
+  if (revisions.length === 0) return () => Promise.resolve()
+  const readStamps = () => Promise.all(revisions.map(([path]) => stampOf(join(folder, path))))
+  const stamps = await readStamps()
   const { staged, unstaged, conflictFiles = [] } = await readStatus(folder, { detail: 'summary' })
   const present = new Set([...staged, ...unstaged, ...conflictFiles].map(markOf))
   const included = new Set([...staged, ...conflictFiles].map(({ path }) => path))
@@ -40,6 +51,12 @@ export async function requireSeenRevisions(folder: string, asSeen: AsSeen, addAl
     present.has(markOf({ path, revision })) || isUnstaged(path) ? [] : path,
   )
   if (changed.length > 0) throw changedMeanwhile(changed)
+  return async () => {
+    // What is staged doesn't change with the files.
+    const now = addAll ? await readStamps() : stamps
+    const written = revisions.flatMap(([path], index) => (now[index] === stamps[index] ? [] : path))
+    if (written.length > 0) throw changedMeanwhile(written)
+  }
 }
 
 const markOf = ({ path, revision = '' }: { path: string; revision?: string | undefined }) =>
