@@ -3,7 +3,11 @@ import { attachRequestFailureEvidence } from '../client/errors.ts'
 import type { ImageBytes } from '../client/files.ts'
 import { readBodyWithLimit } from '../client/responseBody.ts'
 import { imageKeyForLocalPath } from './imageKeys.ts'
-import { ImageResolutionCache, type ImageResolutionCacheOptions } from './imageResolutionCache.ts'
+import {
+  type ImagePriority,
+  ImageResolutionCache,
+  type ImageResolutionCacheOptions,
+} from './imageResolutionCache.ts'
 
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
@@ -36,7 +40,7 @@ function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
     for (let turn = 0; turn < 10; turn++) await vi.advanceTimersByTimeAsync(0)
   }
   /** Shows an image like a view does: requests it now and after every change. */
-  const show = (path: string, priority?: 'focus') => {
+  const show = (path: string, priority?: ImagePriority) => {
     const ask = () => void cache.localImageResolution(path, priority)
     const hide = cache.subscribeImageKey(imageKeyForLocalPath(path), ask, priority)
     ask()
@@ -99,6 +103,12 @@ it("doesn't fetch images in a loop when more are visible than fit into the cache
   expect([urlOf('a'), urlOf('b') !== '', urlOf('c') !== '']).toEqual(['', true, true])
   await vi.advanceTimersByTimeAsync(15_000)
   expect(fetched).toEqual(['a', 'b', 'c', 'a'])
+})
+
+it("doesn't let images that will be shown next replace each other in a loop", () => {
+  const { show, fetched } = createCache({ maxEntries: 2 })
+  for (const path of ['a', 'b', 'c', 'd']) show(path, 'prefetch')
+  expect(fetched).toEqual(['a', 'b', 'c', 'd'])
 })
 
 it('retries a failed image after a while, but never one that is too large', async () => {

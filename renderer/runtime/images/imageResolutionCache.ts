@@ -390,9 +390,9 @@ export class ImageResolutionCache {
     const { status, priority } = entry
     this.#remove(key, entry)
     if (status === 'failed') this.#latches.set(key, 'foreground')
-    // The views that still show this image are notified of its eviction and request it again. Block that for
+    // The views that still need this image are notified of its eviction and request it again. Block that for
     // a while, because loading it now would immediately evict another image.
-    else if (status === 'ready' || this.#onScreen.has(key)) this.#latches.set(key, priority)
+    else if (status === 'ready' || this.#listeners.has(key)) this.#latches.set(key, priority)
     this.#notify(key)
   }
 
