@@ -166,7 +166,7 @@ function refuseWhileShared({ id }: Project, { threadId }: ExperimentCandidate, w
 export async function closeAndRemoveCandidates(
   project: Project | undefined,
   candidates: readonly ExperimentCandidate[],
-  seen?: Seen,
+  seen: Seen,
 ): Promise<Removal> {
   const closings = await Promise.allSettled(candidates.map((candidate) => closeCandidate(candidate, seen)))
   const closed = candidates.filter((_candidate, index) => closings[index]?.status === 'fulfilled')
@@ -181,8 +181,8 @@ export async function closeAndRemoveCandidates(
   }
 }
 
-async function closeCandidate({ threadId }: ExperimentCandidate, seen: Seen | undefined): Promise<void> {
-  const terms = seen?.(getThread(threadId)?.remoteServerId)
+async function closeCandidate({ threadId }: ExperimentCandidate, seen: Seen): Promise<void> {
+  const terms = seen(getThread(threadId)?.remoteServerId)
   // If the thread was deleted elsewhere, its agent has already stopped, so ignore that error.
   await callHost('closeThread', { threadId, ...terms }).catch((error: unknown) => {
     if (getThread(threadId)) throw error

@@ -5,7 +5,7 @@ import { translateErrorMessage } from '../../frame/text/describeError.ts'
 import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { toast } from '../../frame/toast/toast.ts'
-import { seenNow } from '../../runtime/connections/seenNow.ts'
+import { type Seen, seenNow } from '../../runtime/connections/seenNow.ts'
 import { getProject, getThread } from '../../state/selectors/records.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { getExperimentById } from '../../state/app/useExperimentsStore.ts'
@@ -25,42 +25,46 @@ import { inTurn, isAuthorityAvailable, withExperimentOperation } from './withExp
  * Removes the remaining worktrees of an experiment whose winner was chosen. Resolves to true if none is left.
  */
 export function retryExperimentCleanup(experimentId: string): Promise<boolean> {
-  return withExperimentOperation(
-    experimentId,
-    async (experiment, project) =>
-      experiment.status === 'decided' &&
-      (await mayDeleteLaterWork(experiment)) &&
-      cleanUpExperiment(experiment, project),
-  )
+  const seenAtPress = seenNow()
+  return withExperimentOperation(experimentId, async (experiment, project) => {
+    if (experiment.status !== 'decided') return false
+    const seen = hasLaterWork(experiment) ? await askToDeleteLaterWork() : seenAtPress
+    return seen !== undefined && cleanUpExperiment(experiment, project, seen)
+  })
 }
 
-/**
- * Asks for confirmation if the user has continued to work in a remaining worktree since the winner was
- * chosen.
- */
-async function mayDeleteLaterWork({ candidates, crown }: Experiment): Promise<boolean> {
-  const hasGoneOn = candidates.some(
+/** Whether an agent has continued to work in a remaining worktree since the winner was chosen. */
+const hasLaterWork = ({ candidates, crown }: Experiment): boolean =>
+  candidates.some(
     (candidate) =>
       !isRemoved(candidate) &&
       (getThread(candidate.threadId)?.lastTurnEndedAt ?? '') > (crown?.createdAt ?? ''),
   )
-  if (!hasGoneOn) return true
-  return askToConfirm({
+
+/** Returns what the user saw when they agreed, or undefined if they didn't. */
+async function askToDeleteLaterWork(): Promise<Seen | undefined> {
+  const isConfirmed = await askToConfirm({
     title: t('Remove the remaining worktrees?'),
     body: t(
       "An agent has worked in one of them since the winner was chosen. Anything that isn't merged will be deleted.",
     ),
     confirmLabel: t('Remove'),
   })
+  return isConfirmed ? seenNow() : undefined
 }
 
 /**
- * Removes the experiment's worktrees. Never rejects: if some can't be removed, shows a warning and keeps them
- * listed in the experiment, so that the user can try again.
+ * Removes the experiment's worktrees, except for those whose agents somebody has written to since the user
+ * confirmed this. Never rejects: if some can't be removed, shows a warning and keeps them listed in the
+ * experiment, so that the user can try again.
  */
-export async function cleanUpExperiment(experiment: Experiment, project: Project): Promise<boolean> {
+export async function cleanUpExperiment(
+  experiment: Experiment,
+  project: Project,
+  seen: Seen,
+): Promise<boolean> {
   const left = experiment.candidates.filter((candidate) => !isRemoved(candidate))
-  const isComplete = await recordRemoval(experiment.id, await closeAndRemoveCandidates(project, left))
+  const isComplete = await recordRemoval(experiment.id, await closeAndRemoveCandidates(project, left, seen))
   refreshProject(project)
   return isComplete
 }

@@ -21,6 +21,7 @@ import { useAskedQuestion } from '../../frame/controls/askToConfirm.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { managedRootProtectedThreadIds } from '../../remote/catalog/managedRootOwner.ts'
 import { RemoteRequestError } from '../../runtime/client/errors.ts'
+import { noteOwnHostSeen } from '../../runtime/connections/seenNow.ts'
 import { publishManagedLoopbackHost } from '../../runtime/managed/loopbackHost.ts'
 import { useAppStore } from '../../state/app/store.ts'
 import { launchThread } from '../../threads/actions/launch/launchThread.ts'
@@ -113,11 +114,12 @@ beforeEach(async () => {
       .updateThreadRuntime(thread.id, { status: 'idle', attention: 'none', canResumeWithConfig: true }),
   )
   const call = (name: string) => (payload: { threadId?: string }) =>
-    overLine(name, () =>
-      name === 'closeThread'
-        ? host.client.post(`/api/threads/${payload.threadId}/close`, {})
-        : host.callAsWindow(name, payload),
-    )
+    overLine(name, () => {
+      const { threadId, ...terms } = payload
+      return name === 'closeThread'
+        ? host.client.post(`/api/threads/${threadId}/close`, terms)
+        : host.callAsWindow(name, payload)
+    })
   vi.stubGlobal(
     'quorvane',
     new Proxy({}, { get: (_bridge, name: string) => (name.startsWith('on') ? undefined : call(name)) }),
@@ -416,6 +418,30 @@ describe('merging the winner', () => {
     const cleaned = retryExperimentCleanup(id)
     await vi.waitFor(() => useAskedQuestion.getState().asked!.answer(false))
     expect([await cleaned, branches().length]).toEqual([false, 3])
+  })
+
+  it('keeps the worktree of a candidate that another device has written to during the merge', async () => {
+    const { id, threadIds, worktrees } = await crowned()
+    const { snapshotSeq: seq, snapshotEpoch: epoch } = await host.client.get<{
+      snapshotSeq: number
+      snapshotEpoch: string
+    }>('/api/snapshot')
+    noteOwnHostSeen({ seq, epoch })
+    onTestFinished(() => noteOwnHostSeen({ epoch: undefined }))
+    const writeMeanwhile: Fault = async (send) => {
+      await host.client.post(`/api/threads/${threadIds[0]}/command`, {
+        kind: 'start',
+        projectId: project.id,
+        agentKind: PRACTICE_AGENT_KIND,
+        config: { model: 'quick' },
+        prompt: script({ say: 'Done.' }),
+      })
+      return send()
+    }
+    faults.gitMergeToSource = [writeMeanwhile]
+    expect(await mergeExperimentWinner(id)).toBe(true)
+    expect(worktrees.map(({ path }) => existsSync(path))).toEqual([true, false, false])
+    expect(said('warning')).toContain('Somebody has written there')
   })
 
   it('keeps the worktrees until the decision is saved, and finishes on the next attempt', async () => {

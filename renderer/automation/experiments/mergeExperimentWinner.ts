@@ -5,6 +5,7 @@ import { t } from '../../frame/text/t.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { notifyMerged } from '../../git/actions/notifyMerged.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { type Seen, seenNow } from '../../runtime/connections/seenNow.ts'
 import { captureProductEvent } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { isRefusedByHook, showMergeFailure } from '../../git/gitErrors.ts'
 import { mergeWorktreeToSource } from '../../git/gitSync.ts'
@@ -28,10 +29,15 @@ import { withExperimentOperation } from './withExperimentOperation.ts'
  * stored.
  */
 export function mergeExperimentWinner(experimentId: string): Promise<boolean> {
-  return withExperimentOperation(experimentId, mergeWinner, t("The winner couldn't be merged."))
+  const seen = seenNow()
+  return withExperimentOperation(
+    experimentId,
+    (experiment, project) => mergeWinner(experiment, project, seen),
+    t("The winner couldn't be merged."),
+  )
 }
 
-async function mergeWinner(experiment: Experiment, project: Project): Promise<boolean> {
+async function mergeWinner(experiment: Experiment, project: Project, seen: Seen): Promise<boolean> {
   const { crown, candidates, baseBranch: sourceBranch } = experiment
   const winner = candidates.find(({ threadId }) => threadId === crown?.threadId)
   if (!crown || !winner || experiment.status === 'decided') return false
@@ -63,7 +69,7 @@ async function mergeWinner(experiment: Experiment, project: Project): Promise<bo
     refreshProject(project)
   })
   if (!decided) return false
-  const isComplete = await cleanUpExperiment(decided, project)
+  const isComplete = await cleanUpExperiment(decided, project, seen)
   captureProductEvent('experiment.completed', () => ({
     action: 'merged',
     candidate_count: candidates.length,
