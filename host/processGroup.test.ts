@@ -16,3 +16,11 @@ it.runIf(process.platform !== 'win32')(
     kill.mockRestore()
   },
 )
+
+it('keeps nothing about programs that could not start', async () => {
+  const listeners = process.listenerCount('exit')
+  const child = spawn('/missing', OWN_GROUP)
+  endWithHost(child)
+  await once(child, 'error')
+  expect(process.listenerCount('exit')).toBe(listeners)
+})

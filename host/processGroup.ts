@@ -17,6 +17,8 @@ const groups = new Set<ChildProcess>()
  * The operating system would leave them running.
  */
 export function endWithHost(child: ChildProcess): void {
+  // If the program couldn't start, for example because it isn't installed, no event says that it has ended.
+  if (child.pid === undefined) return
   if (groups.size === 0) process.once('exit', endAllGroups)
   groups.add(child)
   // Forget the group once all of its programs have ended. The system may then give its id to another program,
