@@ -151,11 +151,18 @@ function openMarksOf(context: Context): OpenMark[] {
   return known
 }
 
+/**
+ * Emphasis ends after a few words. Code may contain thousands of asterisks, and comparing each with all others
+ * would take seconds.
+ */
+const MAX_COMPARED_MARKS = 30
+
 /** Closes the marks before `end` that it forms emphasis with. Returns how many of its characters are left. */
 function closeOpenMarks(context: Context, marker: number, end: Token, after: string): number {
   const open = openMarksOf(context)
+  const first = Math.max(0, open.length - MAX_COMPARED_MARKS)
   let left = lengthOf(end)
-  for (let index = open.length - 1; index >= 0 && left > 0; index--) {
+  for (let index = open.length - 1; index >= first && left > 0; index--) {
     const mark = open[index]!
     const { token: start, before } = mark
     if (mark.marker !== marker || start.type !== 'attentionSequence') continue
