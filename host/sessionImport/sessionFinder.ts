@@ -70,7 +70,9 @@ export function createSessionFinder(host: HostContext, agents: AgentRegistry): S
   async function ask(definition: AgentDefinition): Promise<Found> {
     const { kind: agentKind } = definition
     try {
-      const folders = host.catalog.projects().map(({ location }) => locationHostPath(location))
+      // Looking up which projects are trusted takes time, and most agents list the sessions of all folders.
+      const known = definition.listsOneFolder ? host.catalog.projects() : []
+      const folders = known.map(({ location }) => locationHostPath(location))
       const projects = (await Promise.all(folders.map(placeIfTrusted))).flatMap((place) => place ?? [])
       const { sessions, isWhole } = await listAgentSessions(
         definition,

@@ -8,6 +8,7 @@ import type { HostContext } from '../hostContext.ts'
 import { openStore } from '../store/openStore.ts'
 import { distrustFolder } from '../testing/trustFolders.ts'
 import { findUntrusted, forgetTrust, loadTrustedFolders, trustFolder } from './trustedFolders.ts'
+import { placeIfTrusted } from './trustedPlace.ts'
 
 const isSilent = (path: unknown) => String(path).startsWith('/net')
 
@@ -36,6 +37,7 @@ it("answers about other folders while a project's disk doesn't respond", async (
   distrustFolder(folder)
   loadTrustedFolders(host)
   expect(await findUntrusted(folder, async () => '')).toEqual({ folder })
+  expect(await placeIfTrusted('/net/cakes')).toBe(undefined)
   await trustFolder(store, folder)
   await forgetTrust(host, folder)
   expect(await findUntrusted(folder, async () => '')).toEqual({ folder })

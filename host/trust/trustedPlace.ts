@@ -1,4 +1,5 @@
 import { homedir } from 'node:os'
+import { checkFolder } from '../files/silentFolders.ts'
 import { readSafely } from '../git/git.ts'
 import { findUntrusted, folderNotTrusted } from './trustedFolders.ts'
 
@@ -22,8 +23,12 @@ export async function trustedPlace(folder: string, startPoint?: string): Promise
   return folder as Place
 }
 
-/** Like `trustedPlace`, but returns undefined, for what can be left out until the user has agreed. */
+/**
+ * Like `trustedPlace`, but returns undefined, for what can be left out until the user has agreed. Also returns
+ * undefined if the folder's disk doesn't respond.
+ */
 export async function placeIfTrusted(folder: string): Promise<Place | undefined> {
+  if ((await checkFolder(folder)) === 'silent') return undefined
   return (await findUntrusted(folder, readSafely)) ? undefined : (folder as Place)
 }
 
