@@ -65,9 +65,11 @@ function createHost() {
   const feed = createThreadFeed(host, histories)
   const followUps = createFollowUps(host, histories)
   let args = 0
+  let isInstalled = true
   const agents = {
-    find: (kind: string) => ({ kind, label: 'Agent', args: [String(args)], signIns: 0 }),
-    isKnown: () => true,
+    find: (kind: string) =>
+      isInstalled ? { kind, label: 'Agent', args: [String(args)], signIns: 0 } : undefined,
+    isKnown: () => isInstalled,
     whyMissing: () => 'Missing',
     noteSession: () => undefined,
     noteSignIn: () => undefined,
@@ -75,7 +77,15 @@ function createHost() {
   const usage = { recordTurn: () => undefined, recordLimits: () => undefined } as never
   const activity = { noteRuns: () => undefined, notePrompt: () => undefined } as never
   const threads = createThreadSupervisor({ host, histories, feed, agents, followUps, usage, activity })
-  return { host, histories, feed, followUps, threads, changeSetUp: () => (args += 1) }
+  return {
+    host,
+    histories,
+    feed,
+    followUps,
+    threads,
+    changeSetUp: () => (args += 1),
+    install: (isThere: boolean) => void (isInstalled = isThere),
+  }
 }
 
 type Agent = {
@@ -87,7 +97,7 @@ type Agent = {
 
 async function walk(
   seed: number,
-  { host, histories, followUps, threads, changeSetUp }: ReturnType<typeof createHost>,
+  { host, histories, followUps, threads, changeSetUp, install }: ReturnType<typeof createHost>,
 ) {
   const random = randomFrom(seed)
   const pass = (ms: number) => vi.advanceTimersByTimeAsync(ms)
@@ -260,6 +270,8 @@ async function walk(
     },
     rest: () => (random() < 0.5 ? false : threads.closeIdle(Date.now(), threadId)),
     'change set-up': () => void changeSetUp(),
+    uninstall: () => (random() < 0.7 ? false : install(false)),
+    install: () => install(true),
     'hand over'() {
       if (random() < 0.6) return false
       const { sessionRef: _none, ...known } = row()
@@ -321,7 +333,7 @@ async function walk(
     (text) => ![...heard, ...learned, ...waiting, ...unsent, ...takenBack].includes(text),
   )
   if (lost.length > 0) return told('Lost') + ` lost ${lost.join()}`
-  if (threads.isLive(threadId) && waiting.length > 0 && !queue?.paused) return told('Waits for ever')
+  if (waiting.length > 0 && !queue?.paused) return told('Waits for ever')
   if (stoppedAt === written.length && heard.length > 0 && agent?.answer)
     return told('Works, though it was stopped')
   await Promise.all([threads.close(threadId), pass(2000)])

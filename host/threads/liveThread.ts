@@ -356,6 +356,7 @@ export class LiveThread {
         error instanceof HostError && error.code === 'agent_not_installed' ? error.code : undefined
       this.#parts.feed.record(this.#id, errorItem(this.#id, { message, ...(reason && { reason }) }))
       this.#parts.feed.update(this.#id, { status: 'error', attention: 'error', errorMessage: message })
+      this.#parts.followUps.pauseIncludingSteering(this.#id)
       this.#giveUpWaiting()
     }
   }
@@ -424,8 +425,12 @@ export class LiveThread {
       onGone: () => {
         if (!isCurrent()) return
         this.#rest()
+        if (this.#parts.isHostEnding()) return
         // Keep the statuses `finished` and `error`, because the user may not have seen them yet.
-        if (!this.#parts.isHostEnding() && this.#row?.status === 'idle') feed.update(threadId, ROW_ASLEEP)
+        if (this.#row?.status === 'idle') feed.update(threadId, ROW_ASLEEP)
+        // The user may have sent a message in the moment in which the agent ended.
+        const next = this.#takeNext()
+        if (next) this.#startWith(next)
       },
     })
     return session
