@@ -3,23 +3,25 @@ import { t } from '../../frame/text/t.ts'
 import { abortableDelay } from '../../runtime/client/abort.ts'
 import { callHost } from '../../runtime/bridge.ts'
 
-/** The timeout for the host's answer. Users must be able to close a tab while its host is offline. */
+/** The timeout for the host's answer. After that, the user is asked without naming the program. */
 const PATIENCE_MS = 1_500
 
 /**
  * Asks the user for confirmation if a program such as a server is running, because it would end with its
- * shell.
+ * shell. Also asks if the host doesn't say whether one is.
  */
 export async function mayEndShells(shellIds: readonly (string | undefined)[]): Promise<boolean> {
   const ids = shellIds.filter((id) => id !== undefined)
-  const programs = await Promise.all(ids.map(readProgram))
-  const program = programs.find((name) => typeof name === 'string')
-  if (program === undefined) return true
+  const programs = (await Promise.all(ids.map(readProgram))).filter((program) => program !== null)
+  if (programs.length === 0) return true
+  const program = programs.find(Boolean)
   return askToConfirm({
     title: t('Close this terminal?'),
     body: program
       ? t('"{program}" is still running and will be stopped.', { program })
-      : t('A program is still running and will be stopped.'),
+      : programs.includes('')
+        ? t('A program is still running and will be stopped.')
+        : t("The host isn't responding. If a program is still running, it will be stopped."),
     confirmLabel: t('Close'),
   })
 }
