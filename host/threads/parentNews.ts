@@ -1,5 +1,6 @@
 import type { ClientContext } from '../../renderer/contracts/records/threads/threadInput.ts'
-import type { ThreadStateStore } from '../history/threadStateStore.ts'
+import type { ThreadState, ThreadStateStore } from '../history/threadStateStore.ts'
+import { writeIfRoom } from '../store/diskFailure.ts'
 
 type Snapshot = NonNullable<ClientContext['conversationSnapshot']>
 
@@ -19,6 +20,8 @@ export type ParentNews = {
 }
 
 export function followParentNews(states: ThreadStateStore, threadId: string): ParentNews {
+  const write = (toldOfParent: ThreadState['toldOfParent']) =>
+    writeIfRoom(() => states.write(threadId, { toldOfParent }))
   return {
     since(sessionId, snapshot) {
       const { toldOfParent: told } = states.read(threadId)
@@ -29,8 +32,8 @@ export function followParentNews(states: ThreadStateStore, threadId: string): Pa
     },
     noteTold(sessionId, { ends }) {
       const itemId = ends?.at(-1)?.id
-      if (itemId !== undefined) states.write(threadId, { toldOfParent: { sessionId, itemId } })
+      if (itemId !== undefined) write({ sessionId, itemId })
     },
-    forget: () => states.write(threadId, { toldOfParent: undefined }),
+    forget: () => write(undefined),
   }
 }
