@@ -45,7 +45,7 @@ export function withLearned(
   return [entry, ...others].toSorted((a, b) => b.lastUsedAt - a.lastUsedAt).slice(0, MAX_ENTRIES)
 }
 
-/** Does the same with the host's settings. */
+/** Records a selection in the host's settings. */
 export function learnSelection(host: HostContext, selection: AgentSelection, wish: Wish): void {
   const current = host.settings.read()
   const learned = withLearned(current.crossagentSelectionUsage, selection, wish)
