@@ -266,15 +266,18 @@ const FOR_QUESTIONS = /^ask$/i
  */
 const ASKS_FIRST = [/^(default|approve|read-?only)$|#agent$/i, /^(agent|code)$/i, FOR_QUESTIONS]
 
-/** Names of the policies under which agents edit files without asking, but ask before they run commands. */
-const ASKS_FOR_COMMANDS = /^(accept|auto)[-_]?edits?$/i
+/**
+ * Names of the policies under which agents edit files without asking, but ask before they run commands or
+ * leave the project.
+ */
+const ASKS_FOR_MORE = /^((accept|auto)[-_]?edits?|workspace-write)$/i
 
 /**
- * Whether the agent is known to ask under this policy before it runs a command. All other policies count as
- * full access, because every agent has its own names for that.
+ * Whether the agent is known to ask under this policy before it does more than edit the project's files. All
+ * other policies count as full access, because every agent has its own names for that.
  */
 export const isSupervised = (policy: string): boolean =>
-  [...ASKS_FIRST, ASKS_FOR_COMMANDS].some((name) => name.test(policy))
+  [...ASKS_FIRST, ASKS_FOR_MORE].some((name) => name.test(policy))
 
 type Policies = Pick<ProviderCapabilities, 'approvalPolicies'>
 
