@@ -74,6 +74,7 @@ it.each([
     ['default', 'acceptEdits'],
     'acceptEdits',
   ],
+  ["Codex's default", undefined, 'workspace-write', ['read-only', 'workspace-write'], 'workspace-write'],
   ['no unknown default', undefined, 'auto', ['auto', 'approve'], 'approve'],
   ['no unknown default in place of a policy that is gone', 'old', 'turbo', ['turbo', 'ask'], 'ask'],
   ['the default of an agent that never asks', undefined, 'build', ['mine', 'build'], 'build'],
