@@ -181,9 +181,10 @@ function chooseRequest(folder: TestFolder, { below, chance, pick }: Random, id: 
   const listed = folder.git('status', '--porcelain', '-z', '--untracked-files=all', '--no-renames')
   const changed = listed.split('\0').flatMap((line) => line.slice(3) || [])
   const filePath = changed.length > 0 ? pick(changed) : 'a.txt'
-  // If a folder has replaced a file, a request about a file inside this folder also affects the replaced
-  // file, because Git can't stage both.
-  const isFile = (path: string) => path === filePath || filePath.startsWith(`${path}/`)
+  // If a folder has replaced a file, a request about one of them also affects the other, because Git can't
+  // stage both.
+  const isFile = (path: string) =>
+    path === filePath || filePath.startsWith(`${path}/`) || path.startsWith(`${filePath}/`)
   const shown = changed.filter(() => chance(0.5))
   const branch = folder.git('branch', '--show-current').trim()
   const preserveLocalChanges = chance(0.7)
