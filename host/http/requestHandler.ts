@@ -143,8 +143,9 @@ async function answerRoute(
         commit,
       }),
     )
-  const result = await (isLater ? later.answer(session, laterName, run) : run())
-  if (typeof uploadId === 'string') await bodies.forget(session, uploadId)
+  const result = await (isLater ? later.answer(session, laterName, run) : run()).finally(
+    () => typeof uploadId === 'string' && bodies.forget(session, uploadId),
+  )
   if (result instanceof RawAnswer) await sendRaw(response, result)
   else await sendJson(request, response, result)
 }
