@@ -1,10 +1,11 @@
 import { lstat } from 'node:fs/promises'
 import { join } from 'node:path'
 import { locationHostPath, type ProjectLocation } from '../../renderer/contracts/records/projects/location.ts'
-import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.ts'
+import { threadsAtWork } from '../catalog/threadsAtWork.ts'
 import { findRepository } from '../git/repository.ts'
 import { storeFiles } from '../git/storeFiles.ts'
 import type { HostContext } from '../hostContext.ts'
+import { isInside } from './projectPath.ts'
 import { readForeignFile } from './readForeignFile.ts'
 
 /*
@@ -14,13 +15,13 @@ import { readForeignFile } from './readForeignFile.ts'
 
 /** Runs work that writes a file for the user. */
 export async function reportUserChange<T>(
-  { catalog, signals }: HostContext,
+  host: HostContext,
   location: ProjectLocation,
   path: string,
   change: () => Promise<T>,
 ): Promise<T> {
-  if (!catalog.threads().some(isThreadAtWork)) return change()
   const place = join(locationHostPath(location), path)
+  if (!concernsAgents(host, place)) return change()
   const read = () =>
     readForeignFile(place).catch(async () =>
       // A missing file has no contents. Report nothing if a file exists, but can't be read.
@@ -29,13 +30,13 @@ export async function reportUserChange<T>(
   const before = await read()
   const done = await change()
   const after = await read()
-  if (before !== 'unreadable' && after !== 'unreadable') signals.filesEdited([{ place, before, after }])
+  if (before !== 'unreadable' && after !== 'unreadable') host.signals.filesEdited([{ place, before, after }])
   return done
 }
 
 /** Runs work that moves a file or folder for the user, or deletes it if there is no `target`. */
 export async function reportUserMove<T>(
-  { catalog, signals }: HostContext,
+  host: HostContext,
   location: ProjectLocation,
   path: string,
   target: string | undefined,
@@ -43,7 +44,9 @@ export async function reportUserMove<T>(
 ): Promise<T> {
   const folder = locationHostPath(location)
   // Agents' changes can only be reverted in repositories.
-  const isReported = catalog.threads().some(isThreadAtWork) && (await findRepository(folder))
+  const isReported =
+    [path, target ?? path].some((each) => concernsAgents(host, join(folder, each))) &&
+    (await findRepository(folder))
   const files = isReported ? await storeFiles(folder, path).catch(() => undefined) : undefined
   const done = await move()
   const edits = Array.from(files ?? [], ([name, stored]) => {
@@ -52,6 +55,10 @@ export async function reportUserMove<T>(
     const place = join(folder, target + name.slice(path.length))
     return [gone, { place, before: undefined, after: { stored } }]
   })
-  if (edits.length > 0) signals.filesEdited(edits.flat())
+  if (edits.length > 0) host.signals.filesEdited(edits.flat())
   return done
 }
+
+/** Whether an agent is working in a folder that contains this file or folder, or is inside of it. */
+const concernsAgents = (host: HostContext, place: string) =>
+  threadsAtWork(host).some(({ folder }) => isInside(folder, place) || isInside(place, folder))

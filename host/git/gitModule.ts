@@ -1,6 +1,6 @@
 import { relative, sep } from 'node:path'
 import { locationAtPath, locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
-import { isThreadAtWork } from '../../renderer/contracts/records/threads/thread.ts'
+import { threadsAtWork } from '../catalog/threadsAtWork.ts'
 import { readExperiments } from '../experiments/experimentStore.ts'
 import { withFolderChecks } from '../files/knownFolders.ts'
 import { isInside } from '../files/projectPath.ts'
@@ -82,14 +82,11 @@ export function createGitModule(host: HostContext): HostModule {
       void finish(branch.then((name) => noteBranch(host, folder, name)))
     }),
     signals.onFilesEdited((files) => {
-      for (const thread of catalog.threads().filter(isThreadAtWork)) {
-        const project = catalog.project(thread.projectId)
-        const folder = thread.worktreePath ?? (project && locationHostPath(project.location))
-        if (folder === undefined) continue
+      for (const { id, folder } of threadsAtWork(host)) {
         const edits = files
           .filter(({ place }) => isInside(folder, place))
           .map((file) => ({ ...file, path: relative(folder, file.place).split(sep).join('/') }))
-        void finish(checkpoints.noteEdits(folder, thread.id, edits))
+        void finish(checkpoints.noteEdits(folder, id, edits))
       }
     }),
     signals.onTurnMoved(({ threadId, location }) => {
