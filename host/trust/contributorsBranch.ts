@@ -1,7 +1,6 @@
 import { join } from 'node:path'
 import { readForeignText } from '../files/readForeignFile.ts'
 import { findRepository, readBranchFromFile } from '../git/repository.ts'
-import { stampOf } from '../git/repositoryPrograms.ts'
 
 /** Runs a Git command that only reads. Resolves with its output, which is empty if Git fails. */
 export type ReadGit = (folder: string, args: readonly string[]) => Promise<string>
@@ -106,7 +105,8 @@ export async function contributorsBranch(
     if (!made) return findAuthor(branch, made)
     // Git deletes old entries of the log, and with them the origin of the branch. Newer commits matter then.
     const decisive = ORIGIN.test(made.message) ? made : log.at(-1)
-    const stamp = JSON.stringify([await stampOf(join(commonDir, 'config')), decisive])
+    const config = await readForeignText(join(commonDir, 'config')).catch(() => '')
+    const stamp = JSON.stringify([withoutOtherBranches(config, branch), decisive])
     const place = join(commonDir, 'refs/heads', branch)
     const earlier = known.get(place)
     if (earlier?.stamp === stamp) return earlier.contributor
@@ -211,3 +211,10 @@ export async function contributorsBranch(
 }
 
 const isCommit = (name: string) => /^[\da-f]{40,64}$/.test(name)
+
+/** Leaves out the settings of other branches, which change each time that the host creates a worktree. */
+function withoutOtherBranches(config: string, branch: string): string {
+  const name = `"${branch.replaceAll('"', String.raw`\"`)}"]`
+  const sections = config.split(/^\s*(?=\[)/m)
+  return sections.filter((text) => !/^\[branch /i.test(text) || text.includes(name)).join('')
+}

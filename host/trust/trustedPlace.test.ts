@@ -250,8 +250,14 @@ it("notices that a branch was replaced by a contributor's with the same name", a
   const read = vi.fn(readSafely)
   expect(await findUntrusted(clone.path, read)).toBe(undefined)
   read.mockClear()
+  clone.git('config', 'branch.other.quorvane-source', 'main')
   expect(await findUntrusted(clone.path, read)).toBe(undefined)
   expect(read, 'remembers the answer').not.toHaveBeenCalled()
+
+  clone.git('config', 'branch.fix.merge', 'refs/pull/12/head')
+  expect(await question(clone.path), 'follows a pull request').toBe('fix')
+  clone.git('config', '--unset', 'branch.fix.merge')
+  expect(await question(clone.path)).toBe('none')
 
   clone.git('switch', '--quiet', 'main')
   clone.git('branch', '-D', 'fix')
