@@ -2,8 +2,16 @@ import { expect, it } from 'vitest'
 import type { Project, ProjectScripts } from '../../renderer/contracts/records/projects/project.ts'
 import { normalizeScheduleAutomation } from '../../renderer/contracts/records/automation/schedule.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { createEventHub } from '../events/eventHub.ts'
 import { hostForFolders, testFolder } from '../git/testRepository.ts'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
+import type { HostContext } from '../hostContext.ts'
+import { createHostSignals } from '../hostSignals.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
+import { newThread } from '../threads/newThread.ts'
+import { applyProjectCommand, removeThreadsOfProject } from './projectCommands.ts'
 
 const { host } = hostForFolders()
 
@@ -61,4 +69,20 @@ it('lists the threads, queued messages and schedules that end when a project is 
     schedules: ['Nightly', 'Heartbeat'],
   })
   await client.post('/api/projects/command', { kind: 'remove', projectId })
+})
+
+it('keeps a project in which a thread was started while the others were deleted', async () => {
+  const store = openStore(':memory:')
+  const [catalog, events] = [createCatalog(store), createEventHub()]
+  const context = { store, catalog, events, signals: createHostSignals() } as unknown as HostContext
+  const { location } = testFolder()
+  catalog.saveProject({ id: 'shop', name: 'Shop', location, createdAt: new Date().toISOString() })
+  const { epoch } = events
+  const command = { kind: 'remove' as const, projectId: 'shop', asSeen: { epoch, seq: 1 } }
+  await removeThreadsOfProject(context, command)
+  const entry = { id: 'new', projectId: 'shop', title: 'New', agentKind: 'any', config }
+  catalog.saveThread(newThread(entry, {}))
+  createThreadStateStore(store).write('new', { writtenAt: { epoch, seq: 2 } })
+  expect(() => applyProjectCommand(context, command)).toThrow(/in the meantime/)
+  expect(catalog.threadsOf('shop')).toHaveLength(1)
 })

@@ -42,6 +42,7 @@ export function applyProjectCommand(
     case 'create':
       return addFolder(host, makeFolder(command.parentPath, command.name), command)
     case 'remove':
+      requireSeenThreads(host, command)
       removeProject(host, command.projectId)
       return {}
     case 'update':
@@ -149,11 +150,17 @@ function makeFolder(parentPath: string, name: string): string {
  */
 export async function removeThreadsOfProject(
   host: HostContext,
-  { projectId, asSeen }: ProjectCommandOf<'remove'>,
+  command: ProjectCommandOf<'remove'>,
 ): Promise<void> {
+  const ids = requireSeenThreads(host, command)
+  await inBatches(host.store, ids, (batch) => removeThreads(host, batch))
+}
+
+/** Throws if somebody has written in one of the project's threads since the user looked. Returns their ids. */
+function requireSeenThreads(host: HostContext, { projectId, asSeen }: ProjectCommandOf<'remove'>): string[] {
   const ids = host.catalog.threadsOf(projectId).map(({ id }) => id)
   refuseOvertaken(host, asSeen, ids)
-  await inBatches(host.store, ids, (batch) => removeThreads(host, batch))
+  return ids
 }
 
 function removeThreads({ catalog, signals }: HostContext, ids: readonly string[]): void {
