@@ -8,7 +8,6 @@ import type { ToolOwners } from '../agentTools/agentTool.ts'
 import { isAttached } from '../agentTools/isAttached.ts'
 import { createToolServer, serversOf } from '../agentTools/toolServer.ts'
 import { getsCrossagents } from '../crossagents/delegation.ts'
-import { checkFolder } from '../files/silentFolders.ts'
 import type { HostContext } from '../hostContext.ts'
 import type { OfferedMcpServers } from '../mcp/offerServers.ts'
 import { launchMcpServers } from '../mcp/threadServers.ts'
@@ -50,10 +49,8 @@ export function createAgentStarter(host: HostContext, agents: AgentRegistry) {
     ): Promise<void> {
       const definition = agents.find(agentKind, lastDraftConfig ?? undefined)
       if (!definition) return
-      const folder = locationHostPath(location)
-      if ((await checkFolder(folder)) === 'silent') return
       // Merely opening a project must not run anything that its files name.
-      const cwd = await placeIfTrusted(folder)
+      const cwd = await placeIfTrusted(locationHostPath(location))
       if (!cwd) return
       const userMcpServers = offerMcpServers(id, servers)
       const mcpServers = await toolServer.entriesAhead([
