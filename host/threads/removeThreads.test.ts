@@ -8,8 +8,16 @@ import {
   type ScheduleRun,
 } from '../../renderer/contracts/records/automation/schedule.ts'
 import { PRACTICE_AGENT_KIND } from '../agents/practiceAgent.ts'
+import { createEventHub } from '../events/eventHub.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from '../git/testRepository.ts'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
+import { createHostSignals } from '../hostSignals.ts'
+import { createCatalog } from '../store/catalog.ts'
+import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
+import { newThread } from './newThread.ts'
+import { removeThreads } from './removeThreads.ts'
+import type { ThreadParts } from './threadParts.ts'
 
 const { host, call } = hostForFolders()
 
@@ -308,4 +316,25 @@ it.each([
       () => 'inactive',
     )
   await expect.poll(status).toBe('inactive')
+})
+
+it('keeps a thread in which somebody writes while many others are deleted', async () => {
+  const store = openStore(':memory:')
+  const [catalog, events, signals] = [createCatalog(store), createEventHub(), createHostSignals()]
+  const ids = Array.from({ length: 50 }, (_, index) => `thread-${index}`)
+  for (const id of ids)
+    catalog.saveThread(newThread({ id, projectId: 'p', title: id, agentKind: 'any', config }, {}))
+  const parts = {
+    host: { store, catalog, events, signals },
+    feed: { flush: () => undefined },
+    threads: { whileDeletingWorktrees: (_paths: unknown, work: () => unknown) => work() },
+  } as unknown as ThreadParts
+  const { epoch } = events
+  signals.onThreadRemoved(() =>
+    createThreadStateStore(store).write('thread-49', { writtenAt: { epoch, seq: 2 } }),
+  )
+  const command = { kind: 'remove-threads', threadId: '', threadIds: ids, action: 'delete' } as const
+  const removal = removeThreads(parts, { ...command, asSeen: { epoch, seq: 1 } }, (write) => write())
+  await expect(removal).rejects.toThrow(/in the meantime/)
+  expect(catalog.thread('thread-49')).toBeDefined()
 })

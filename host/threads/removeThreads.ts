@@ -26,7 +26,7 @@ export async function removeWorktreeGroup(
     throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree now.')
   }
   await parts.threads.whileDeletingWorktrees([worktreePath], () =>
-    deleteWithWorktrees(parts, threadIds, [worktree], commit),
+    deleteWithWorktrees(parts, command, [worktree], commit),
   )
 }
 
@@ -50,7 +50,7 @@ export async function removeThreads(
   const owned = [...worktrees.values()]
   await parts.threads.whileDeletingWorktrees(
     owned.map(({ worktreePath }) => worktreePath),
-    () => deleteWithWorktrees(parts, threadIds, owned, commit),
+    () => deleteWithWorktrees(parts, command, owned, commit),
   )
 }
 
@@ -60,11 +60,12 @@ export async function removeThreads(
  */
 async function deleteWithWorktrees(
   parts: ThreadParts,
-  threadIds: readonly string[],
+  command: ThreadCommandOf<'delete-worktree-group' | 'remove-threads'>,
   worktrees: readonly Worktree[],
   commit: Commit,
 ): Promise<void> {
   const { host, feed } = parts
+  const { threadIds } = command
   const gone: string[] = []
   refuseCandidateWorktrees(host, threadIds)
   const groups: { worktree: Worktree; users: Thread[] }[] = []
@@ -77,8 +78,14 @@ async function deleteWithWorktrees(
       gone.push(...users.map(({ id }) => id))
     }
     feed.flush()
-    const last = await inBatches(host.store, threadIds, (ids) => deleteThreads(host, ids))
-    commit(() => deleteThreads(host, last))
+    const remove = (ids: readonly string[]) => {
+      // Somebody may have written there by now. Threads whose worktree is gone can't be kept, though.
+      const others = ids.filter((id) => !gone.includes(id))
+      refuseAgentsAtWork(host, command, others)
+      deleteThreads(host, ids)
+    }
+    const last = await inBatches(host.store, threadIds, remove)
+    commit(() => remove(last))
   } catch (error) {
     feed.flush()
     host.store.transaction(() => deleteThreads(host, gone))
