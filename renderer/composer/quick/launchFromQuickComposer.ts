@@ -22,7 +22,7 @@ export async function launchFromQuickComposer({ projectId, input }: QuickCompose
     toast.danger(t('This project no longer exists.'))
     return ignoreFailure(settleClientSubmission(request.clientSubmissionId, 'failed'))
   }
-  // This window stays where it is, unless it has to ask whether the user trusts the project's files.
+  // This window stays behind others unless it has a question, such as whether the user trusts the project.
   const stopWatching = useAskedQuestion.subscribe(({ asked }) => {
     if (asked) ignoreFailure(callHost('focusWindow'))
   })

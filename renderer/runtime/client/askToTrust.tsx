@@ -1,10 +1,8 @@
 import * as z from 'zod'
-import { ignoreFailure } from '../../contracts/helpers/ignoreFailure.ts'
 import { lazy, nonEmpty } from '../../contracts/kit.ts'
 import { ProjectLocationSchema, projectLocationPath } from '../../contracts/records/projects/location.ts'
 import { askToConfirm } from '../../frame/controls/askToConfirm.ts'
 import { t } from '../../frame/text/t.ts'
-import { callHost } from '../bridge.ts'
 import { RemoteRequestError } from './errors.ts'
 
 const UntrustedSchema = lazy(() =>
@@ -30,12 +28,9 @@ export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<bool
   return asked
 }
 
-function ask({ projectLocation, branch }: Untrusted): Promise<boolean> {
-  // The message may come from the quick composer, while this window is behind others.
-  if (!document.hasFocus()) ignoreFailure(callHost('focusWindow'))
-  return askToConfirm({
+const ask = ({ projectLocation, branch }: Untrusted): Promise<boolean> =>
+  askToConfirm({
     title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
-
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p className="font-mono text-xs text-foreground">
@@ -48,4 +43,3 @@ function ask({ projectLocation, branch }: Untrusted): Promise<boolean> {
     confirmLabel: t('Trust'),
     status: 'warning',
   })
-}
