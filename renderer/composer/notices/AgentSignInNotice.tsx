@@ -11,6 +11,7 @@ import { t } from '../../frame/text/t.ts'
 import { showFailure } from '../../frame/toast/showFailure.ts'
 import { isRemoteHttpWebsocketTransport } from '../../runtime/clientRuntime.ts'
 import { usePanelStore } from '../../state/panels/usePanelStore.ts'
+import { isInTerminal } from '../../shell/commands/focusTargets.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { ThreadDock } from '../../thread-pane/docks/kit/ThreadDock.tsx'
 import { ThreadDockHeader } from '../../thread-pane/docks/kit/ThreadDockHeader.tsx'
@@ -46,7 +47,8 @@ export function AgentSignInNotice(props: Props) {
   }
 
   // The user may have signed in elsewhere, for instance in a terminal, or the agent's service may accept the
-  // key again. So check whenever they come back. Ignore errors, because nobody has asked for this.
+  // key again. So check whenever they come back from another window or from a terminal in this one. Ignore
+  // errors, because nobody has asked for this.
   const lookAgain = useEffectEvent(() => {
     if (!document.hidden) ignoreFailure(refreshAgentStatusOn(agentStatus, project?.remoteServerId))
   })
@@ -56,6 +58,8 @@ export function AgentSignInNotice(props: Props) {
     if (isInDraft) lookAgain()
     const listening = new AbortController()
     window.addEventListener('focus', lookAgain, listening)
+    const lookAfterTerminal = ({ target }: FocusEvent) => isInTerminal(target as Element) && lookAgain()
+    document.addEventListener('focusout', lookAfterTerminal, listening)
     return () => listening.abort()
   }, [isInDraft])
 
