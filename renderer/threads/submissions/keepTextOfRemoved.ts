@@ -109,8 +109,12 @@ function forgetText({ threadIds, projectId }: Gone): void {
 type Place = { projectId?: string; goneProjectId?: string; remoteServerId?: string | undefined }
 
 function keep(gone: Gone, place: Place, title?: string): void {
-  // The window of a thread closes now, and might not finish this. The main window does it.
-  if (isSideChatOrThreadWindow()) return
+  // The window of a thread closes now, and might not finish this. The main window does it, so store what was
+  // written here last.
+  if (isSideChatOrThreadWindow()) {
+    getComposerDraftStore()?.flush()
+    return
+  }
   const offer = (text: KeptText | undefined) => {
     if (!text || !title) return
     toast.warning(title, {
@@ -127,18 +131,27 @@ function keep(gone: Gone, place: Place, title?: string): void {
     .catch(showFailure)
 }
 
-/** Resolves once none of these threads has a window of its own, where the user may write until it closes. */
-function ownWindowsClosed(threadIds: readonly string[]): Promise<void> {
+/** How long it may take until the text that another window has stored can be read here. */
+const ARRIVAL_MS = 1000
+
+/**
+ * Resolves once none of these threads has a window of its own, where the user may write until it closes. Also
+ * reads what they have written there last.
+ */
+async function ownWindowsClosed(threadIds: readonly string[]): Promise<void> {
   const { getState, subscribe } = useThreadWindowsStore
-  const areClosed = () => threadIds.every((id) => !getState().ownWindowThreadIds.has(id))
-  if (areClosed()) return Promise.resolve()
-  return new Promise((resolve) => {
+  const openOnes = () => threadIds.filter((id) => getState().ownWindowThreadIds.has(id))
+  const closing = openOnes()
+  if (closing.length === 0) return
+  await new Promise<void>((resolve) => {
     const stop = subscribe(() => {
-      if (!areClosed()) return
+      if (openOnes().length > 0) return
       stop()
       resolve()
     })
   })
+  await new Promise((resolve) => setTimeout(resolve, ARRIVAL_MS))
+  for (const threadId of closing) getComposerDraftStore()?.refresh('thread', threadId)
 }
 
 type KeptText = { draftId: string; projectId: string; content: DraftContent; isElsewhere: boolean }
