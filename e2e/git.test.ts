@@ -5,7 +5,7 @@ import type { WindowKind } from './harness/appWindow.ts'
 import { journey } from './harness/journey.ts'
 import type { App } from './harness/withApp.ts'
 import { actOnFile, fileRow, mergeWithConflict, openFullReview, openReview } from './steps/git.ts'
-import { hoverUntil, repeatUntil } from './steps/hoverUntil.ts'
+import { hoverUntil, pressUntil, repeatUntil } from './steps/hoverUntil.ts'
 import { addOnScreenKeyboard, keyboardOn } from './steps/onScreenKeyboard.ts'
 import { installStandInAgent } from './world/standInAgent.ts'
 import { scripted } from './world/world.ts'
@@ -489,18 +489,25 @@ journey(
   },
 )
 
-journey('continues a rebase that was started outside Quorvane', { on: [...WIDE, 'phone'] }, async (app) => {
-  const { press, world } = app
-  const orders = world.projects['orders (old)']
-  const project = 'orders (old)'
-  await openReview(
-    app,
-    await world.addThread({ title: 'Old prices', prompt: 'files', trusted: true, project }),
-  )
-  await fileRow(app, 'Conflicts', 'price list.csv').waitFor()
-  await expect.poll(() => messageField(app).inputValue()).toBe('Spring prices')
-  orders.write({ 'price list.csv': 'bread;price\nrye;4,10\nspelt;4,80\n' })
-  await press(button(app, 'Commit'))
-  await expect.poll(() => orders.git('status', '--branch', '--short')).toBe('## feature/spring-prices\n')
-  expect(orders.git('log', '--format=%s', 'main..')).toBe('Close in August\nSpring prices\nNote the season\n')
-})
+journey(
+  'continues a rebase that was started outside Quorvane',
+  { on: [...WIDE, 'phone'], expectedErrors: [/409/] },
+  async (app) => {
+    const { world } = app
+    const orders = world.projects['orders (old)']
+    const project = 'orders (old)'
+    await openReview(
+      app,
+      await world.addThread({ title: 'Old prices', prompt: 'files', trusted: true, project }),
+    )
+    await fileRow(app, 'Conflicts', 'price list.csv').waitFor()
+    await expect.poll(() => messageField(app).inputValue()).toBe('Spring prices')
+    orders.write({ 'price list.csv': 'bread;price\nrye;4,10\nspelt;4,80\n' })
+    // A commit is refused until the window has noticed that the file was written.
+    await pressUntil(app, button(app, 'Commit'), app.page.getByText('feature/spring-prices').first())
+    await expect.poll(() => orders.git('status', '--branch', '--short')).toBe('## feature/spring-prices\n')
+    expect(orders.git('log', '--format=%s', 'main..')).toBe(
+      'Close in August\nSpring prices\nNote the season\n',
+    )
+  },
+)

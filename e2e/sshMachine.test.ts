@@ -54,6 +54,7 @@ journeys(
       await press(page.getByRole('option', { name: /^Quick practice/ }))
       const steps = [{ say: 'Oven is hot.' }, { wait: 6000 }, { say: 'The bread is done.' }]
       await app.send(scripted('Bake', ...steps))
+      await press(page.getByRole('alertdialog').getByRole('button', { name: 'Trust', exact: true }))
       await page.getByText('Oven is hot.', { exact: true }).waitFor()
       await machine.disconnect()
       await page.getByText("The host can't be reached.").first().waitFor()

@@ -209,7 +209,8 @@ journey(
 
 journey(
   'restores a half-written answer in another tab, and offers it if the thread is deleted',
-  { on: ['browser'], live: true },
+  // The tab may still be loading the thread when it is deleted.
+  { on: ['browser'], live: true, expectedErrors: [/404/] },
   async (app) => {
     const { page, world } = app
     await app.openThread(world.threads.needsReply)
