@@ -227,6 +227,7 @@ function installFlakyNpm(place: Place) {
 cd '${place.home}'
 if [ -e 1.0.0.got ]; then version=1.1.0; else version=1.0.0; fi
 [ "$1" = view ] && exec echo $version
+touch asked
 until [ -e go ]; do sleep 0.1; done
 [ -e $version.tried ] || { touch $version.tried; echo "No network for $version" >&2; exit 1; }
 cp -R $version "$3/node_modules" && touch $version.got`
@@ -243,6 +244,7 @@ journey(
     await press(page.getByRole('option', { name: /Claude/ }).first())
     const install = page.getByRole('button', { name: 'Install adapter' })
     await press(install)
+    await expect.poll(() => existsSync(join(world.home, 'asked'))).toBe(true)
     await app.reload()
     await page.getByText('The adapter for Claude is being installed.').waitFor()
     writeFileSync(join(world.home, 'go'), '')
