@@ -1,4 +1,4 @@
-import { writeFileSync } from 'node:fs'
+import { mkdirSync, writeFileSync } from 'node:fs'
 import { join } from 'node:path'
 import type { TourStops } from '../harness/walkStop.ts'
 import type { App } from '../harness/withApp.ts'
@@ -23,6 +23,20 @@ export const stops: TourStops = {
   projects: { reach: opening('Switch project', 'tides') },
   worktree: { reach: opening('Where the thread works', 'New worktree') },
   branches: { reach: opening('Branch', 'Local') },
+  'folder-to-trust': {
+    alone: true,
+    expectedErrors: [/409 \(Conflict/, /404.*\/history/],
+    async seed({ home, client }) {
+      const path = join(home, 'code', 'stranger')
+      mkdirSync(path)
+      await client.post('/api/projects/command', { kind: 'add-existing', path })
+    },
+    async reach(app) {
+      await app.openDraft('stranger')
+      await app.send('Explain this repository')
+      await app.page.getByRole('alertdialog', { name: 'Trust the files in this folder?' }).waitFor()
+    },
+  },
   'no-adapter': {
     prepare: (place) => installStandInAgent(place, 'claude', { models: { large: 'Large' } }),
     seed: (world) => world.client.call('refreshAgentStatuses', { wslDistros: [] }),
