@@ -470,9 +470,13 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       })
       await thread.post('close')
       const turns = await machine.turnsOf(thread.threadId)
-      expect(turns).toMatchObject(Array.from({ length: 3 }, () => ({ tokens: TOKENS })))
-      // Some of Claude's turns include the cost of a title for the conversation, so costs may differ by a
-      // factor of two.
+      // Claude also asks its model for a title of the conversation, and counts that in one of the turns.
+      const inputs = turns.map(({ tokens }) => tokens?.input ?? 0)
+      const asked = ['first', 'second', 'third'].flatMap((name) => machine.model.requests(name))
+      expect(inputs).toHaveLength(3)
+      expect(Math.min(...inputs)).toBeGreaterThanOrEqual(TOKENS.input)
+      expect(inputs.reduce((sum, input) => sum + input)).toBeLessThanOrEqual(TOKENS.input * asked.length)
+      // For the same reason, costs may differ by a factor of two.
       const costs = turns.flatMap(({ costUsd }) => costUsd ?? [])
       expect(Math.max(0, ...costs)).toBeLessThanOrEqual(2.01 * Math.min(1, ...costs))
     })
