@@ -88,7 +88,7 @@ journey(
     on: ['desktop', 'phone'],
     fresh: true,
     prepare: offerAdapterOfClaude,
-    expectedErrors: [/409 \(Conflict/, /404.*\/history/],
+    expectedErrors: [/409 \(Conflict/],
   },
   async (app) => {
     const { page, press, world } = app

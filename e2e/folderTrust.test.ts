@@ -37,7 +37,7 @@ journey(
         says: 'It bakes bread',
         runsHook: true,
       }),
-    expectedErrors: [/409 \(Conflict/, /404.*\/history/],
+    expectedErrors: [/409 \(Conflict/],
   },
   async (app) => {
     const { page, press, world } = app
@@ -76,7 +76,7 @@ journey(
         says: 'It bakes bread',
         runsHook: true,
       }),
-    expectedErrors: [/409 \(Conflict/, /404.*\/history/, /ERR_|WebSocket/],
+    expectedErrors: [/409 \(Conflict/, /ERR_|WebSocket/],
   },
   async (app) => {
     const { page, press, world } = app
@@ -136,7 +136,7 @@ journey(
 
 journey(
   'asks in the window that sends the message whether to trust a folder on a paired host',
-  { on: ['desktop', 'phone', 'browser'], expectedErrors: [/409 \(Conflict/, /404.*\/history/] },
+  { on: ['desktop', 'phone', 'browser'], expectedErrors: [/409 \(Conflict/] },
   async (app) => {
     const { page, press } = app
     const other = await app.startOtherHost()
@@ -167,7 +167,7 @@ journey(
 
 journey(
   'asks in the main window whether to trust the folder of a message from the quick composer',
-  { on: ['desktop'], expectedErrors: [/409 \(Conflict/, /404.*\/history/] },
+  { on: ['desktop'], expectedErrors: [/409 \(Conflict/] },
   async (app) => {
     const { page, press } = app
     const { stranger } = await addStranger(app)

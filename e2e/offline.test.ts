@@ -209,7 +209,7 @@ journey(
 journey(
   'keeps a new thread waiting while the phone is offline, and starts it afterwards',
   // To find out whether the host has the thread, the phone requests its history, which may not exist.
-  { on: ['phone'], loadsLate: false, expectedErrors: [...expectedErrors, /404 .*\/history/] },
+  { on: ['phone'], loadsLate: false, expectedErrors },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())
     // Let the requests fail before the phone goes offline: once the window knows that it can't reach the

@@ -209,8 +209,7 @@ journey(
 
 journey(
   'restores a half-written answer in another tab, and offers it if the thread is deleted',
-  // The tab may still be loading the thread when it is deleted.
-  { on: ['browser'], live: true, expectedErrors: [/404/] },
+  { on: ['browser'], live: true },
   async (app) => {
     const { page, world } = app
     await app.openThread(world.threads.needsReply)

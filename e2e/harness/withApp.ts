@@ -156,9 +156,12 @@ type Run = { problems: string[]; hostLog: string; windows: AppWindow[]; endings:
 
 /** A restarted host answers 404 when a window asks how an operation of the previous process ended. */
 const FORGOTTEN_WORK = /status of 404.*\/api\/operations\//
+/** A window may load a thread before the host has stored it, or while it is being deleted. */
+const OTHER_MOMENT = /status of 404.*\/api\/threads\/[^/]+\/history/
+const HARMLESS = [FORGOTTEN_WORK, OTHER_MOMENT]
 
 const unexpectedProblems = ({ problems }: Run, expected: RegExp[] = []) =>
-  [...new Set(problems)].filter((text) => ![FORGOTTEN_WORK, ...expected].some((known) => known.test(text)))
+  [...new Set(problems)].filter((text) => ![...HARMLESS, ...expected].some((known) => known.test(text)))
 
 async function openApp(windowKind: WindowKind, options: AppOptions, run: Run): Promise<App> {
   const passed = options.fresh ? undefined : FIRST_RUN_PASSED

@@ -25,7 +25,7 @@ export const stops: TourStops = {
   branches: { reach: opening('Branch', 'Local') },
   'folder-to-trust': {
     alone: true,
-    expectedErrors: [/409 \(Conflict/, /404.*\/history/],
+    expectedErrors: [/409 \(Conflict/],
     async seed({ home, client }) {
       const path = join(home, 'code', 'stranger')
       mkdirSync(path)
