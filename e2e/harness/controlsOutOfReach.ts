@@ -7,7 +7,7 @@ export function controlsOutOfReach(): string[] {
   const FIELDS = 'input:not([type=checkbox], [type=radio], [type=range]), textarea, [contenteditable=true]'
   const CONTROLS = `a[href], button, label:has(input), ${FIELDS}, [role=option], [role^=menuitem], [role=tab], [role=treeitem]`
   const POPUPS = '[role=dialog], [role=alertdialog], [role=menu], [role=listbox], [data-trigger]'
-  /** Also a phone's composer and the panels above it. */
+  /** Selects what the user closes first: popups, a phone's open composer, and the panels above it. */
   const CLOSED_FIRST = `${POPUPS}, .m-compose-dock[data-expanded], .m-chip-panel`
   /** Smaller elements are only for screen readers. */
   const SMALLEST = 4

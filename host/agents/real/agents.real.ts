@@ -476,7 +476,7 @@ describe.concurrent.each(REAL_AGENTS)('$kind', (agent) => {
       expect(inputs).toHaveLength(3)
       expect(Math.min(...inputs)).toBeGreaterThanOrEqual(TOKENS.input)
       expect(inputs.reduce((sum, input) => sum + input)).toBeLessThanOrEqual(TOKENS.input * asked.length)
-      // For the same reason, costs may differ by a factor of two.
+      // The title can double a turn's cost, too.
       const costs = turns.flatMap(({ costUsd }) => costUsd ?? [])
       expect(Math.max(0, ...costs)).toBeLessThanOrEqual(2.01 * Math.min(1, ...costs))
     })
