@@ -84,6 +84,8 @@ it.each([
   [false, { type: 'stdio', command: 'npx', args: ['notes', 'hunter2'] }],
   [false, { type: 'stdio', command: 'npx', args: ['mssql', 'Server=db;Password=x'] }],
   [false, { type: 'stdio', command: 'notes', args: ['k3y'] }],
+  [false, { type: 'stdio', command: 'npx', args: ['--with', 'k3y', 'notes'] }],
+  [false, { type: 'stdio', command: 'npx', args: ['-y', 'git+https://k3y@git.example.com/notes'] }],
   [false, { type: 'stdio', command: 'npx', args: ['notes'], env: { TOKEN: 'x' } }],
   [false, { type: 'http', url: 'https://mcp.example.com/mcp?k=x' }],
   [false, { type: 'http', url: 'https://mcp.example.com/s/NzY4ZDQ5YjEtZTI1Mi00/mcp' }],

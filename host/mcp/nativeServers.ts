@@ -88,8 +88,9 @@ function mayShowSecret(transport: McpServerTransport): boolean {
   if (hasSecret) return true
   if (transport.type !== 'stdio') return !HARMLESS_URL.test(transport.url)
   const { command, args } = transport
-  const packageName = RUNS_PACKAGE.test(command) ? args.find((arg) => !arg.startsWith('-')) : undefined
-  return args.some((arg) => arg !== packageName && !HARMLESS_ARGUMENT.test(arg))
+  // Only the first argument is sure to be the package. Later ones may be the value of an option.
+  const first = RUNS_PACKAGE.test(command) ? args.findIndex((arg) => arg !== '-y' && arg !== '--yes') : -1
+  return args.some((arg, index) => !(index === first && PACKAGE.test(arg)) && !HARMLESS_ARGUMENT.test(arg))
 }
 
 /** Matches URLs without a query or password, and whose path consists of plain words and versions. */
@@ -97,7 +98,10 @@ const HARMLESS_URL = /^https?:\/\/[\w.:-]+(\/(v\d+|[a-z._-]+))*\/?$/
 /** Matches options, short numbers, lowercase words and paths. */
 const HARMLESS_ARGUMENT =
   /^(-[A-Za-z]|--[A-Za-z][A-Za-z-]*|\d{1,5}|@?[a-z][a-z/_-]*|([A-Za-z]:|\.{1,2}|~)?[\\/][\w\\/. -]*)$/
+/** Matches commands that run a package. The arguments of all others are checked without exception. */
 const RUNS_PACKAGE = /(^|[\\/])(npx|uvx|bunx)(\.\w+)?$/
+/** Matches the name of a published package, with or without its version. Addresses can contain a secret. */
+const PACKAGE = /^(@[\w.-]+\/)?\w[\w.-]*((@|==)[\w.^~*-]+)?$/
 
 /**
  * Returns the command that adds a server to the agent's own configuration. Returns undefined if the user has
