@@ -12,7 +12,7 @@ import { placeIfTrusted } from './trustedPlace.ts'
 
 const isSilent = (path: unknown) => String(path).startsWith('/net')
 
-// Nothing below /net ever responds, like on an unreachable disk.
+// Paths below /net never respond, as on an unreachable disk.
 vi.mock('node:fs/promises', async (original) => {
   const real = await original<typeof Files>()
   const realpath = (path: string) => (isSilent(path) ? new Promise(() => undefined) : real.realpath(path))
