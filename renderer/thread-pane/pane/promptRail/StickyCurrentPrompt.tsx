@@ -41,10 +41,13 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
       const rows = drawnRows(scroller).filter((row) => Number(row.dataset.index) > after)
       const next = rows.map((row) => row.querySelector('[data-user-message]')).find(Boolean)
       const room = (next?.getBoundingClientRect().top ?? Infinity) - scroller.getBoundingClientRect().top
-      const offset = Math.min(0, room - layer.current.offsetHeight - HAND_OVER_SPACING)
+      const height = layer.current.offsetHeight
+      const offset = Math.min(0, room - height - HAND_OVER_SPACING)
       // Use the width of the rows, which a scroll bar makes narrower.
       layer.current.style.width = `${width}px`
       layer.current.style.translate = `0 ${offset}px`
+      // Fade out before the button is cut off, and keep the focus off what can't be seen.
+      layer.current.inert = -offset > height / 4
     }
     fit()
     return watchRows(scroller, fit)
@@ -57,7 +60,7 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
     <div className="pointer-events-none absolute inset-0 z-10 overflow-hidden">
       <div
         ref={layer}
-        className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3"
+        className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3 transition-opacity inert:opacity-0"
       >
         <button
           type="button"
