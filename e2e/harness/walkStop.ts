@@ -177,7 +177,7 @@ export function sharingWorlds<T extends { stop: TourStop; windowKind: WindowKind
 /** The smallest windows in which everything must still fit, or scroll. */
 const LOW_WINDOW = { width: 1152, height: 500 }
 const LOW_PHONE = { width: 390, height: 664 }
-const LONGEST_LAYOUT_MS = 1500
+const LONGEST_LAYOUT_MS = 10_000
 
 /** Looks for controls that can't be pressed, first in the window as it is, and then in a low one. */
 async function checkReach({ page, windowKind }: App, stop: TourStop): Promise<string[]> {

@@ -57,6 +57,16 @@ export const stops: TourStops = {
   form: asking('form', 'needs_reply', 'As it appears in the notes'),
   link: asking('link', 'needs_reply', 'https://example.com/'),
   plan: asking('propose', 'needs_approval', 'No, keep planning'),
+  'plan-while-writing': {
+    on: ['browser'],
+    seed: (world) => world.addThread({ title: 'Asking', prompt: 'propose', until: 'needs_approval' }),
+    async reach({ page, openThread }) {
+      await openThread({ title: 'Asking' })
+      await page
+        .getByRole('textbox', { name: 'Message' })
+        .fill('Keep the old order of the lists.\n'.repeat(20))
+    },
+  },
   'plan-review': {
     seed: (world) => world.addThread({ title: 'Plan', prompt: 'propose', until: 'needs_approval' }),
     async reach({ page, press, openThread }) {

@@ -20,7 +20,7 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
   return (
     <>
       <div
-        className="relative flex min-h-0 flex-1 flex-col"
+        className="relative flex min-h-10 flex-1 flex-col"
         // The font size in the settings is in pixels. Convert it to rem, so that messages also grow if the
         // user has enlarged the browser's text.
         style={{ '--xv-chat-font-size': `${fontSize / 16}rem` } as CSSProperties}

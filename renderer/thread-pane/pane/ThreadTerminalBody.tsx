@@ -32,7 +32,7 @@ export function ThreadTerminalBody({
   return (
     <>
       <div
-        className="m-thread-terminal relative flex min-h-0 flex-1 flex-col px-3"
+        className="m-thread-terminal relative flex min-h-10 flex-1 flex-col px-3"
         style={liftOffset > 0 ? { marginBottom: liftOffset } : undefined}
       >
         <div className="min-h-0 flex-1">

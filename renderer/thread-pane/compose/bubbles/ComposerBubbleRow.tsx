@@ -13,7 +13,8 @@ export function useBubbleSlotRef(slot: 'control' | 'status', threadId: string): 
 
 /**
  * The row above the composer, with a status such as "Connecting" on the left and bubbles on the right. The
- * scroll button is between them, or above the row if there is no room.
+ * scroll button is between them, or above the row if there is no room. The conversation or terminal below it
+ * never gets lower than this row, which would otherwise cover the pane's header.
  */
 export function ComposerBubbleRow({ threadId, children }: { threadId: string; children: ReactNode }) {
   const outer = useRef<HTMLDivElement>(null)
