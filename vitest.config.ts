@@ -55,6 +55,9 @@ class TourFirst extends BaseSequencer {
 export default defineConfig({
   test: {
     sequence: { sequencer: TourFirst },
+    // After a failed test, it may still be waiting for an event in its window. Without this, the run would
+    // fail even if the test passes when it is retried.
+    onUnhandledError: ({ message }) => !message.startsWith('page.waitFor'),
     // Vitest only reads this setting here at the top, and not in the project whose tests run in a browser.
     browser: { connectTimeout: limits.hookTimeout },
     projects: [

@@ -142,7 +142,7 @@ journey(
       .toBe(80)
     if (windowKind === 'desktop') return
     const inAnswer = page.locator(ANSWER).getByRole('button', { name: 'All' })
-    const inPanel = page.getByRole('button', { name: 'all.zip' })
+    const inPanel = page.getByRole('region', { name: 'Files' }).getByRole('button', { name: 'all.zip' })
     for (const link of [inAnswer, inPanel]) {
       if (link === inPanel) await openThreadTool(app, 'Thread info')
       const download = page.waitForEvent('download')

@@ -59,7 +59,11 @@ journey(
     await named.getByText('docs/gift-cards.md').waitFor()
     await press(named.getByRole('button', { name: 'Delete worktree' }))
     await expect.poll(() => existsSync(world.worktree.path)).toBe(false)
-    await page.getByText(/^What was deleted is kept until/).waitFor()
+    // A second notice replaces the first one, which takes a moment to disappear.
+    await page
+      .getByText(/^What was deleted is kept until/)
+      .last()
+      .waitFor()
     const [copy = ''] = world.projects.bakery
       .git('for-each-ref', '--format=%(refname)', 'refs/quorvane/copies')
       .split('\n')
