@@ -27,7 +27,10 @@ type Props = {
   onPress: (promptId: string) => void
 }
 
-/** Shows the prompt of the turn at the top of the view, in one line. The next prompt pushes it out. */
+/**
+ * Shows the prompt of the turn at the top of the view, in one line. The next prompt pushes it out. Hidden in a
+ * low view, where it would cover most of the conversation.
+ */
 export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Props) {
   const content = itemPayloadOfType(useRuntimeItem(threadId, prompt.id), 'user_message')?.content
   const layer = useRef<HTMLDivElement>(null)
@@ -46,7 +49,7 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
       // Use the width of the rows, which a scroll bar makes narrower.
       layer.current.style.width = `${width}px`
       layer.current.style.translate = `0 ${offset}px`
-      // Fade out before the button is cut off, and keep the focus off what can't be seen.
+      // Once the edge of the view cuts off the button, hide it and keep the focus off it.
       layer.current.inert = -offset > height / 4
     }
     fit()
@@ -57,10 +60,10 @@ export function StickyCurrentPrompt({ threadId, prompt, scroller, onPress }: Pro
   const segments = content ? buildUserMessageSegments(ownParts(content)) : buildPlainPromptSegments(preview)
   if (!preview) return null
   return (
-    <div className="pointer-events-none absolute inset-0 z-10 overflow-hidden">
+    <div className="pointer-events-none absolute inset-0 z-10 @container-size overflow-hidden">
       <div
         ref={layer}
-        className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3 transition-opacity inert:opacity-0"
+        className="quorvane-sticky-prompt mx-auto max-w-conversation bg-linear-to-b from-content from-75% to-transparent px-[16px] pt-2 pb-3 transition-opacity inert:opacity-0 [@container_(height<9rem)]:hidden"
       >
         <button
           type="button"
