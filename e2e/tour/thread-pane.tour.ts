@@ -14,6 +14,8 @@ const asking = (prompt: string, until: 'needs_approval' | 'needs_reply', shown: 
   },
 })
 
+const plan = asking('propose', 'needs_approval', 'No, keep planning')
+
 /** How an agent reports that it retries a request to its model's service. */
 const askingAgain = {
   sessionUpdate: 'session_info_update' as const,
@@ -56,13 +58,13 @@ export const stops: TourStops = {
   questions: asking('questions', 'needs_reply', 'PostgreSQL'),
   form: asking('form', 'needs_reply', 'As it appears in the notes'),
   link: asking('link', 'needs_reply', 'https://example.com/'),
-  plan: asking('propose', 'needs_approval', 'No, keep planning'),
+  plan,
   'plan-while-writing': {
     on: ['browser'],
-    seed: (world) => world.addThread({ title: 'Asking', prompt: 'propose', until: 'needs_approval' }),
-    async reach({ page, openThread }) {
-      await openThread({ title: 'Asking' })
-      await page
+    seed: plan.seed,
+    async reach(app) {
+      await plan.reach(app)
+      await app.page
         .getByRole('textbox', { name: 'Message' })
         .fill('Keep the old order of the lists.\n'.repeat(20))
     },

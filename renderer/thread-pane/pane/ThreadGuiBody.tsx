@@ -16,14 +16,17 @@ export function ThreadGuiBody(props: ThreadBodyProps & { submitOnEnter?: boolean
   const docks = useThreadDockState(props.threadId)
   const fontSize = useSharedSettingsStore((settings) => settings.guiChatFontSize)
   const [composerInset, setComposerInset] = useState(0)
+  const bubblesHeight = useComposerBubbleSlotStore((state) => state.rowHeight[props.threadId])
   const isOverlapped = useCompactLayout() && composerInset > 0
   return (
     <>
       <div
-        className="relative flex min-h-10 flex-1 flex-col"
+        className="relative flex flex-1 flex-col"
         // The font size in the settings is in pixels. Convert it to rem, so that messages also grow if the
         // user has enlarged the browser's text.
-        style={{ '--xv-chat-font-size': `${fontSize / 16}rem` } as CSSProperties}
+        style={
+          { '--xv-chat-font-size': `${fontSize / 16}rem`, minHeight: bubblesHeight ?? 0 } as CSSProperties
+        }
       >
         <TimelineHost
           thread={thread}

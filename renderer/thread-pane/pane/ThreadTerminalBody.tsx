@@ -4,6 +4,7 @@ import { t } from '../../frame/text/t.ts'
 import { useCoarseInput, useCompactLayout } from '../../runtime/values/viewport.ts'
 import { useKeyboardOffset } from '../../shell/phone/useKeyboardOffset.ts'
 import { useThread } from '../../state/selectors/records.ts'
+import { useComposerBubbleSlotStore } from '../../timeline/list/useComposerBubbleSlotStore.ts'
 import { TerminalAccessoryKeys } from '../../terminal/panels/TerminalAccessoryKeys.tsx'
 import { ThreadComposeDock } from '../compose/ThreadComposeDock.tsx'
 import type { TerminalSize } from '../../contracts/wire/terminalWatch.ts'
@@ -25,6 +26,7 @@ export function ThreadTerminalBody({
   const isCreatingWorktree = useIsCreatingWorktree(threadId)
   // The panels above the composer are the only place that says why a terminal couldn't start.
   const docks = useThreadDockState(threadId)
+  const bubblesHeight = useComposerBubbleSlotStore((state) => state.rowHeight[threadId])
   const isTouch = useCoarseInput()
   const isCompact = useCompactLayout()
   // Only a phone needs this offset, because a tablet's window already ends above the on-screen keyboard.
@@ -32,8 +34,8 @@ export function ThreadTerminalBody({
   return (
     <>
       <div
-        className="m-thread-terminal relative flex min-h-10 flex-1 flex-col px-3"
-        style={liftOffset > 0 ? { marginBottom: liftOffset } : undefined}
+        className="m-thread-terminal relative flex flex-1 flex-col px-3"
+        style={{ minHeight: bubblesHeight ?? 0, marginBottom: liftOffset > 0 ? liftOffset : undefined }}
       >
         <div className="min-h-0 flex-1">
           <ThreadTerminalHost

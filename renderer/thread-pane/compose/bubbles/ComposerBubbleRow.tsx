@@ -13,8 +13,10 @@ export function useBubbleSlotRef(slot: 'control' | 'status', threadId: string): 
 
 /**
  * The row above the composer, with a status such as "Connecting" on the left and bubbles on the right. The
- * scroll button is between them, or above the row if there is no room. The conversation or terminal below it
- * never gets lower than this row, which would otherwise cover the pane's header.
+ * scroll button is between them, or above the row if there is no room.
+ *
+ * The row covers the end of the conversation or terminal, which always keeps at least the row's height.
+ * Otherwise, the row would cover the pane's header if the composer is tall.
  */
 export function ComposerBubbleRow({ threadId, children }: { threadId: string; children: ReactNode }) {
   const outer = useRef<HTMLDivElement>(null)
