@@ -208,7 +208,6 @@ journey(
 
 journey(
   'keeps a new thread waiting while the phone is offline, and starts it afterwards',
-  // To find out whether the host has the thread, the phone requests its history, which may not exist.
   { on: ['phone'], loadsLate: false, expectedErrors },
   async ({ page, press, send }) => {
     await press(page.getByRole('button', { name: /^New thread/ }).first())

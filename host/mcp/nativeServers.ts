@@ -88,7 +88,8 @@ function mayShowSecret(transport: McpServerTransport): boolean {
   if (hasSecret) return true
   if (transport.type !== 'stdio') return !HARMLESS_URL.test(transport.url)
   const { command, args } = transport
-  // Only the first argument is sure to be the package. Later ones may be the value of an option.
+  // Commands such as `npx` take the package as the first argument after `-y`. Any later argument may be the
+  // value of an option, and so a secret.
   const first = RUNS_PACKAGE.test(command) ? args.findIndex((arg) => arg !== '-y' && arg !== '--yes') : -1
   return args.some((arg, index) => !(index === first && PACKAGE.test(arg)) && !HARMLESS_ARGUMENT.test(arg))
 }
