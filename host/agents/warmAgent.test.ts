@@ -22,7 +22,7 @@ function setUp() {
 
 afterEach(() => vi.useRealTimers())
 
-it('gives the waiting agent to only one thread, along with its earlier updates', async () => {
+it('gives an agent that was started in advance to only one thread, along with its earlier updates', async () => {
   const { warm, started, take, onUpdate } = setUp()
   warm.prepare(IN_SHOP)
   warm.prepare(IN_SHOP)
@@ -32,7 +32,7 @@ it('gives the waiting agent to only one thread, along with its earlier updates',
   expect(onUpdate.mock.calls).toEqual([[notice]])
 })
 
-it('reports the options of the waiting agent until a thread takes the agent', async () => {
+it('reports the options of an agent that was started in advance until a thread uses the agent', async () => {
   const { warm, started, take } = setUp()
   const onOptions = vi.fn<(session: AgentSession) => void>()
   warm.prepare(IN_SHOP, onOptions)
@@ -49,9 +49,9 @@ it.each<[string, Partial<SessionStart>]>([
   ['another folder', { cwd: ownPlace('/tides') }],
   ['another agent', { definition: { ...definition, kind: 'two' } }],
   ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
-  ['one MCP server less', { mcpServers: [] }],
+  ['fewer MCP servers', { mcpServers: [] }],
   ['an earlier session', { resume: 'old' }],
-])("doesn't give the waiting agent to a thread with %s", async (_name, change) => {
+])("doesn't use the agent that was started in advance for a thread with %s", async (_name, change) => {
   const { warm, take } = setUp()
   warm.prepare({ ...IN_SHOP, mcpServers: [db] })
   expect([await take(change), await take({ mcpServers: [db] })]).toEqual(['agent 2', 'agent 1'])
@@ -61,21 +61,24 @@ it.each<[string, Partial<SessionStart>]>([
   ['another MCP server', { mcpServers: [db] }],
   ['other instructions', { instructions: 'Draw' }],
   ['other session settings', { definition: { ...definition, sessionMeta: { chrome: true } } }],
-])("opens another session in the waiting agent's process for a thread with %s", async (_name, change) => {
-  const { warm, started, take } = setUp()
-  warm.prepare(IN_SHOP)
-  await take(change)
-  // The second of these calls already opens the session with the changed settings, so that the thread needn't
-  // wait for it.
-  warm.prepare(IN_SHOP)
-  warm.prepare({ ...IN_SHOP, ...change })
-  await new Promise((resolve) => setImmediate(resolve))
-  await take(change)
-  const hosts = started.map(({ within }) => within && [within.session.id, within.replaces])
-  expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
-})
+])(
+  'opens a new session in the process that was started in advance for a thread with %s',
+  async (_name, change) => {
+    const { warm, started, take } = setUp()
+    warm.prepare(IN_SHOP)
+    await take(change)
+    // The second of these calls already opens the session with the changed settings, so that the thread needn't
+    // wait for it.
+    warm.prepare(IN_SHOP)
+    warm.prepare({ ...IN_SHOP, ...change })
+    await new Promise((resolve) => setImmediate(resolve))
+    await take(change)
+    const hosts = started.map(({ within }) => within && [within.session.id, within.replaces])
+    expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
+  },
+)
 
-it('ends a waiting agent that is replaced or never taken, but not one that was taken', async () => {
+it('ends an agent that was started in advance if it is replaced or never used', async () => {
   vi.useFakeTimers()
   const { warm, take, ended } = setUp()
   warm.prepare({ ...IN_SHOP, cwd: ownPlace('/tides') })
@@ -87,7 +90,7 @@ it('ends a waiting agent that is replaced or never taken, but not one that was t
   expect(ended()).toEqual([true, false, true])
 })
 
-it('starts a new agent if the waiting one has exited', async () => {
+it('starts a new agent if the one that was started in advance has exited', async () => {
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   started[0]?.exit()

@@ -407,7 +407,7 @@ describe('with a remote', () => {
     expect(await call('getGitStatus', at)).toMatchObject({ tracking: 'origin/fix', ahead: 0 })
   })
 
-  it("finds the source of a clone's only branch on the remote, and merges both ways", async () => {
+  it('merges from and into a source branch that exists only on the remote', async () => {
     const { remote, mine, theirs } = twoClones({ a: '1' })
     mine.git('switch', '--quiet', '--create', 'fix')
     commit(mine, { fix: '1' })

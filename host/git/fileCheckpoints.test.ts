@@ -57,7 +57,7 @@ it('restores files as they were at a message, but leaves ignored files and commi
   expect(folder.read('other/new')).toBe('after\n')
 })
 
-it("keeps a message's first checkpoint, and ends a turn reported late at the next message's", async () => {
+it("keeps a message's first checkpoint, and leaves later changes out of a turn whose end is reported late", async () => {
   const folder = testRepository({ a: '1' })
   const at = { threadId: 't2', projectLocation: folder.location }
   const create = async (checkpointItemId: string) =>
@@ -190,7 +190,13 @@ it("reverts only the agent's lines in files that the user also edited, if they c
 
 it("reverts the agent's edits, but not what the user saved in the editor during the turn", async () => {
   const files = { mine: '1\n', shared: '1\n\n\n\n2\n', gone: '1\n', agents: '1\n' }
-  const folder = testRepository({ ...files, 'parts/plain': '1\n', 'parts/agents': '1\n' })
+  const folder = testRepository({
+    ...files,
+    'parts/plain': '1\n',
+    'parts/agents': '1\n',
+    '.gitignore': '.env',
+  })
+  folder.write({ '.env': 'mine\n' })
   symlinkSync('/dev/zero', join(folder.path, 'endless'))
   const project = await host().client.post<{ project: Project }>('/api/projects/command', {
     kind: 'add-existing',
@@ -218,6 +224,8 @@ it("reverts the agent's edits, but not what the user saved in the editor during 
   for (const path of ['gone', 'endless']) await call('deleteProjectEntry', { projectLocation, path })
   await call('createProjectEntry', { projectLocation, path: 'new', type: 'file' })
   await call('renameProjectEntry', { projectLocation, path: 'parts', nextName: 'pieces' })
+  // Git no longer ignores the file under its new name.
+  await call('renameProjectEntry', { projectLocation, path: '.env', nextName: 'example.env' })
   folder.write({ '.git/seen': '' })
   await thread.until('finished')
   const at = { threadId: thread.threadId, checkpointItemId: 'm1' }
@@ -417,7 +425,7 @@ it('snapshots a file that was changed to the same length right after a commit', 
   }
 })
 
-it('reads no lists of ignored files of earlier messages when a turn ends or a thread opens', async () => {
+it('reads the list of ignored files of the latest checkpoint only, not of all earlier ones', async () => {
   const folder = testRepository({ '.gitignore': '*.log', 'one.log': '' })
   const store = openStore(':memory:')
   let read: unknown[] = []

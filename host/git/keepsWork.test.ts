@@ -643,7 +643,7 @@ function commitOn(folder: TestFolder, branch: string, files: Record<string, stri
   folder.git('commit', '--quiet', `--message=${branch}`)
 }
 
-it('refuses a merge over staged changes before Git deletes anything that no stash contains', async () => {
+it('loses no file that a stash leaves out when it refuses a merge because of staged changes', async () => {
   const folder = testRepository({ a: '1\n', b: '1\n', settings: 'shared\n', place: 'file\n' })
   folder.git('branch', 'feature')
   commitOn(folder, 'feature', { a: '2\n' })

@@ -13,7 +13,7 @@ vi.mock('node:timers/promises', async (original) => {
 
 hostForFolders()
 
-it('tells clients if changes stashed before a merge conflict after it was finished elsewhere', async () => {
+it('tells clients when stashed changes conflict with a merge that was finished elsewhere', async () => {
   const folder = testRepository({ a: '1\n' })
   folder.write({ a: 'mine\n' })
   const stash = await stashChanges(folder.path, 'Changes before merging main')

@@ -43,7 +43,7 @@ it.each([
   },
 )
 
-it('runs an operation once per id, and reports a request as lost only if it could have received it', async () => {
+it('runs an operation once per id, and reports a request as lost only if the host was running at that time', async () => {
   const { answer, route } = createLaterAnswers({ publish: vi.fn() })
   const ask = asker(route)
   const name = crypto.randomUUID()

@@ -68,7 +68,7 @@ it('forgets deletions after a year, even if another host still reports them', ()
   expect([deletions.length, a.texts()]).toEqual([1, ['three']])
 })
 
-it('keeps both results when two hosts merged the same note with different ones', async () => {
+it('keeps both results when two hosts have merged the same note with different other notes', async () => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   for (const text of ['rye', 'salt', 'yeast']) a.save(draft(text, { id: text, quote: text }))
   b.merge(a.exportState({}), {})
@@ -83,7 +83,7 @@ it('keeps both results when two hosts merged the same note with different ones',
   for (const { texts } of [a, b]) expect(texts().toSorted()).toEqual(['rye and salt', 'rye and yeast'])
 })
 
-it('keeps a note in its clone of a repository when another host changes the note', () => {
+it('keeps a note in its project when another host changes it, although two projects share a repository', () => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   const [clones, repoB] = [{ first: 'forge/bakery', second: 'forge/bakery' }, { b: 'forge/bakery' }]
   a.save(draft('rye', { scope: 'project', projectId: 'first' }))

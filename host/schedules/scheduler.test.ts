@@ -136,7 +136,7 @@ it.each([
   ['run-latest', 45, ['45 skipped misfire-policy', '45 succeeded']],
   ['run-latest', 15, ['15 succeeded']],
 ] as const)(
-  'with the misfire policy %s, handles missed runs when the host is back at minute %i',
+  'with the misfire policy %s, repeats or skips missed runs when the host is back at minute %i',
   async (misfirePolicy, minute, expected) => {
     const { until, restartAt, runs, next } = setUp({ misfirePolicy })
     restartAt(minute)
@@ -321,29 +321,35 @@ it.each([
   ['judged only at the second attempt', judgedAtLast, '10 succeeded', 20],
   ['never judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
   ['not judged because the usage limit was reached', atLimit, '10 succeeded completion-evaluation-error', 20],
-])('handles a stop condition that is %s', async (_name, judge, run, then) => {
-  const { agent, until, runs, next } = setUp({
-    mode: { kind: 'heartbeat', targetThreadId: 'thread' },
-    completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
-  })
-  agent.judge = judge
-  await until(11)
-  expect([runs(), next()]).toEqual([[run], then])
-})
+])(
+  'continues or pauses a schedule correctly if its stop condition is %s',
+  async (_name, judge, run, then) => {
+    const { agent, until, runs, next } = setUp({
+      mode: { kind: 'heartbeat', targetThreadId: 'thread' },
+      completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
+    })
+    agent.judge = judge
+    await until(11)
+    expect([runs(), next()]).toEqual([[run], then])
+  },
+)
 
 it.each([
   ['before the agent received the prompt', true, 11, '10 succeeded', 1],
   ['before the agent received the prompt, and restarts too late', true, 15, '10 skipped misfire-policy', 0],
   ['while the agent was working', false, 11, '10 interrupted host-shutdown', 1],
-])('handles a run when the host is killed %s', async (_name, isStuck, backAt, run, prompts) => {
-  const { agent, until, restartAt, runs, next } = setUp()
-  Object.assign(agent, { isStuck, answer: undefined })
-  await until(10)
-  Object.assign(agent, { isStuck: false, answer: DONE })
-  restartAt(backAt)
-  await until(19)
-  expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
-})
+])(
+  'repeats, skips or ends a run correctly after the host was killed %s',
+  async (_name, isStuck, backAt, run, prompts) => {
+    const { agent, until, restartAt, runs, next } = setUp()
+    Object.assign(agent, { isStuck, answer: undefined })
+    await until(10)
+    Object.assign(agent, { isStuck: false, answer: DONE })
+    restartAt(backAt)
+    await until(19)
+    expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
+  },
+)
 
 it('delays a run while it cannot be stored', async () => {
   const { store, until, runs, next } = setUp()

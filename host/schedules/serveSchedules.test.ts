@@ -119,7 +119,7 @@ it.each([
   [script({ crash: 1 }), 'failed', 'retry-pending'],
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
-])('a run of %s ends as %s', async (prompt, status, stopReason) => {
+])('a run with the prompt %s ends as %s', async (prompt, status, stopReason) => {
   const schedule = await create({ prompt })
   const run = await schedule.run()
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])

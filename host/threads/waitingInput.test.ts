@@ -54,19 +54,22 @@ it.each([
 it.each([
   ['was just stopped', 'interrupt'],
   ['has not started yet', 'close'],
-])('sends a message after a queue that was just resumed, when the agent %s', async (_name, road) => {
-  const thread = await busyThread()
-  const { threadId } = thread
-  for (const text of ['one', 'two'])
-    await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
-  await thread.post(road)
-  await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
-  await host().client.call('resumeThreadFollowUps', { threadId })
-  await thread.post('send', { prompt: script({ say: 'three' }), config })
-  await expect
-    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
-    .toEqual(['agent: one', 'agent: two', 'agent: three'])
-})
+])(
+  'sends a new message only after the queue that was resumed right before, when the agent %s',
+  async (_name, road) => {
+    const thread = await busyThread()
+    const { threadId } = thread
+    for (const text of ['one', 'two'])
+      await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+    await thread.post(road)
+    await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
+    await host().client.call('resumeThreadFollowUps', { threadId })
+    await thread.post('send', { prompt: script({ say: 'three' }), config })
+    await expect
+      .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+      .toEqual(['agent: one', 'agent: two', 'agent: three'])
+  },
+)
 
 it.each([
   ['send', 'fails', { fail: 'No.' }],

@@ -3,7 +3,7 @@ import { runKeyedAction, usePendingActionsStore } from './keyedActions.ts'
 
 const isPending = (key: string) => usePendingActionsStore.getState().pending[key] === true
 
-it('lets a second request join the running action', async () => {
+it('gives a second request the result of the same action that is already running', async () => {
   let finish = (_result: string) => {}
   const first = runKeyedAction('close', () => new Promise<string>((resolve) => (finish = resolve)))
   const second = runKeyedAction('close', () => 'never run')

@@ -27,7 +27,7 @@ afterEach(async () => {
 
 const retain = (threadId: string) => retainRendererEventInterest('runtime', threadId)
 
-it('lists the newest interests first', async () => {
+it('lists the threads that views show, newest first', async () => {
   const handles = ['a', 'b', 'a'].map(retain)
   rememberRecentRuntimeWireInterest('c')
   expect(snapshotRendererEventInterests().runtimeThreadIds).toEqual(['a', 'b', 'c'])
@@ -57,7 +57,7 @@ it('keeps the last four threads that are no longer watched', () => {
   expect(snapshotRendererEventInterests().runtimeThreadIds).toEqual(['e', 'd', 'c', 'b'])
 })
 
-it('resolves `ready` after all listeners were called, even if one throws or changes the interests', async () => {
+it('resolves `ready` after all listeners were called, even if one throws or opens another thread', async () => {
   const inner: RendererEventInterestSnapshot[] = []
   const ends = [
     subscribeRendererEventInterests(() => {

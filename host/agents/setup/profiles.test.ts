@@ -150,7 +150,7 @@ describe('profiles', () => {
     expect(windows.find(({ kind }) => kind === agentKind)?.authState).toBe('unknown')
   })
 
-  it('apply a new key to an open thread, and make it fail when they are removed', async () => {
+  it('pass a new key to an open thread, whose next message fails once the profile is removed', async () => {
     await create({ id: 'open', driver: 'cursor', environment: { TOKEN: secret('old') } })
     const conversation = await start('cursor:open', ['TOKEN'])
     expect(await told(conversation)).toEqual({ TOKEN: 'old' })

@@ -11,7 +11,7 @@ const option = (name: string) => page.getByRole('option', { name, exact: true })
 
 beforeEach(() => page.viewport(1000, 800))
 
-it('stays open after a choice, and asks for confirmation only before changing the context size', async () => {
+it('keeps the effort menu open after a choice, and asks only before changing the context size', async () => {
   const onChange = vi.fn()
   await render(
     <EffortControl

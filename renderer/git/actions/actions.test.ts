@@ -589,7 +589,7 @@ it("shows a file as unstaged again if the host can't be reached", async () => {
   expect(getTargetStatus(review)?.staged).toEqual([])
 })
 
-it('reloads the status only once more for all requests during a reload', async () => {
+it('combines all requests to reload the status during a reload into one more reload', async () => {
   hostAnswers(() => testStatus({ ahead: called().length }))
   await Promise.all([1, 2, 3, 4].map(() => rereadGitStatus(review)))
   expect(getTargetStatus(review)?.ahead).toBe(2)

@@ -14,7 +14,7 @@ const scanned = () => usableRuntimeHistoryScan('t1', 'mac')
 
 afterEach(() => forgetRuntimeHistoryScans('t1'))
 
-it('covers events that arrived while the page was loading, and those after it', () => {
+it('counts events as loaded that arrived while the history was being read, or later', () => {
   const scan = beginRuntimeHistoryScan('t1', 'mac')
   noteRuntimeHistoryControl('t1', 'mac', 12, whole)
   scan.finish('cursor', 10)
@@ -24,7 +24,7 @@ it('covers events that arrived while the page was loading, and those after it', 
   expect(scanned()).toMatchObject({ appliedSeq: 15 })
 })
 
-it('stops at the first event that may be missing, until the changes have been loaded', () => {
+it('after a possible gap, counts no more events as loaded until the changes have been read', () => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   markRuntimeHistoryCoverageLost('t1')
   noteRuntimeHistoryControl('t1', 'mac', 20, whole)
@@ -48,7 +48,7 @@ it.each([
     },
   ],
   ['a newer scan without a cursor', () => beginRuntimeHistoryScan('t1', 'mac').finish(null, 11)],
-])("can't be used after %s", (_case, happens) => {
+])('requires the whole history to be read again after %s', (_case, happens) => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   happens()
   expect(scanned()).toBeUndefined()

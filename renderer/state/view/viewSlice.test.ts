@@ -125,7 +125,7 @@ it('opens a draft beside threads, but replaces a group with it', async () => {
   })
 })
 
-it('keeps one scroll request per thread, counted from its latest prompt', async () => {
+it('adds up requests to scroll to new prompts of a thread, and drops them when asked to scroll to the end', async () => {
   const item = (id: string, type: string, parentItemId?: string) =>
     ({ id, type, parentItemId, state: 'completed', payload: {}, streams: {} }) as RuntimeItem
   const items = [

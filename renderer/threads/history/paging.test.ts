@@ -101,7 +101,7 @@ describe('older history', () => {
     expect(shown()).toBe('a1 a2 a3 p1 g1 p2 a4 a5 a6')
   })
 
-  it('moves the current goal, which is always shown, to its proper place', async () => {
+  it('is placed around the current goal, which is shown from the start', async () => {
     await open('a1 goal:g a2 a3 a4 a5')
     expect(shown()).toBe('g a3 a4 a5')
     await pageBack()

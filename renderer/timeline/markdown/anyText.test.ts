@@ -28,7 +28,7 @@ const random = (below: number) => (seed = (seed * 48_271) % 2_147_483_647) % bel
 const anyPart = () => Array.from({ length: 1 + random(4) }, () => PIECES[random(PIECES.length)]).join('')
 
 it.each(['*a_', '[a](', ...Array.from({ length: Number(process.env.QUORVANE_TEXTS ?? 2) }, anyPart)])(
-  'handles a long text made of %j within the time limit',
+  'renders a long text made of %j within the time limit',
   (part) => {
     const text = part.repeat(LENGTH / part.length)
     const works = {

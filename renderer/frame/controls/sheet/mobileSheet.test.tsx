@@ -154,7 +154,7 @@ it('stays above the on-screen keyboard, and a press outside first hides only the
   expect(onClose).toHaveBeenCalledOnce()
 })
 
-it('steps back while another sheet covers it', async () => {
+it('marks a sheet as covered while another one is open above it', async () => {
   const { rerender } = await render(<MobileSheet isOpen label="First" onClose={() => {}} />)
   const first = sheet().closest('.m-sheet-backdrop')!
   const both = (isOpen: boolean) => (

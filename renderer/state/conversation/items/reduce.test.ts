@@ -118,7 +118,7 @@ describe('reducing events to timeline items', () => {
       ],
       ['err error completed: No quota', 'err error completed: Slow'],
     ],
-  ])('handles %s', (_name, events, lines) => {
+  ])('returns the right items for %s', (_name, events, lines) => {
     expect(itemLines(play(threadState(), events))).toEqual(lines)
     // The result must not depend on how the events are batched.
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)

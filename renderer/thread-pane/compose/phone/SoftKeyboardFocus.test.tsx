@@ -53,7 +53,7 @@ it('focuses the editor once the keyboard stops rising, and lifts the composer at
   expect([focused(), seen.liftOffset]).toEqual(['primer', 300])
 })
 
-it('stops waiting if no keyboard opens, and neither waits nor lifts the composer the next time', () => {
+it('focuses the editor after a while if no keyboard opens, and at once the next time', () => {
   const { focus, seen, focused } = openComposer()
   focus.focusComposer('touch')
   vi.advanceTimersByTime(760)
@@ -81,7 +81,7 @@ it('inserts text that is typed while the composer waits for the on-screen keyboa
   expect(document.activeElement?.textContent).toBe('Text and more.')
 })
 
-it('stays lifted until a pressed control was clicked, and then ignores the keyboard of other fields', () => {
+it('keeps the composer lifted until a pressed control was clicked, and then ignores keyboards of other fields', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
   // A keyboard that opens and closes before the composer has the focus belongs to a menu, and is ignored.
   for (const height of [300, 0]) keyboardAt(height)
@@ -103,7 +103,7 @@ it('stays lifted until a pressed control was clicked, and then ignores the keybo
   expect(seen.dismissals).toBe(1)
 })
 
-it('stays lifted until a pressed control was clicked, even while the keyboard is still rising', () => {
+it('keeps the composer lifted until a pressed control was clicked, even while the keyboard is still rising', () => {
   const { focus, seen, keyboardAt } = openComposer()
   for (const height of [300, 0]) keyboardAt(height)
   focus.focusComposer('touch')

@@ -10,7 +10,7 @@ import '../../../theme/theme.css'
 import { ThreadToolRail } from './ThreadToolRail.tsx'
 
 it.each(['Thread info', 'Notes'])(
-  'switches the panel to the %s of the other pane when they are chosen there',
+  'a click on “%s” in another pane switches the panel to that pane',
   async (name) => {
     usePanelStore.getState().closeAllPanels()
     useAppStore.setState({

@@ -212,7 +212,7 @@ describe('panels', () => {
     expect(usePanelStore.getState().gitReviewContext).toEqual({ projectId: 'p2' })
   })
 
-  it('on a phone, show the requested page, but no other files while there are unsaved changes', () => {
+  it('on a phone, show the requested page, unless it would replace a file with unsaved changes', () => {
     phone.is = true
     const shown = () => {
       const { mobileUtilityPage, rightPanelTab, gitReviewContext } = usePanelStore.getState()

@@ -29,7 +29,7 @@ test.each([
   expect(lay(text)).toEqual(blocks)
 })
 
-test('keeps chips in their places', () => {
+test('shows a mentioned file as a chip within the text, and as plain text within code', () => {
   const file = { kind: 'file', path: 'a.ts' } as const
   const segments = [
     { key: '1', text: '- fix ' },
@@ -53,7 +53,7 @@ test('keeps chips in their places', () => {
   ])
 })
 
-test('starts no line with the space between two comments', () => {
+test('omits the space after a review comment, which would indent the next line', () => {
   const comment = { kind: 'diff_comment', block: { body: 'Why?' } } as PromptChip
   const segments = [
     { key: '1', chip: comment },
