@@ -82,7 +82,7 @@ it.each<[string, ModelConfig, ModelPickerChange, ModelConfig | undefined]>([
   expect(applyModelPickerChange(capabilities, { model: 'quick-high', ...config }, change)).toEqual(patch)
 })
 
-it('converts a choice to the matching family of another agent', () => {
+it('converts the selected model and effort to the same model family of another agent', () => {
   const free = testFamily(['quick-x', 'steady-x'], { bindings: { effort: 'config', fast: 'config' } })
   const target = testCapabilities(['quick-x', 'steady-x'], {
     modelFamilies: [free],

@@ -55,7 +55,7 @@ it("drops the tools that aren't available in WSL", () => {
   })
 })
 
-it('clears the effort for a family member that implies one, and refuses an unavailable member', () => {
+it('clears the effort for a model that already implies one, and refuses an unavailable model', () => {
   const pick = { agentKind: 'b', model: 'quick-low', selectionIntent: 'family' } as const
   const remembering = { ...choices, providerConfigs: { b: { model: 'b1', effort: 'high' } } }
   expect(withModelPick(on({}), remembering, pick)?.config).toMatchObject({ model: 'quick-low', effort: '' })

@@ -61,7 +61,7 @@ describe('a requested configuration', () => {
     expect(config).not.toHaveProperty('thinking')
   })
 
-  it('has no effort for a family member that already implies one', () => {
+  it('has no separate effort for a model that already implies one, such as quick-low', () => {
     const members = ['quick-high', 'quick-low']
     const capabilities = testCapabilities(members, {
       modelFamilies: [testFamily(members)],
@@ -93,7 +93,7 @@ describe('the selection of a new thread', () => {
   })
 })
 
-describe('the binding of a family member', () => {
+describe('the binding of a model to its family', () => {
   const owner = { agentKind: 'devin', presentationMode: 'gui' } as const
   const relation = testFamily(['quick-high', 'quick-low'], {
     redundantValues: { effort: ['high'], fast: [true] },
@@ -108,7 +108,7 @@ describe('the binding of a family member', () => {
     event: { type: 'family-member-edit', relation },
   })
 
-  it('records the values that the member implies', () => {
+  it('records the values that the model implies', () => {
     expect(bound.selectionBinding).toEqual({
       version: 1,
       kind: 'family-member',

@@ -131,7 +131,7 @@ it("lists conflicts outside the project, which its review doesn't show", async (
   expect(danger).toHaveBeenCalledWith('No.', { description: 'Conflicts:\n../lib/a.ts' })
 })
 
-it('blocks other Git actions from the commit until the push has finished', async () => {
+it('blocks other Git actions while a commit is made and pushed', async () => {
   hostAnswers(() => Promise.all([runSyncAction(review, 'pull'), mergeIntoSource(review, 'main')]))
   await Promise.all([shipAll(), shipAll()])
   expect(changed()).toEqual(['gitCommit', 'gitPush'])

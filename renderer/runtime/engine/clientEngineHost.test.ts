@@ -194,7 +194,7 @@ it('stops the worker if its unanswered work alone fills the engine', async () =>
   expect(host.retainedBytes).toBe(0)
 })
 
-it('serves the lanes in turn', async () => {
+it("alternates between lanes with waiting work, so that a busy one doesn't delay the others", async () => {
   const { host, worker } = createHost({ maxInFlight: 1 })
   const busy = host.createLane({ key: 'busy' })
   const quiet = host.createLane({ key: 'quiet' })
