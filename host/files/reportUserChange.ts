@@ -5,6 +5,7 @@ import { threadsAtWork } from '../catalog/threadsAtWork.ts'
 import { findRepository } from '../git/repository.ts'
 import { storeFiles } from '../git/storeFiles.ts'
 import type { HostContext } from '../hostContext.ts'
+import type { EditedFile } from '../hostSignals.ts'
 import { isInside } from './projectPath.ts'
 import { readForeignFile } from './readForeignFile.ts'
 
@@ -47,15 +48,24 @@ export async function reportUserMove<T>(
   const isReported =
     [path, target ?? path].some((each) => concernsAgents(host, join(folder, each))) &&
     (await findRepository(folder))
-  const files = isReported ? await storeFiles(folder, path).catch(() => undefined) : undefined
+  const list = async (name: string) =>
+    (isReported && (await storeFiles(folder, name).catch(() => undefined))) || new Map<string, string>()
+  const files = await list(path)
   const done = await move()
-  const edits = Array.from(files ?? [], ([name, stored]) => {
+  const edits: EditedFile[] = Array.from(files, ([name, stored]) => {
     const gone = { place: join(folder, name), before: { stored }, after: undefined }
     if (target === undefined) return [gone]
     const place = join(folder, target + name.slice(path.length))
     return [gone, { place, before: undefined, after: { stored } }]
-  })
-  if (edits.length > 0) host.signals.filesEdited(edits.flat())
+  }).flat()
+  // Git may have ignored other files under their old names. Report these, too, because a revert would otherwise
+  // delete them as the agent's new files.
+  const listed = new Set(edits.map(({ place }) => place))
+  for (const [name, stored] of target === undefined ? [] : await list(target)) {
+    const place = join(folder, name)
+    if (!listed.has(place)) edits.push({ place, before: undefined, after: { stored } })
+  }
+  if (edits.length > 0) host.signals.filesEdited(edits)
   return done
 }
 
