@@ -34,8 +34,11 @@ export type ThreadState = {
    * without this list they would be deleted as unused.
    */
   typedFiles?: string[]
-  /** In a side chat: the last item of the parent conversation that this session of the agent has received. */
-  toldOfParent?: { sessionId: string; itemId: string }
+  /**
+   * In a side chat: the last complete item of the parent conversation that this session of the agent has
+   * received, and the earlier ones that weren't complete yet.
+   */
+  toldOfParent?: { sessionId: string; itemId: string; openItemIds?: string[] }
   /** The worktree that still has to be created or set up before an agent can work. */
   newPlace?: NewPlace
 }

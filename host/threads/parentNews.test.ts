@@ -1,6 +1,9 @@
 import { afterAll, beforeAll, expect, it } from 'vitest'
+import { createThreadStateStore } from '../history/threadStateStore.ts'
+import { openStore } from '../store/openStore.ts'
 import { config, driveThread, script } from '../testing/driveThread.ts'
 import { startTestHost, type TestHost } from '../testing/startTestHost.ts'
+import { followParentNews } from './parentNews.ts'
 
 let host: TestHost
 beforeAll(async () => {
@@ -8,11 +11,15 @@ beforeAll(async () => {
 })
 afterAll(() => host.stop())
 
-/** What a side chat sends of a parent conversation with these items. */
-function snapshot(...items: string[]) {
+/** What a side chat sends of a parent conversation with these items. Those that end with "…" are still open. */
+function snapshot(...said: string[]) {
   let text = 'Snapshot:'
-  const ends = items.map((item) => ({ id: item, end: (text += `\n\n${item}`).length }))
-  return { conversationSnapshot: { text, ends } }
+  const items = said.map((item) => {
+    const start = (text += '\n\n').length
+    text += item
+    return { id: item.split(':')[0]!, start, end: text.length, isOpen: item.endsWith('…') }
+  })
+  return { conversationSnapshot: { text, items } }
 }
 
 it('sends a side chat only what is new in its parent thread, and everything to a new session', async () => {
@@ -46,4 +53,18 @@ it('sends a side chat only what is new in its parent thread, and everything to a
     clientContext: snapshot('Bake rye', 'Done', 'Add salt', 'Salted'),
   })
   await expect.poll(heard).toEqual(['Bake rye', 'Done', 'Add salt', 'Salted'])
+})
+
+it('repeats only what is unfinished, however much follows it, and its end', () => {
+  const news = followParentNews(createThreadStateStore(openStore(':memory:')), 'chat')
+  function tell(...items: string[]) {
+    const { conversationSnapshot } = snapshot(...items)
+    const told = news.since('session', conversationSnapshot)?.text.split('\n\n').slice(1)
+    news.noteTold('session', conversationSnapshot)
+    return told
+  }
+  tell('Bake', 'Goal: 100 loaves…', 'Mixed')
+  expect(tell('Bake', 'Goal: 100 loaves…', 'Mixed', 'Kneaded')).toEqual(['Goal: 100 loaves…', 'Kneaded'])
+  expect(tell('Bake', 'Goal: reached', 'Mixed', 'Kneaded')).toEqual(['Goal: reached'])
+  expect(tell('Bake', 'Goal: reached', 'Mixed', 'Kneaded')).toBeUndefined()
 })

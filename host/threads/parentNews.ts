@@ -5,7 +5,7 @@ import { writeIfRoom } from '../store/diskFailure.ts'
 type Snapshot = NonNullable<ClientContext['conversationSnapshot']>
 
 const NEWS =
-  'New in the parent conversation since the last snapshot that you have. Everything before it still holds.'
+  'New or unfinished in the parent conversation since your last snapshot of it. The rest of that still holds.'
 
 /**
  * Shortens the parent conversation that a side chat sends with each question to what its agent doesn't know
@@ -25,14 +25,17 @@ export function followParentNews(states: ThreadStateStore, threadId: string): Pa
   return {
     since(sessionId, snapshot) {
       const { toldOfParent: told } = states.read(threadId)
-      const known = told?.sessionId === sessionId && snapshot.ends?.find(({ id }) => id === told.itemId)
-      if (!known) return snapshot
-      const news = snapshot.text.slice(known.end).trim()
-      return news ? { text: `${NEWS}\n\n${news}` } : undefined
+      const { text, items = [] } = snapshot
+      const known = told?.sessionId === sessionId ? items.findIndex(({ id }) => id === told.itemId) : -1
+      if (!told || known < 0) return snapshot
+      const news = items.filter(({ id }, index) => index > known || told.openItemIds?.includes(id))
+      if (news.length === 0) return undefined
+      return { text: [NEWS, ...news.map(({ start, end }) => text.slice(start, end))].join('\n\n') }
     },
-    noteTold(sessionId, { ends }) {
-      const itemId = ends?.at(-1)?.id
-      if (itemId !== undefined) write({ sessionId, itemId })
+    noteTold(sessionId, { items = [] }) {
+      const itemId = items.findLast(({ isOpen }) => !isOpen)?.id
+      const openItemIds = items.filter(({ isOpen }) => isOpen).map(({ id }) => id)
+      if (itemId !== undefined) write({ sessionId, itemId, openItemIds })
     },
     forget: () => write(undefined),
   }

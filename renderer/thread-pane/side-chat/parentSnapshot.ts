@@ -69,15 +69,17 @@ export async function buildParentConversationSnapshot(
   const others = newest.filter(({ item }) => item.id !== first?.id).reverse()
   if (!request && others.length === 0) return undefined
   let text = PREAMBLE + [request, isCut && OMITTED].filter(Boolean).join(GAP)
-  const ends = first && request && !isCut ? [{ id: first.id, end: text.length }] : []
-  // An item that still grows is sent again with the next question, and so are those after it.
-  let isFinished = true
+  const items =
+    first && request && !isCut
+      ? [{ id: first.id, start: PREAMBLE.length, end: text.length, isOpen: false }]
+      : []
   for (const { item, text: said } of others) {
-    text += text === PREAMBLE ? said : GAP + said
-    isFinished &&= item.state === 'completed'
-    if (isFinished) ends.push({ id: item.id, end: text.length })
+    if (text !== PREAMBLE) text += GAP
+    const start = text.length
+    text += said
+    items.push({ id: item.id, start, end: text.length, isOpen: item.state !== 'completed' })
   }
-  return { text, ends }
+  return { text, items }
 }
 
 export function parentSnapshotItemText(item: HostRuntimeItem): string | undefined {

@@ -144,6 +144,18 @@ it('includes the whole plan in the snapshot for a side chat', async () => {
   expect(snapshot?.text).toContain(plan)
 })
 
+it('tells the host where each item of a snapshot is, and which ones can still change', async () => {
+  const goal = { ...item('goal', { objective: 'Bake', status: 'active' }), state: 'updated' as const }
+  const items = [asked('First'), goal, asked('Last')]
+  const snapshot = await buildParentConversationSnapshot(items.toReversed(), 20_000, async () => undefined)
+  const told = snapshot?.items?.map(({ start, end, isOpen }) => [snapshot.text.slice(start, end), isOpen])
+  expect(told).toEqual([
+    ['User:\nFirst', false],
+    ['Goal (active):\nBake', true],
+    ['User:\nLast', false],
+  ])
+})
+
 it('makes no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })

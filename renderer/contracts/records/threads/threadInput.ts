@@ -37,9 +37,12 @@ export const ClientContextSchema = lazy(() =>
       .object({
         text,
         /**
-         * Where the text of each finished item ends. The host leaves out those that the agent already has.
+         * Where the items are in the text. The host leaves out those that the agent already has. Open items
+         * can still change, however old they are.
          */
-        ends: z.array(z.object({ id: nonEmpty, end: count })).optional(),
+        items: z
+          .array(z.object({ id: nonEmpty, start: count, end: count, isOpen: flag.optional() }))
+          .optional(),
       })
       .optional(),
     /** The tab that the user is viewing in the browser that runs this client. Empty if unknown. */
