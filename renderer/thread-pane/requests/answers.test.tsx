@@ -229,6 +229,18 @@ it.each<[string, object, string[], string[]]>([
     ['commands', 'timeout', 'run_in_background'],
   ],
   [
+    "command that gets its own name and the thread's folder",
+    { toolName: 'execute', input: { command: 'yes', args: ['/code/p1'], stdin: 'yes', cwd: '/code/p1' } },
+    ['args: ["/code/p1"]', 'stdin: yes'],
+    ['cwd', 'In the folder'],
+  ],
+  [
+    'call whose input is only a text',
+    { toolName: 'deploy', input: '--all production' },
+    ['--all production'],
+    [],
+  ],
+  [
     'command whose folder is only in a note',
     { toolName: 'execute', input: { command: 'make' }, text: '[in /srv/live] (Bake) [background]' },
     ['In the folder: /srv/live', '(Bake) [background]'],

@@ -1,11 +1,14 @@
 import { isRecord } from '../../contracts/helpers/isRecord.ts'
+import { isFolderKey, isSubjectKey } from './requestReaders.ts'
 
 /** What the user already sees of a tool's input. */
 export type Shown = {
   /** `task`: the prompt for another agent. `change`: the diff of a file. */
   as: 'command' | 'change' | 'task' | 'other'
-  /** Everything that is shown as it is, such as the command and its folder. */
-  texts: readonly (string | undefined)[]
+  /** The command, file or address that the tool acts on. */
+  subject?: string | undefined
+  /** The folders in which the command would run. */
+  folders?: readonly string[]
 }
 
 type Rule = (value: unknown) => boolean
@@ -48,9 +51,17 @@ export function otherMembers(input: Record<string, unknown>, shown: Shown): [lab
   return Object.entries(input).flatMap(([name, value]): [string, string][] => {
     const text = memberText(value)
     const needless = Object.hasOwn(NEEDLESS[shown.as], name) && NEEDLESS[shown.as][name]?.(value)
-    const isShown = [value].flat().every((part) => shown.texts.includes(part as string))
-    return text === '' || needless || isShown ? [] : [[`${name}:`, text]]
+    return text === '' || needless || isRepeated(name, value, shown) ? [] : [[`${name}:`, text]]
   })
+}
+
+/**
+ * Whether a member only repeats what the user sees. Its name matters as well: a command's argument can have the
+ * same text as its folder.
+ */
+function isRepeated(name: string, value: unknown, { as, subject, folders = [] }: Shown): boolean {
+  if (isFolderKey(name) && folders.includes(value as string)) return true
+  return (as === 'change' || isSubjectKey(name)) && [value].flat().every((part) => part === subject)
 }
 
 /** Returns an empty string for values that contain nothing. */

@@ -43,7 +43,7 @@ export function ToolRequestDetails({
     return (
       <>
         <Note text={task.prompt} />
-        <Members members={otherMembers(given, { as: 'task', texts: [] })} />
+        <Members members={otherMembers(given, { as: 'task' })} />
       </>
     )
 
@@ -57,8 +57,8 @@ export function ToolRequestDetails({
     ? readCommandFolders(given, tool.text)
     : { folders: [], said: tool.text }
   const description = isCommand && typeof given.description === 'string' ? given.description : undefined
-  const texts = [subject, description, ...folders]
-  const others = otherMembers(given, { as: diff ? 'change' : isCommand ? 'command' : 'other', texts })
+  const as = diff ? 'change' : isCommand ? 'command' : 'other'
+  const others = otherMembers(given, { as, subject, folders })
   return (
     <>
       {(label || shownSubject) && (
@@ -116,7 +116,7 @@ export function PermissionDetailsView({
           t('{count, plural, one {Pattern:} other {Patterns:}}', { count: patterns.length }),
           patterns.join(', '),
         ],
-        ...otherMembers(metadata, { as: 'other', texts: [] }),
+        ...otherMembers(metadata, { as: 'other' }),
       ]}
     />
   )

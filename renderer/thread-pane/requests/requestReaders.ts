@@ -75,7 +75,7 @@ const defaultOptions = (): RequestOption[] => [
 
 function readToolDetails(details: unknown): ToolDetails | undefined {
   if (!isRecord(details) || typeof details.toolName !== 'string') return undefined
-  const input = isRecord(details.input) ? details.input : {}
+  const input = readInput(details.input)
   const { command } = input
   return {
     toolName: details.toolName,
@@ -86,6 +86,12 @@ function readToolDetails(details: unknown): ToolDetails | undefined {
     itemId: textOf(details.itemId),
     text: textOf(details.text),
   }
+}
+
+/** Some tools take only a text or a list, which has no names. */
+function readInput(input: unknown): Record<string, unknown> {
+  if (isRecord(input)) return input
+  return input === undefined || input === null ? {} : { input }
 }
 
 /**
@@ -139,6 +145,9 @@ const SUBJECT_KEYS = [
   'query',
 ]
 
+/** Whether a member is what the tool acts on. Some agents repeat a command as the list `commands`. */
+export const isSubjectKey = (name: string): boolean => SUBJECT_KEYS.includes(name) || name === 'commands'
+
 /** What a tool acts on. Never shortened, because it may be all that the user sees before allowing it. */
 export function toolSubject(input: Record<string, unknown>): string | undefined {
   for (const key of SUBJECT_KEYS) {
@@ -149,14 +158,9 @@ export function toolSubject(input: Record<string, unknown>): string | undefined 
   return undefined
 }
 
-const FOLDER_KEYS = [
-  'cwd',
-  'workdir',
-  'working_directory',
-  'workingDirectory',
-  'directory',
-  'dir_path',
-] as const
+const FOLDER_KEYS = ['cwd', 'workdir', 'working_directory', 'workingDirectory', 'directory', 'dir_path']
+
+export const isFolderKey = (name: string): boolean => FOLDER_KEYS.includes(name)
 
 /** How Gemini names the folder of a command in the call's text. */
 const FOLDER_NOTE = /^\[(?:in|current working directory) ([^\]\n]+)\]\s*/
