@@ -70,16 +70,18 @@ it.each(['light', 'dark'] as const)(
     const wrapper = document.createElement('div')
     wrapper.className = 'diff-tailwindcss-wrapper'
     wrapper.dataset.theme = appearance
-    wrapper.innerHTML = `<div class="diff-style-root"><p></p><div class="diff-line-syntax-raw">${[...tokens].map((token) => `<i class="${token}"></i>`).join('')}</div></div>`
+    wrapper.innerHTML = `<div class="diff-style-root"><p></p><div class="diff-line-syntax-raw">${[...tokens].map((token) => `<i class="${token}"><b data-diff-highlight>${token}</b></i>`).join('')}</div></div>`
     document.body.append(wrapper)
     onTestFinished(() => wrapper.remove())
     const [line] = wrapper.querySelectorAll('p')
-    const grounds = () =>
+    const grounds = (shade: string) =>
       ['add', 'del'].map((kind) => {
-        line!.style.backgroundColor = `var(--diff-${kind}-content--)`
+        line!.style.backgroundColor = `var(--diff-${kind}-${shade}--)`
         return getComputedStyle(line!).backgroundColor
       })
-    expect(findUnreadable(appearance, [...wrapper.querySelectorAll('i')], grounds)).toEqual([])
+    const [ofLines, ofWords] = ['i', 'b'].map((tag) => [...wrapper.querySelectorAll(tag)])
+    expect(findUnreadable(appearance, ofLines!, () => grounds('content'))).toEqual([])
+    expect(findUnreadable(appearance, ofWords!, () => grounds('content-highlight'))).toEqual([])
   },
 )
 
