@@ -25,8 +25,8 @@ journey(
     await app.openDraft('bakery')
     await app.enterComposer()
     await pick(app, 'Model', /^New crew/)
-    await pick(app, 'Model of Lead', /^Quick/)
-    await pick(app, 'Effort of Sidekick', /High/)
+    await pick(app, 'Model for Lead', /^Quick/)
+    await pick(app, 'Effort for Sidekick', /High/)
     await press(button('Edit Sidekick'))
     const roleName = page.getByRole('textbox', { name: 'Role name' })
     await roleName.fill('')
@@ -47,8 +47,8 @@ journey(
 
     await app.enterComposer()
     await press(picker(page, 'Crew'))
-    await pick(app, 'Effort of Night baker', /Low/)
-    await pick(app, 'Effort of Lead', /High/)
+    await pick(app, 'Effort for Night baker', /Low/)
+    await pick(app, 'Effort for Lead', /High/)
     await expect
       .poll(() =>
         page
@@ -59,7 +59,7 @@ journey(
       .toBe(2)
     await press(button('Revert to Bakers'))
     await expect.poll(() => page.getByRole('img', { name: /^Differs/ }).count()).toBe(0)
-    await pick(app, 'Model of Night baker', /^Quick/)
+    await pick(app, 'Model for Night baker', /^Quick/)
     await closeRoster()
     await app.send('delegate settings')
     await expect.poll(timeline).toMatch(/steady[^]*Night baker reports[^]*quick/i)

@@ -25,7 +25,7 @@ export const stops: TourStops = {
   'nothing-found': {
     async reach(app) {
       await search(app, 'zzyzx')
-      await app.page.getByText('Try fewer or other words.').waitFor()
+      await app.page.getByText('Try fewer or different words.').waitFor()
     },
   },
 }

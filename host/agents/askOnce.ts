@@ -39,7 +39,7 @@ export async function askOnce(options: Errand & { limitMs?: number }): Promise<s
   const { definition, limitMs = LIMIT_MS } = options
   const { withoutTools } = definition
   if (!withoutTools) {
-    const message = `${definition.label} can't write texts in the background because its tools can't be turned off.`
+    const message = `${definition.label} can't write text in the background because its tools can't be turned off.`
     throw new HostError(422, 'one_shot_unsupported', message)
   }
   const errand = { ...options, signal: AbortSignal.any([options.signal, AbortSignal.timeout(limitMs)]) }

@@ -44,7 +44,7 @@ export function actOnTask(
 ): Record<string, unknown> {
   const taskId = payload?.taskId
   if (actionId !== STOP && actionId !== OUTPUT) {
-    throw new HostError(404, 'action_not_found', 'This agent does not offer that action.')
+    throw new HostError(404, 'action_not_found', "This agent doesn't support that action.")
   }
   if (typeof taskId !== 'string' || !running.has(taskId)) {
     throw new HostError(404, 'task_not_found', 'This task has ended.')

@@ -632,6 +632,6 @@ function allowedAddress(address: string, by: Opener): string {
     url?.protocol === 'https:' ||
     address === 'about:blank' ||
     (by === 'user' && url?.protocol === 'file:')
-  if (!isAllowed) throw new HostError(422, 'address_refused', `The browser does not open "${address}".`)
+  if (!isAllowed) throw new HostError(422, 'address_refused', `The browser can't open "${address}".`)
   return url!.href
 }

@@ -91,7 +91,7 @@ export async function controlDevice(shell: DeviceShell, control: DeviceControl):
     }
     case 'fold':
     case 'location':
-      throw new HostError(422, 'unsupported_control', 'This device does not offer that.')
+      throw new HostError(422, 'unsupported_control', "This device doesn't support that.")
   }
 }
 

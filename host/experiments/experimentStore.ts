@@ -81,5 +81,5 @@ function refuseWithWorktrees(experiments: readonly Experiment[]): void {
 }
 
 function refuseAsOwned(): never {
-  throw new HostError(409, 'experiment_owned', 'An experiment still uses this. End the experiment first.')
+  throw new HostError(409, 'experiment_owned', 'An experiment is still using this. End the experiment first.')
 }

@@ -15,7 +15,7 @@ export function fileError(error: unknown, path: string): Error {
     case 'ENOTDIR':
       return new HostError(409, 'ENOTDIR', `"${path}" is not in a folder.`)
     case 'EBUSY':
-      return new HostError(409, code, `Another program uses "${path}". Close it there, then try again.`)
+      return new HostError(409, code, `Another program is using "${path}". Close it there, then try again.`)
     case 'EACCES':
     case 'EPERM':
     case 'EROFS':

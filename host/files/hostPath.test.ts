@@ -40,7 +40,7 @@ it("explains why a folder can't be added", async () => {
   folder.write({ file: '' })
   await expect(addProject('work/app')).rejects.toThrow('not a full path')
   await expect(addProject(join(folder.path, 'file'))).rejects.toThrow('is a file')
-  await expect(addProject(join(folder.path, 'missing'))).rejects.toThrow('There is no folder')
+  await expect(addProject(join(folder.path, 'missing'))).rejects.toThrow("doesn't exist")
 })
 
 it.each([

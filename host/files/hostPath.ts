@@ -80,6 +80,6 @@ function whyNoFolder(path: string): string | undefined {
   } catch (error) {
     const { code } = error as NodeJS.ErrnoException
     const isForbidden = code === 'EACCES' || code === 'EPERM'
-    return isForbidden ? `You have no permission to open ${path}.` : `There is no folder ${path}.`
+    return isForbidden ? `You have no permission to open ${path}.` : `The folder ${path} doesn't exist.`
   }
 }

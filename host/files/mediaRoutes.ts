@@ -58,7 +58,7 @@ export function createMediaRoutes(host: HostContext): Route[] {
         const isDownload = body.disposition === 'attachment'
         const contentType = isDownload ? 'application/octet-stream' : mediaType(place)
         if (contentType === undefined) {
-          throw new HostError(415, 'unsupported_media_type', 'Files of this kind have no preview.')
+          throw new HostError(415, 'unsupported_media_type', 'There is no preview for this kind of file.')
         }
         const found = await stat(place).catch(() => undefined)
         if (!found?.isFile()) throw notFound(`"${body.path}" doesn't exist.`)

@@ -19,7 +19,7 @@ export function createOwnProcedures(procedures: ReadonlyMap<string, Procedure>):
     has: (name) => procedures.has(name),
     async call(name, payload, signal = new AbortController().signal) {
       const row = procedures.get(name)
-      if (!row) throw notFound(`This host does not offer "${name}".`)
+      if (!row) throw notFound(`This host doesn't support "${name}".`)
       return row.handle(procedureDescriptor(name)!.payloadSchema.parse(payload), { session: OWNER, signal })
     },
   }

@@ -25,7 +25,7 @@ export function createProcedureRoute(procedures: ReadonlyMap<string, Procedure>)
     async ({ body, session, signal }) => {
       const name = requireAllowed(body.procedure, session)
       const procedure = procedures.get(name)
-      if (!procedure) throw notFound(`This host does not offer "${name}".`)
+      if (!procedure) throw notFound(`This host doesn't support "${name}".`)
       const payload = parseRequest(procedureDescriptor(name)!.payloadSchema, body.payload)
       const result = await procedure.handle(payload, { session, signal })
       // Clients reject any `result`, even null, from a procedure that returns nothing.

@@ -236,4 +236,4 @@ export function sendError(response: ServerResponse, error: unknown): void {
 
 const explainFailure = (error: unknown): HostError =>
   explainDiskFailure(error) ??
-  new HostError(500, 'internal_error', 'Something went wrong in the host. See its log for details.')
+  new HostError(500, 'internal_error', 'Something went wrong on the host. See its log for details.')

@@ -146,5 +146,5 @@ it('loses no secret while the key store is locked, and asks the user to unlock i
 
 it('refuses a second server whose name differs only in upper and lower case', async () => {
   const twin = command({ kind: 'upsert', scope: USER, server: { ...notes, id: 'other', name: 'Notes' } })
-  await expect(twin).rejects.toThrow('This list already has an MCP server "Notes".')
+  await expect(twin).rejects.toThrow('This list already has an MCP server called "Notes".')
 })

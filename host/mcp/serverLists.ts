@@ -167,7 +167,7 @@ function put(host: HostContext, scope: McpServerScope, server: McpServerConfig):
     ({ id, name }) => id !== server.id && name.toLowerCase() === server.name.toLowerCase(),
   )
   if (isTaken) {
-    const message = `This list already has an MCP server "${server.name}".`
+    const message = `This list already has an MCP server called "${server.name}".`
     throw new HostError(409, 'mcp_server_exists', message)
   }
   const isKnown = entries.some(({ id }) => id === server.id)

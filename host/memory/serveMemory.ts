@@ -153,7 +153,7 @@ export function serveMemory(
           throw new HostError(
             422,
             'memory_unreadable',
-            'This host cannot read these memories. Update Quorvane on both.',
+            "This host can't read these memories. Update Quorvane on both machines.",
           )
         const repoKeys = await projectRepoKeys()
         memories.merge(state.data, repoKeys)

@@ -168,7 +168,7 @@ export class PluginCatalogs {
     const catalog = this.#require(catalogId)
     const entry = catalog.entries.find(({ name }) => name === entryName)
     if (!entry?.source || entry.unavailable.length > 0)
-      throw notFound(`${catalog.name} offers no package "${entryName}".`)
+      throw notFound(`${catalog.name} has no package called "${entryName}".`)
     const found = await this.#openPackage(catalog, entry, entry.source)
     try {
       return await work(found)
@@ -230,7 +230,7 @@ export class PluginCatalogs {
       )
       const target = join(plugins, name)
       if (isFolder(target) && earlier?.pluginName !== name)
-        throw new HostError(409, 'plugin_exists', `There is already another plugin "${name}".`)
+        throw new HostError(409, 'plugin_exists', `There is already another plugin called "${name}".`)
       await replaceFolder(earlier ? [join(plugins, earlier.pluginName)] : [], draft, target)
       if (earlier && earlier.pluginName !== name) this.#accounts.rename(earlier.pluginName, name)
       const installation: PluginInstallation = {
@@ -261,7 +261,7 @@ export class PluginCatalogs {
 
   async #remove(pluginName: string): Promise<void> {
     const installation = this.#installations().find((each) => each.pluginName === pluginName)
-    if (!installation) throw notFound(`No package "${pluginName}" is installed.`)
+    if (!installation) throw notFound(`The package "${pluginName}" isn't installed.`)
     this.#accounts.forget(pluginName)
     await rm(join(userPluginsFolder(this.#host.dataDir), installation.pluginName), {
       recursive: true,

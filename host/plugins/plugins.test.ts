@@ -136,7 +136,7 @@ it("gives agents an installed plugin's skills, even after an update renames the 
 it.each([
   ['git@forge.example:kitchen/tools.git', 'https://'],
   ['tools', 'https://'],
-  ['/no/such/folder', 'There is no folder'],
+  ['/no/such/folder', "doesn't exist"],
 ])('explains which sources are valid when the user enters %s', async (path, reason) => {
   const source = { type: 'local', path } as const
   await expect(call('pluginCatalog', { action: 'add', source })).rejects.toThrow(reason)

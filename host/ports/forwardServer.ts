@@ -106,7 +106,7 @@ export async function openForwardServer({ targetPort, passes, tls }: Options): P
       })
       response.end()
     } else if (sessionId === undefined) {
-      response.writeHead(401, PLAIN_TEXT).end('Open this port from the ports panel of Quorvane.')
+      response.writeHead(401, PLAIN_TEXT).end("Open this port from Quorvane's ports panel.")
     } else {
       passes.hold(sessionId, request.socket)
       const taken = way

@@ -43,7 +43,9 @@ async function askFor(socket: Socket, proxy: URL, hostname: string, port: number
     socket.write(Buffer.from([1, ...username!, ...password!]))
     if ((await read(2))[1] !== 0) throw new Error(`The proxy ${proxy.host} refused the password.`)
   } else if (way !== WITHOUT_ACCOUNT)
-    throw new Error(`The proxy ${proxy.host} requires a way to sign in that Quorvane doesn't support.`)
+    throw new Error(
+      `The proxy ${proxy.host} requires an authentication method that Quorvane doesn't support.`,
+    )
 
   socket.write(Buffer.from([VERSION, 1, 0, NAME, ...sized(hostname), port >> 8, port & 0xff]))
   const [, failure, , kind = 0] = await read(4)

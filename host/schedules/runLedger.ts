@@ -86,7 +86,7 @@ export function createRunLedger(
       const unread = !isBusy || records.runsOf(id, 1)[0]?.status !== 'skipped'
       const summary = isBusy
         ? 'The previous run was still in progress.'
-        : 'The host was not running, or asleep, when this was due.'
+        : 'The host was off or asleep when this was due.'
       const result = { ...resultOf({ status: 'skipped', stopReason: 'misfire-policy', summary }), unread }
       records.saveRun({ ...newRun(id, iterations + 1, 1), status: 'skipped', result })
       if (!isBusy) change(id, { lastStatus: 'skipped', lastError: undefined })

@@ -59,7 +59,7 @@ export function createProfile(host: HostContext, profile: AgentProfile): AgentPr
     throw invalid("A profile's ID can contain only lowercase letters, digits and hyphens.")
   if (!PROVIDER_KINDS.some((kind) => kind === driver)) throw invalid(`"${driver}" can't have profiles.`)
   if (Object.hasOwn(host.settings.read().agentInstances, id))
-    throw new HostError(409, 'profile_exists', `There is already a profile "${id}".`)
+    throw new HostError(409, 'profile_exists', `There is already a profile with the ID "${id}".`)
   return storeWithEnvironment(host, profile, environment, {})
 }
 

@@ -148,5 +148,5 @@ async function refuseTaken(path: string): Promise<void> {
     () => false,
   )
   if (isTaken)
-    throw new HostError(409, 'skill_exists', `There is already a skill in a folder "${basename(path)}".`)
+    throw new HostError(409, 'skill_exists', `There is already a skill in the folder "${basename(path)}".`)
 }

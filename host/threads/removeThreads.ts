@@ -23,7 +23,7 @@ export async function removeWorktreeGroup(
   refuseAgentsAtWork(parts.host, command, threadIds)
   const worktree = { projectId, worktreePath }
   if (!isOwnedBy(parts.host, worktree, threadIds)) {
-    throw new HostError(409, 'worktree_threads_changed', 'Another thread uses this worktree now.')
+    throw new HostError(409, 'worktree_threads_changed', 'Another thread is using this worktree now.')
   }
   await parts.threads.whileDeletingWorktrees([worktreePath], () =>
     deleteWithWorktrees(parts, command, [worktree], commit),

@@ -108,6 +108,6 @@ function refuseFolderOfGit(path: string): void {
   throw new HostError(
     422,
     'thread_transfer_invalid_package',
-    'The package of the thread has a repository among the files of git.',
+    "The thread's package has a repository inside a .git folder.",
   )
 }

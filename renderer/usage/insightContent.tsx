@@ -141,8 +141,12 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     trendBadge(direction, percent),
     trendTone(direction),
     direction === 'up'
-      ? t('{percent}% more prompts this week: {current} after {previous}', { percent, current, previous })
-      : t('{percent}% fewer prompts this week: {current} after {previous}', { percent, current, previous }),
+      ? t('{percent}% more prompts this week: {current}, up from {previous}', { percent, current, previous })
+      : t('{percent}% fewer prompts this week: {current}, down from {previous}', {
+          percent,
+          current,
+          previous,
+        }),
   ],
   'month-velocity': ({ direction, percent }) => [
     trendIcon(direction),
@@ -242,7 +246,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   chronotype: ({ slot, percent }) => {
     const [icon, content] = {
       night: [Moon, t('Night owl: {percent}% of your prompts come at night', { percent })] as const,
-      early: [Sunrise, t('Early bird: {percent}% of your prompts come before 10', { percent })] as const,
+      early: [Sunrise, t('Early bird: {percent}% of your prompts come before 10 am', { percent })] as const,
       evening: [Clock, t('{percent}% of your prompts come in the evening', { percent })] as const,
     }[slot]
     return [icon, `${percent}%`, 'neutral', content]
@@ -270,11 +274,14 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     'neutral',
     prevPercent === undefined
       ? t('{percent}% of your threads ran in {modeLabel} mode', { percent, modeLabel })
-      : t('{percent}% of your threads ran in {modeLabel} mode, after {prevPercent}% the week before', {
-          percent,
-          modeLabel,
-          prevPercent,
-        }),
+      : t(
+          '{percent}% of your threads ran in {modeLabel} mode, compared with {prevPercent}% the week before',
+          {
+            percent,
+            modeLabel,
+            prevPercent,
+          },
+        ),
   ],
   'fast-mode': ({ percent, prevPercent }) => [
     Zap,
@@ -282,7 +289,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     'warning',
     prevPercent === undefined
       ? t('{percent}% of your prompts ran in fast mode', { percent })
-      : t('{percent}% of your prompts ran in fast mode, after {prevPercent}% the week before', {
+      : t('{percent}% of your prompts ran in fast mode, compared with {prevPercent}% the week before', {
           percent,
           prevPercent,
         }),
@@ -312,7 +319,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
     Sparkles,
     t('Skill'),
     'accent',
-    rich('<b>{name}</b> is the skill of your week, with {count, plural, one {# run} other {# runs}}', {
+    rich('<b>{name}</b> is your skill of the week, with {count, plural, one {# run} other {# runs}}', {
       b: strong,
       name,
       count,

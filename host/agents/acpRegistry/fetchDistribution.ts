@@ -44,7 +44,7 @@ export async function fetchDistribution(
     return { command: uvxProgram, args: [uvx.package, ...(uvx.args ?? [])], env: uvx.env }
   }
   if (uvx) throw refusal(`${agent.name} needs uvx, which is not installed on this machine.`)
-  if (!binary) throw refusal(`${agent.name} is not offered for this machine (${REGISTRY_PLATFORM}).`)
+  if (!binary) throw refusal(`${agent.name} isn't available for this machine (${REGISTRY_PLATFORM}).`)
   const source = agent.website ?? agent.repository ?? 'its makers'
   throw refusal(
     `The registry lists no checksum for ${agent.name}, so Quorvane won't run its download. Get it from ${source}.`,

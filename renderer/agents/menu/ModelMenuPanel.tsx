@@ -114,7 +114,7 @@ const Results = memo(function Results({ ref, field, ...props }: ResultsProps) {
   if (items.length === 0) {
     return (
       <p role="status" className="px-3 py-6 text-center text-muted">
-        {t('No model matches.')}
+        {t('No matching models.')}
       </p>
     )
   }

@@ -63,7 +63,7 @@ it('opens at the current model of a long list, renders few rows, and supports th
 it('selects the first match on Enter, and nothing if no model matches', async () => {
   const onChange = await openMenu()
   await userEvent.keyboard('m77x{Enter}')
-  await expect.element(page.getByText('No model matches.')).toBeVisible()
+  await expect.element(page.getByText('No matching models.')).toBeVisible()
   await userEvent.keyboard('{Backspace}{Enter}')
   await expect.poll(() => onChange.mock.calls).toMatchObject([[{ model: 'm77' }]])
 })

@@ -43,7 +43,7 @@ export function VisibleModelsList({
     ...items.map(({ id }) => id),
   ])
   if (ids.length === 0)
-    return <p className="flex-1 p-6 text-center text-sm text-muted">{t('No model matches.')}</p>
+    return <p className="flex-1 p-6 text-center text-sm text-muted">{t('No matching models.')}</p>
   const tabStop = ids.find((id) => id === focusedId) ?? ids[0]
 
   function handleKey(event: KeyboardEvent<HTMLElement>, id: string, toggle: () => void): void {

@@ -62,7 +62,7 @@ export function judgeExperiment(
     if (!judge) {
       toast.warning(
         t(
-          'No agent is available as a judge. Install or sign in to one that can write texts in the background.',
+          'No agent is available as a judge. Install or sign in to one that can write text in the background.',
         ),
       )
       return false

@@ -47,7 +47,7 @@ export function ScheduleList({ schedules, loading, loadError, hostKey, filter, s
           ))}
         </ContentSurface>
       ) : visible.length > 0 ? (
-        <EmptyState icon={SearchX} title={t('No schedule matches.')} className="h-auto!" />
+        <EmptyState icon={SearchX} title={t('No matching schedules.')} className="h-auto!" />
       ) : (
         <EmptyState
           icon={CalendarClock}

@@ -51,7 +51,7 @@ export function BrowserDownloadsPage() {
             icon={Download}
             className="flex-1"
             {...(hasAny
-              ? { title: t('No download matches.') }
+              ? { title: t('No matching downloads.') }
               : {
                   title: t('No downloads yet'),
                   description: t('What you download in this browser is listed here.'),

@@ -174,7 +174,7 @@ function CredentialList({ isLoading, onEdit }: ListProps) {
           icon={KeyRound}
           className="flex-1"
           {...(hasAny
-            ? { title: t('No password matches.') }
+            ? { title: t('No matching passwords.') }
             : { title: t('No saved passwords'), description: t('Passwords that you save are listed here.') })}
         />
       )}

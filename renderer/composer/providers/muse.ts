@@ -16,7 +16,7 @@ registerProviderComposerControls('muse', buildDefaultComposerControls)
 registerProviderSlashCommands('muse', {
   buildCommands: (offer) =>
     builtInSlashCommands(offer, [
-      makeSlashCommand('compact', msg('Summarise the conversation to free context')),
+      makeSlashCommand('compact', msg('Summarise the conversation to free up context')),
       makeSlashCommand('goal', msg('Set a goal for this thread')),
     ]).filter(({ id }) => !['plan', 'agent', 'fast'].includes(id)),
   resolveLocalAction(text) {

@@ -27,7 +27,7 @@ export function buildPromotionItems(dismissed: readonly string[]): NewsItem[] {
       address: productProfile,
       longDwell: true,
       icon: <AtSign />,
-      content: t('Follow Quorvane to hear what comes next.'),
+      content: t("Follow Quorvane to hear what's coming next."),
       action: followAction(productProfile),
     },
     {

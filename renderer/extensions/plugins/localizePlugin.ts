@@ -65,7 +65,7 @@ const BUILT_IN_PLUGINS: Readonly<Record<string, BuiltInTexts>> = {
   },
   'computer-use': {
     name: msg('Computer use'),
-    description: msg('Agents operate the programs of this machine.'),
+    description: msg('Agents use the programs on this machine.'),
     skills: { 'computer-use': { description: msg('See the screen, click and type.') } },
   },
   'subagent-delegation': {

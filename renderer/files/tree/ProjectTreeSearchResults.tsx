@@ -50,7 +50,7 @@ export function ProjectTreeSearchResults({ root, query, opensFirst, onOpen }: Pr
   if (entries.length === 0) {
     return (
       <p className="p-2 text-sm wrap-anywhere text-muted">
-        {t('No file matches “{query}”.', { query: query.trim() })}
+        {t('No files match “{query}”.', { query: query.trim() })}
       </p>
     )
   }

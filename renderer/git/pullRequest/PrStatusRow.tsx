@@ -228,9 +228,9 @@ function OpenActions({ actions, isBusy, merge, onMerge }: OpenProps) {
         <div className={`flex items-center gap-2 text-xs ${isSoftBlock ? 'text-warning' : 'text-danger'}`}>
           <div role="alert" className="min-w-0 flex-1">
             {isPendingChecksBlock
-              ? t('Merging waits for the checks.')
+              ? t('It can be merged once the checks have passed.')
               : isAwaitingReview
-                ? t('Merging waits for a review.')
+                ? t('It can be merged once it has been reviewed.')
                 : isSoftBlock
                   ? blockReason
                   : t('Merging is blocked.')}

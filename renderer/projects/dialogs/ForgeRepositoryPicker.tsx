@@ -93,7 +93,9 @@ function RepositoryRows({ forge, wanted, onChoose }: Pick<Props, 'forge' | 'onCh
   if (shown.length === 0) {
     return (
       <EmptyState
-        title={t(repos.value.length === 0 ? 'This account has no repositories.' : 'No repository matches.')}
+        title={t(
+          repos.value.length === 0 ? 'This account has no repositories.' : 'No matching repositories.',
+        )}
       />
     )
   }

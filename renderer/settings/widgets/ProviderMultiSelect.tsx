@@ -74,7 +74,7 @@ export function ProviderMultiSelect({ providers, hiddenIds, showInSidebar, onCha
       }
     >
       {found.length === 0 ? (
-        <p className="p-4 text-center text-muted">{t('No provider matches.')}</p>
+        <p className="p-4 text-center text-muted">{t('No matching providers.')}</p>
       ) : (
         <div
           ref={list}

@@ -27,7 +27,7 @@ export function PrivacyConsentSwitches({
     <div className="flex flex-col gap-2 text-start">
       <ConsentSwitch
         title={t('Usage data')}
-        description={t('Which features are used, without texts, names or paths.')}
+        description={t('Which features are used, without any text, names or paths.')}
         isSelected={productAnalytics}
         onChange={(isOn) => onChange({ ...choices, productAnalytics: isOn })}
       />
@@ -45,7 +45,7 @@ export function PrivacyConsentSwitches({
             title={t('Memory dumps of crashes')}
             description={t(
               crashReports
-                ? 'They help to find difficult bugs, but may contain parts of your texts.'
+                ? 'They help us find difficult bugs, but may contain some of your text.'
                 : 'Turn crash reports on first.',
             )}
             isSelected={nativeCrashDumps}

@@ -110,7 +110,7 @@ export function PaletteResultList({ search, activeKey, onHover, onActivate }: Pr
 
 function NothingFound({ search }: { search: PaletteSearch }) {
   const missing = describeMissingInput(search)
-  const hint = !missing && search.query.text ? t('Try fewer or other words.') : undefined
+  const hint = !missing && search.query.text ? t('Try fewer or different words.') : undefined
   return <EmptyState icon={SearchX} title={missing ?? t('Nothing found')} description={hint} />
 }
 

@@ -160,7 +160,7 @@ function DisabledProviders({ providers, startsOpen }: DisabledProps) {
             <DisabledProvider key={provider.id} {...provider} />
           ))}
           {found.length === 0 && (
-            <p className="py-4 text-center text-sm text-muted">{t('No provider matches.')}</p>
+            <p className="py-4 text-center text-sm text-muted">{t('No matching providers.')}</p>
           )}
         </div>
       )}

@@ -96,7 +96,7 @@ export function ExperimentHeader(props: Props) {
 function JudgeButton({ experiment, operation, isActive, hasJudge, onJudge }: Props) {
   const isDisabled = operation !== undefined || isActive || experiment.candidates.length < 2 || !hasJudge
   const hint = !hasJudge
-    ? t('No agent is available as a judge. Install or sign in to one that can write texts in the background.')
+    ? t('No agent is available as a judge. Install or sign in to one that can write text in the background.')
     : isActive
       ? t('Wait until all candidates have finished.')
       : t('Have an agent compare the candidates and crown the best.')

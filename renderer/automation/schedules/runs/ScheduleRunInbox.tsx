@@ -75,7 +75,7 @@ export function ScheduleRunInbox(props: Props) {
 }
 
 function whyEmpty(filter: InboxQuery['filter'], search: string) {
-  if (search.trim()) return { icon: SearchX, title: t('No result matches.') }
+  if (search.trim()) return { icon: SearchX, title: t('No matching results.') }
   if (filter === 'unread') return { icon: CheckCheck, title: t('No unread results.') }
   if (filter === 'archived') return { icon: Archive, title: t('No archived results.') }
   return {

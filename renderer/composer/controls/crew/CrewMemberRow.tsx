@@ -85,7 +85,7 @@ export function CrewMemberRow(props: Props) {
             <ModelMenu
               triggerAppearance="label"
               triggerLabel={model.helperOptions.modelLabelOf(selection)}
-              menuLabel={t('Model of {member}', { member: name })}
+              menuLabel={t('Model for {member}', { member: name })}
               providers={providers}
               currentAgentKind={selection.agentKind}
               currentModel={selection.model}
@@ -137,7 +137,7 @@ function MemberEffort({ model, selection, role, name, provider, onPick, onSelect
   return (
     <EffortControl
       triggerAppearance="label"
-      label={t('Effort of {member}', { member: name })}
+      label={t('Effort for {member}', { member: name })}
       efforts={efforts.length > 1 ? efforts.map((id) => ({ id, label: effortLabel(id) })) : []}
       effortValue={effortValue}
       contextSizes={contextSizes}
@@ -163,7 +163,7 @@ function MemberFast({ model, selection, role, name, provider, onPick }: Member) 
     // Don't disable the button, because it must be focusable to show the reason.
     <IconButton
       size="sm"
-      label={t('Fast mode of {member}', { member: name })}
+      label={t('Fast mode for {member}', { member: name })}
       tooltip={canToggle ? t('Fast') : reason}
       isActive={isOn && canToggle}
       aria-disabled={!canToggle || undefined}

@@ -69,7 +69,7 @@ export function ModelFamilyPanel(props: PanelProps) {
               />
               {select && (
                 <FamilyEffortSelect
-                  label={t('Effort of {label}', { label })}
+                  label={t('Effort for {label}', { label })}
                   select={select}
                   isDisabled={isDisabled}
                 />

@@ -113,7 +113,7 @@ const hints: Record<FeatureUsageKey, Omit<DiscoveryHint, 'id'>> = {
   },
   'mcp-servers': {
     icon: Plug,
-    pitch: msg('Connect an MCP server once, and all your agents have its tools.'),
+    pitch: msg('Connect an MCP server once, and all your agents can use its tools.'),
     action: msg('Add a server'),
     open: settings('mcpServers'),
     isUsed: ({ mcpServers, seen }) => mcpServers > 0 || seen('settings:mcpServers'),

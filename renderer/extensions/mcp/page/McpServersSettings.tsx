@@ -207,7 +207,7 @@ export function McpServersSettings({
         <BuiltInMcpServers {...builtIns} servers={shownBuiltIns} onViewTools={setTools} />
       )}
       {wanted && shown.length === 0 && shownBuiltIns.length === 0 && (
-        <p className="py-6 text-center text-sm text-muted">{t('No server matches.')}</p>
+        <p className="py-6 text-center text-sm text-muted">{t('No matching servers.')}</p>
       )}
 
       {editor && (

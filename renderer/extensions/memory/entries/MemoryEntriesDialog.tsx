@@ -236,7 +236,7 @@ export function MemoryEntriesDialog({ connectionKey, projectId, onChanged, onClo
             />
           )}
           {entries && entries.length > 0 && shown.length === 0 && (
-            <EmptyState title={t('No memory matches.')}>
+            <EmptyState title={t('No matching memories.')}>
               <Button
                 variant="secondary"
                 onPress={() => {

@@ -26,7 +26,7 @@ export function ComputerUsePluginSettings() {
       ) : (
         <SettingsRow
           title={t(LOCKED_USE)}
-          description={isLocal ? t('This needs macOS.') : t('Set this up on that machine itself.')}
+          description={isLocal ? t('This needs macOS.') : t('Set this up directly on that machine.')}
         />
       )}
     </PluginDetailSection>

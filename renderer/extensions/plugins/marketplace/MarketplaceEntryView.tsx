@@ -231,7 +231,9 @@ function ReviewSection(props: ReviewProps) {
       {diagnostics.map((issue) => (
         <Warning key={`${issue.code}:${issue.target}`}>{describePluginIssue(issue)}</Warning>
       ))}
-      {isNameTaken && <Warning>{t('There is another plugin called {name}.', { name: plugin.name })}</Warning>}
+      {isNameTaken && (
+        <Warning>{t('There is already another plugin called {name}.', { name: plugin.name })}</Warning>
+      )}
       {!isSupported && <Warning>{t("This plugin doesn't run on this system.")}</Warning>}
       {isEmpty && <Warning>{t('The package contains no skills or servers.')}</Warning>}
       <div className="flex gap-2 pt-2">

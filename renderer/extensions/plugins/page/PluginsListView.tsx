@@ -155,7 +155,7 @@ export function PluginsListView(props: Props) {
       {rows.length === 0 &&
         !busy &&
         (query.trim() ? (
-          <EmptyState className="py-10" title={t('No plugin matches.')}>
+          <EmptyState className="py-10" title={t('No matching plugins.')}>
             <Button variant="secondary" onPress={() => narrow(() => setQuery(''))}>
               {t('Clear search')}
             </Button>

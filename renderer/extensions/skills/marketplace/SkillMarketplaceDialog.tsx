@@ -196,7 +196,7 @@ export function SkillMarketplaceDialog(props: SkillMarketplaceDialogProps) {
               </span>
             </div>
             {shown.length === 0 && (
-              <p className="py-6 text-center text-sm text-muted">{t('No skill matches.')}</p>
+              <p className="py-6 text-center text-sm text-muted">{t('No matching skills.')}</p>
             )}
             <ul className="divide-y divide-separator">
               {shown.map((skill) => {

@@ -295,7 +295,7 @@ export function SkillsSettings({
         />
       )}
       {inPlace.length > 0 && groups.length === 0 && (
-        <p className="py-6 text-center text-sm text-muted">{t('No skill matches.')}</p>
+        <p className="py-6 text-center text-sm text-muted">{t('No matching skills.')}</p>
       )}
 
       {opened && (

@@ -176,7 +176,7 @@ function NothingListed({
     return (
       <EmptyState
         icon={GitPullRequest}
-        title={t('No pull request matches.')}
+        title={t('No matching pull requests.')}
         description={data.hasMore && t(ONLY_NEWEST)}
       >
         {filterCount > 0 && (

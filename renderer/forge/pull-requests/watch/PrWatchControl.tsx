@@ -113,7 +113,7 @@ function Content({
           ? t("This pull request can't be automated.")
           : autoMergeAvailable
             ? t(
-                '{agent} fixes failed checks and replies to reviewers. Merging waits until everything is resolved.',
+                '{agent} fixes failed checks and replies to reviewers. Once everything is resolved, the pull request is merged.',
                 { agent },
               )
             : t("{agent} fixes failed checks and replies to reviewers. It can't merge here.", { agent })}

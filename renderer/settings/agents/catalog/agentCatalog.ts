@@ -133,7 +133,7 @@ export const AGENT_CATALOG: readonly AgentCatalogEntry[] = [
   },
   {
     id: 'antigravity',
-    description: msg("The agent of Google's Antigravity."),
+    description: msg("The agent from Google's Antigravity."),
     docsUrl: 'https://antigravity.google/docs',
     installCommand: antigravityInstallCommand,
     acpRegistryAliases: [native('antigravity-acp')],

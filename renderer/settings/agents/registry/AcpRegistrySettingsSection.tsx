@@ -127,7 +127,7 @@ export function AcpRegistrySettingsSection({
       <CardList title={t('Available in the registry')}>{placed.available.map(registryCard)}</CardList>
       {isLoading && <PendingNote text={t('Loading the registry…')} />}
       {!isLoading && native.length + placed.installed.length + placed.available.length === 0 && (
-        <p className="py-6 text-center text-sm text-muted">{t('No agent matches.')}</p>
+        <p className="py-6 text-center text-sm text-muted">{t('No matching agents.')}</p>
       )}
     </SettingsPage>
   )

@@ -79,7 +79,7 @@ function ImportSessionsPanel({ hostKey }: { hostKey: string | undefined }) {
   const selected = sessions.filter(({ id, path }) => ticked.includes(id) && !imported.has(path))
   const tickedHere = selectable.filter((session) => selected.includes(session)).length
   const isFiltered = Boolean(filter.agentKind ?? filter.cwd ?? filter.query)
-  const emptyText = isFiltered ? t('No session matches.') : t('There are no sessions to import.')
+  const emptyText = isFiltered ? t('No matching sessions.') : t('There are no sessions to import.')
   const isUnknown = outcome === 'failed' || (!isFiltered && unlisted.length > 0)
 
   async function importSelected(): Promise<void> {

@@ -63,7 +63,7 @@ export function ShortcutsSettingsSection() {
       <div {...anchorProps(anchorId)}>
         <SearchField label={t('Search shortcuts')} value={query} onChange={setQuery} />
       </div>
-      {sections.length === 0 && <EmptyState className="py-16" title={t('No shortcut matches.')} />}
+      {sections.length === 0 && <EmptyState className="py-16" title={t('No matching shortcuts.')} />}
       <div className="flex items-start gap-6">
         <div className="sticky top-0 hidden max-h-[70vh] w-36 shrink-0 flex-col gap-px overflow-y-auto sm:flex">
           {sections.map(({ id, label, rows: listed }, index) => (

@@ -98,7 +98,7 @@ export function WorkspacesSettingsPage() {
           <li key={id} className="flex items-center justify-between gap-4 py-1">
             <span className="truncate text-sm">{name}</span>
             <Select
-              aria-label={t('Workspace of {name}', { name })}
+              aria-label={t('Workspace for {name}', { name })}
               placeholder={t('No workspace')}
               className="w-48 shrink-0"
               options={options}

@@ -133,7 +133,7 @@ function IconChoices({ project, onClose }: { project: Project; onClose: () => vo
           <ProjectIconColorRow selected={glyph.color} onPick={(color) => setGlyph(glyph.name, color)} />
         )}
         {results?.length === 0 ? (
-          <p className="py-6 text-center text-sm text-muted">{t('No icon matches.')}</p>
+          <p className="py-6 text-center text-sm text-muted">{t('No matching icons.')}</p>
         ) : (
           <ProjectIconGrid
             groups={results ? [{ id: 'results', icons: results }] : PROJECT_ICON_CATALOG}

@@ -5,7 +5,7 @@ import { defineRows } from '../defineRows.ts'
 export const PRIVACY_ROWS = defineRows('privacy', {
   productAnalytics: {
     title: msg('Usage data'),
-    description: msg('Which features are used, without texts, names or paths.'),
+    description: msg('Which features are used, without any text, names or paths.'),
     keywords: 'telemetry analytics',
   },
   crashReports: {
@@ -16,7 +16,7 @@ export const PRIVACY_ROWS = defineRows('privacy', {
   },
   nativeCrashDumps: {
     title: msg('Memory dumps of crashes'),
-    description: msg('They help to find difficult bugs, but may contain parts of your texts.'),
+    description: msg('They help us find difficult bugs, but may contain some of your text.'),
     keywords: 'telemetry native',
     isOffered: offersCrashReports,
   },

@@ -144,7 +144,7 @@ export function WorktreeLosses({ search }: { search: LossSearch }) {
             )}
           </p>
           <FileNames names={changes} />
-          {lost && isCopied && <p>{t('A copy is kept for 30 days, except of very large files.')}</p>}
+          {lost && isCopied && <p>{t('A copy is kept for 30 days, except for very large files.')}</p>}
         </div>
       )}
       {!lost && others.length > 0 && (

@@ -86,7 +86,7 @@ export function NativeTable({ block, inputs, view, onViewChange }: Props) {
           </tbody>
         </table>
         {rows.length === 0 && (
-          <VisualStatus>{block.rows.length > 0 ? t('No row matches.') : t('No rows')}</VisualStatus>
+          <VisualStatus>{block.rows.length > 0 ? t('No matching rows.') : t('No rows')}</VisualStatus>
         )}
       </div>
     </div>

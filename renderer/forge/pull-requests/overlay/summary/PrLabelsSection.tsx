@@ -148,7 +148,7 @@ function PrLabelPicker({ current, disabled, onApply }: PickerProps) {
         </div>
       )}
       {(candidates || hasFailed) && matching.length === 0 && (
-        <p className="p-2 text-sm text-muted">{t('No label matches.')}</p>
+        <p className="p-2 text-sm text-muted">{t('No matching labels.')}</p>
       )}
       <div role="group" aria-label={t('Labels')}>
         {matching.map((label) => {

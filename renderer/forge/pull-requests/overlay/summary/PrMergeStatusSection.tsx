@@ -13,8 +13,8 @@ export function PrMergeStatusSection() {
   const isActive = pullRequestIsActive(merge.state)
   const notes = [
     merge.state === 'open' && merge.blockReason,
-    isActive && merge.isPendingChecksBlock && t('Merging waits for the checks.'),
-    isActive && merge.isAwaitingReview && t('Merging waits for a review.'),
+    isActive && merge.isPendingChecksBlock && t('It can be merged once the checks have passed.'),
+    isActive && merge.isAwaitingReview && t('It can be merged once it has been reviewed.'),
   ]
   return (
     <PrSidebarSection title={t('Merge status')}>

@@ -158,7 +158,9 @@ function PrReviewerPicker({ requested, authorLogin, disabled, onPick }: PickerPr
           <PixelLoader size="xs" />
         </div>
       )}
-      {found && offered.length === 0 && <p className="p-2 text-sm text-muted">{t('No reviewer matches.')}</p>}
+      {found && offered.length === 0 && (
+        <p className="p-2 text-sm text-muted">{t('No matching reviewers.')}</p>
+      )}
       {offered.map((candidate) => (
         <button
           key={candidate.id}
