@@ -82,6 +82,7 @@ it.each([
   [false, { type: 'stdio', command: 'npx', args: ['notes', '--api-key', 'x'] }],
   [false, { type: 'stdio', command: 'npx', args: ['notes', 'sk-live-51Hqp9K2eZvKYlo2C'] }],
   [false, { type: 'stdio', command: 'npx', args: ['notes', 'hunter2'] }],
+  [false, { type: 'stdio', command: 'npx', args: ['notes', '-p', 'hunter'] }],
   [false, { type: 'stdio', command: 'npx', args: ['mssql', 'Server=db;Password=x'] }],
   [false, { type: 'stdio', command: 'notes', args: ['k3y'] }],
   [false, { type: 'stdio', command: 'npx', args: ['--with', 'k3y', 'notes'] }],

@@ -91,14 +91,18 @@ function mayShowSecret(transport: McpServerTransport): boolean {
   // Commands such as `npx` take the package as the first argument after `-y`. Any later argument may be the
   // value of an option, and so a secret.
   const first = RUNS_PACKAGE.test(command) ? args.findIndex((arg) => arg !== '-y' && arg !== '--yes') : -1
-  return args.some((arg, index) => !(index === first && PACKAGE.test(arg)) && !HARMLESS_ARGUMENT.test(arg))
+  return args.some((arg, index) => {
+    if (HARMLESS_ARGUMENT.test(arg) || (index === first && PACKAGE.test(arg))) return false
+    // A word after an option may be a password, as in `-p hunter`.
+    return !HARMLESS_WORD.test(arg) || args[index - 1]?.startsWith('-')
+  })
 }
 
 /** Matches URLs without a query or password, and whose path consists of plain words and versions. */
 const HARMLESS_URL = /^https?:\/\/[\w.:-]+(\/(v\d+|[a-z._-]+))*\/?$/
-/** Matches options, short numbers, lowercase words and paths. */
-const HARMLESS_ARGUMENT =
-  /^(-[A-Za-z]|--[A-Za-z][A-Za-z-]*|\d{1,5}|@?[a-z][a-z/_-]*|([A-Za-z]:|\.{1,2}|~)?[\\/][\w\\/. -]*)$/
+/** Matches options, short numbers and paths. */
+const HARMLESS_ARGUMENT = /^(-[A-Za-z]|--[A-Za-z][A-Za-z-]*|\d{1,5}|([A-Za-z]:|\.{1,2}|~)?[\\/][\w\\/. -]*)$/
+const HARMLESS_WORD = /^@?[a-z][a-z/_-]*$/
 /** Matches commands that run a package. The arguments of all others are checked without exception. */
 const RUNS_PACKAGE = /(^|[\\/])(npx|uvx|bunx)(\.\w+)?$/
 /** Matches the name of a published package, with or without its version. Addresses can contain a secret. */
