@@ -135,7 +135,7 @@ it('gives a project its notes back when it is removed and added again', () => {
 const hosts = [await startTestHost(), await startTestHost()] as const
 afterAll(() => Promise.all(hosts.map((host) => host.stop())))
 
-it("gives a note once to each new thread, and syncs it to the user's other host", async () => {
+it('gives a note once to each new thread, and syncs it only with hosts that share notes', async () => {
   const [host, other] = hosts
   await host.client.post('/api/memory/catalog', { action: 'save', entry: draft('Bakes with rye') })
   const echo = { prompt: script({ echo: true }) }
@@ -143,8 +143,7 @@ it("gives a note once to each new thread, and syncs it to the user's other host"
   await before.until('finished')
   expect((await before.lines()).join('\n')).not.toContain('Bakes with rye')
 
-  for (const { client } of hosts)
-    await client.post('/api/settings', { memory: { enabled: true, syncEnabled: true } })
+  for (const { client } of hosts) await client.post('/api/settings', { memory: { enabled: true } })
   const thread = await driveThread(host.client, echo.prompt)
   await thread.until('finished')
   await thread.send(echo.prompt)
@@ -152,7 +151,10 @@ it("gives a note once to each new thread, and syncs it to the user's other host"
   expect((await thread.lines()).join('\n').match(/Bakes with rye/g)).toHaveLength(1)
 
   const state = await host.callAsWindow('memoryCommand', { action: 'sync-export', projectRepoKeys: {} })
-  expect(await other.client.post('/api/memory/sync', state)).toMatchObject({ synced: true })
+  const sync = () => other.client.post('/api/memory/sync', state)
+  expect(await sync()).toEqual({ synced: false })
+  await other.client.post('/api/settings', { memory: { enabled: true, syncEnabled: true } })
+  expect(await sync()).toMatchObject({ synced: true })
   const { result } = await other.client.post<{ result: unknown }>('/api/memory/catalog', {
     action: 'entries',
   })
