@@ -1,5 +1,5 @@
 import { ImageIcon } from 'lucide-react'
-import { useState, type ReactNode } from 'react'
+import { useMemo, useState, type ReactNode } from 'react'
 import { FileIcon } from '../../frame/fileIcons/FileIcon.tsx'
 import { PixelLoader } from '../../frame/controls/PixelLoader.tsx'
 import { t } from '../../frame/text/t.ts'
@@ -8,9 +8,9 @@ import { isPdfFile } from '../../runtime/values/fileTypes.ts'
 import { getAttachmentPreviewUrl } from '../../state/drafts/attachmentPreviews.ts'
 import { isClientDraftAssetPath } from '../../state/drafts/clientDraftDatabase.ts'
 import type { DraftAttachment } from '../../state/drafts/draftContent.ts'
+import { createImageResource, useImageVariantUrl } from '../../timeline/media/imageResource.ts'
 import { useHostImageUrlResolver } from '../../timeline/media/useHostImageUrlResolver.ts'
 import { useImageViewportPriority } from '../../timeline/media/useImageViewportPriority.ts'
-import { useResolvedImagePath } from '../../timeline/media/useResolvedImagePath.ts'
 import { ChipRemoveButton } from './ChipRemoveButton.tsx'
 import { useImageThumbnailUrl } from './useImageThumbnailUrl.ts'
 import { useKeptImageUrl } from './useKeptImageUrl.ts'
@@ -130,7 +130,11 @@ function ImageSlot({ attachment, bar, className, size }: ItemProps & { className
   const { viewportRef, priority, readRank } = useImageViewportPriority(readiness !== undefined)
   const keptUrl = useKeptImageUrl(attachment)
   const fallback = readiness ? '' : (keptUrl ?? getAttachmentPreviewUrl(attachment, host.imageUrlForPath))
-  const url = useResolvedImagePath(path, readiness, fallback, priority, 'card', readRank)
+  const onHost = useMemo(
+    () => (readiness && path ? createImageResource(readiness, path).preview : undefined),
+    [readiness, path],
+  )
+  const url = useImageVariantUrl(onHost, priority, readRank) || fallback
   const { displaySrc, onLoad } = useImageThumbnailUrl(url, size)
   // Browsers can't render every image format (TIFF, for example), so remember which URL failed.
   const [brokenUrl, setBrokenUrl] = useState<string>()
