@@ -12,6 +12,9 @@ type LogEntry = { commit: string; message: string }
 /** Matches the first entry in a branch's log, which says where the branch comes from. */
 const ORIGIN = /^(branch: Created from |clone:|commit \(initial\):|(fetch|pull)\b.*: storing )/
 
+/** Matches an entry that gives an existing branch a new start by name, such as `git switch -C review FETCH_HEAD`. */
+const RESTART = /^(?:branch: Reset to|reset: moving to) (?!(?:HEAD|ORIG_HEAD|[\da-f]{7,64})$)([^\s~^@]+)$/
+
 /** `false` if the project's own people wrote the branch, and undefined if nothing says who did. */
 type Contributor = string | false | undefined
 
@@ -102,25 +105,32 @@ export async function contributorsBranch(
     seen.add(branch)
     const log = await readLog(`refs/heads/${branch}`)
     const [made] = log
-    if (!made) return findAuthor(branch, made)
+    if (!made) return findAuthor(branch)
     // Git deletes old entries of the log, and with them the origin of the branch. Newer commits matter then.
     const decisive = ORIGIN.test(made.message) ? made : log.at(-1)
+    const restart = log.findLast(({ message }) => RESTART.test(message))
     const config = await readForeignText(join(commonDir, 'config')).catch(() => '')
-    const stamp = JSON.stringify([withoutOtherBranches(config, branch), decisive])
+    const stamp = JSON.stringify([withoutOtherBranches(config, branch), decisive, restart])
     const place = join(commonDir, 'refs/heads', branch)
     const earlier = known.get(place)
     if (earlier?.stamp === stamp) return earlier.contributor
-    const contributor = await findAuthor(branch, made)
+    const contributor = await findAuthor(branch, made, restart)
     // The search skips branches that it has already seen, so only the first result is sure to be complete.
     if (isFirst) known.set(place, { stamp, contributor })
     return contributor
   }
 
-  /** `made` is the oldest entry in the branch's log. */
-  async function findAuthor(branch: string, made: LogEntry | undefined): Promise<Contributor> {
+  /** `made` is the oldest entry in the branch's log, and `restart` the last one that gave it a new start. */
+  async function findAuthor(branch: string, made?: LogEntry, restart?: LogEntry): Promise<Contributor> {
     // Nobody can push to a pull request's own ref, so a branch that follows one was fetched from there.
     const followed = await readSettings(`branch.${branch}.merge`)
     if (followed.some((ref) => !ref.startsWith('refs/heads/'))) return branch
+    // Some people review all pull requests in the same branch.
+    const restartedAt = RESTART.exec(restart?.message ?? '')?.[1]
+    if (restart && restartedAt && (await hasOthersCommits(branch))) {
+      const contributor = await ofName(restartedAt, restart.commit)
+      if (contributor !== undefined) return contributor
+    }
     const [noted] = await readSettings(`branch.${branch}.quorvane-source`)
     // A later fetch or pull only updates the branch.
     if (made && /^(fetch|pull)\b.*: storing /.test(made.message))

@@ -153,6 +153,29 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     'COMMIT',
   ],
   [
+    "a pull request that replaces the user's own branch",
+    (clone) => {
+      clone.git('config', 'user.email', 'user@example.com')
+      clone.git('switch', '--create', 'review')
+      clone.git('fetch', 'origin', 'pull/12/head')
+      clone.git('switch', '--force-create', 'review', 'FETCH_HEAD')
+    },
+    'COMMIT',
+  ],
+  [
+    "a contributor's branch that was reset to a branch made from it",
+    (clone, fork) => {
+      clone.git('config', 'user.email', 'user@example.com')
+      clone.git('fetch', fork.path, 'fix:theirs')
+      clone.git('switch', 'theirs')
+      clone.git('switch', '--create', 'next')
+      clone.git('commit', '--allow-empty', '--message=next')
+      clone.git('switch', 'theirs')
+      clone.git('reset', '--hard', 'next')
+    },
+    'theirs',
+  ],
+  [
     "a pull request that is fetched as a branch of the project's remote",
     (clone) => {
       clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
