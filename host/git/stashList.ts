@@ -76,7 +76,10 @@ export async function findConflictingStash(folder: string): Promise<string | und
     const [, id = '', side = '', path = ''] = /^\d+ (\w+) (\d)\t(.+)$/s.exec(entry) ?? []
     versions.set(path, { ...versions.get(path), [side]: id })
   }
-  const changes = [...versions.values()].map(({ 1: from = '0+', 3: to = '0+' }) => `${from} ${to}`)
+  // If a file has become a link in the stash, Git lists the link without the file's former version.
+  const changes = [...versions.values()].map(
+    ({ 3: to, 1: from = to ? String.raw`\w+` : '0+' }) => `${from} ${to ?? '0+'}`,
+  )
   const pattern = new RegExp(` (${changes.join('|')}) `)
   for (const stash of await listStashes(folder)) {
     const args = ['diff-tree', '-r', '-z', '--no-renames', '--no-abbrev', `${stash}^1`, stash]

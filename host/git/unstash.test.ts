@@ -1,3 +1,5 @@
+import { rmSync, symlinkSync } from 'node:fs'
+import { join } from 'node:path'
 import { expect, it } from 'vitest'
 import { stashChanges } from './stash.ts'
 import { hostForFolders, testFolder, testRepository, type TestFolder } from './testRepository.ts'
@@ -130,6 +132,20 @@ it('reverts only files with conflicts when a pull is aborted, and keeps only the
   expect(folder.git('stash', 'list', '--format=%H')).toBe(`${keptStash}\n`)
   expect(() => folder.git('stash', 'apply', keptStash!)).toThrow()
   expect(folder.git('status', '--porcelain')).toBe('M  a\nUU b\nUU c\n?? draft\n')
+})
+
+it('finds the stash of a conflict between a link and the pulled file in its place', async () => {
+  const folder = testRepository({ a: text(), b: text() })
+  stageFiles({ b: text({ 2: 'mine' }) })(folder)
+  rmSync(join(folder.path, 'a'))
+  symlinkSync('b', join(folder.path, 'a'))
+  const stash = await stashChanges(folder.path, 'Changes before a pull')
+  stageFiles({ a: text({ 2: 'theirs' }) })(folder)
+  folder.git('commit', '--quiet', '--message=theirs')
+  expect(await unstashChanges(folder.path, stash!)).toMatchObject({ reapplyConflicting: true })
+  const undone = await call('gitAbortMerge', { worktreeLocation: folder.location })
+  expect(undone).toEqual({ stashPreserved: true, keptStash: stash })
+  expect(folder.git('status', '--porcelain')).toBe('')
 })
 
 it('moves changes outside a sparse checkout to a new worktree', async () => {
