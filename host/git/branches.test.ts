@@ -1,10 +1,18 @@
-import { existsSync, readdirSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
+import {
+  existsSync,
+  readdirSync,
+  readFileSync,
+  rmSync,
+  symlinkSync,
+  writeFileSync,
+} from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join } from 'node:path'
 import { describe, expect, it, vi } from 'vitest'
 import { isRecord } from '../../renderer/contracts/helpers/isRecord.ts'
 import { ERROR_DETAILS_SEPARATOR } from '../../renderer/contracts/wire/names.ts'
+import { ownHomeFolder } from '../ownHomeFolder.ts'
 import { driveThread, script } from '../testing/driveThread.ts'
 import { addProject } from '../testing/startConversation.ts'
 import { fetchForPull, pull } from './network.ts'
@@ -121,23 +129,27 @@ describe('with a remote', () => {
     ])
   })
 
-  it('refuses to rebase a merge commit with extra changes, which Git would drop', async () => {
-    const { mine, theirs } = twoClones({ a: '1' })
+  it.each([
+    ['a new file', (mine: TestFolder) => mine.write({ amended: '1' })],
+    ["one branch's version of a file", (mine: TestFolder) => mine.git('checkout', '--quiet', 'HEAD^', 'a')],
+  ])('refuses to rebase a merge commit that was amended with %s', async (_what, amend) => {
+    const { mine, theirs } = twoClones({ a: '1\n2\n3\n4\n' })
     const push = (files: Record<string, string>) => {
       commit(theirs, files)
       theirs.git('push', '--quiet', 'origin', 'main')
     }
-    push({ b: '1' })
-    commit(mine, { c: '1' })
+    push({ a: 'theirs\n2\n3\n4\n', b: '1' })
+    commit(mine, { a: '1\n2\n3\nmine\n', c: '1' })
     mine.git('pull', '--quiet', '--no-rebase', '--no-edit')
     const merge = mine.git('rev-parse', 'HEAD')
-    mine.write({ amended: '1' })
-    mine.git('add', 'amended')
+    amend(mine)
+    mine.git('add', '--all')
     mine.git('commit', '--quiet', '--amend', '--no-edit')
+    const amended = mine.git('rev-parse', 'HEAD')
     push({ d: '1' })
     const { location: projectLocation } = mine
     await expect(call('gitSyncRebase', { projectLocation })).rejects.toThrow('a rebase would drop')
-    expect(mine.git('ls-files')).toBe('a\namended\nb\nc\n')
+    expect(mine.git('rev-parse', 'HEAD')).toBe(amended)
     mine.git('reset', '--quiet', '--hard', merge.trim())
     await call('gitSyncRebase', { projectLocation })
     expect(mine.git('ls-files')).toBe('a\nb\nc\nd\n')
@@ -722,6 +734,26 @@ it('checks out branches even if the post-checkout hook fails, as when Git LFS is
   commit(worktree, { a: '2' })
   const merge = { projectLocation, worktreeLocation: worktree.location, worktreeBranch: 'feature' }
   expect(await call('gitMergeToSource', { ...merge, sourceBranch: 'target' })).toEqual({ merged: true })
+})
+
+it('runs the hooks of a merge into another branch where only the user can put files', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.git('branch', 'target')
+  folder.git('switch', '--quiet', '--create', 'feature')
+  commit(folder, { a: '2' })
+  writeFileSync(join(ownHomeFolder(), 'mark'), 'private')
+  const log = join(testFolder().path, 'log')
+  const hook = `#!/bin/sh\ncat ../../mark > '${log}'\n`
+  writeFileSync(join(folder.path, '.git/hooks/post-merge'), hook, { mode: 0o755 })
+  const { location } = folder
+  const merge = { projectLocation: location, worktreeLocation: location, worktreeBranch: 'feature' }
+  await call('gitMergeToSource', { ...merge, sourceBranch: 'target', keepsWorktree: true })
+  expect(readFileSync(log, 'utf8')).toBe('private')
+})
+  const { location } = folder
+  const merge = { projectLocation: location, worktreeLocation: location, worktreeBranch: 'feature' }
+  await call('gitMergeToSource', { ...merge, sourceBranch: 'target', keepsWorktree: true })
+  expect(dirname(dirname(readFileSync(log, 'utf8').trim()))).toBe(realpathSync(ownHomeFolder()))
 })
 
 it('refuses to delete an unmerged branch without force, even if its commits were reverted', async () => {

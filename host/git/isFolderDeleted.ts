@@ -11,8 +11,8 @@ export function isFolderDeleted(folder: string): boolean {
   if (existsSync(folder)) return false
   return (
     existsSync(dirname(folder)) ||
-    // Interrupted merges leave worktrees in a temporary folder, which the system deletes as a whole. So here,
-    // a missing parent folder doesn't mean that a disk is unplugged.
+    // In earlier versions, interrupted merges left worktrees in a temporary folder, which the system deletes as
+    // a whole. So here, a missing parent folder doesn't mean that a disk is unplugged.
     folder.includes(MERGE_FOLDER) ||
     isInHome(folder)
   )

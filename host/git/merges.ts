@@ -1,5 +1,4 @@
 import { mkdtemp } from 'node:fs/promises'
-import { tmpdir } from 'node:os'
 import { dirname, join } from 'node:path'
 import type { ProcedurePayload, ProcedureResult } from '../../renderer/contracts/procedures/catalogue.ts'
 import type { OnlyHere } from '../../renderer/contracts/records/git/onlyHere.ts'
@@ -9,6 +8,7 @@ import { isInside } from '../files/projectPath.ts'
 import { decodeLines } from '../files/textEncoding.ts'
 import type { HostContext } from '../hostContext.ts'
 import { HostError } from '../http/hostError.ts'
+import { ownHomeFolder } from '../ownHomeFolder.ts'
 import { findRemoteBranch, hasBranch, runWithLocalOrRemoteBranch } from './branches.ts'
 import { checkRef } from './checkNames.ts'
 import { inCheckoutQueue } from './checkoutQueue.ts'
@@ -157,7 +157,9 @@ async function withCheckout<T>(
 ): Promise<T> {
   const present = (await listWorktrees(folder)).find((worktree) => worktree.branch === branch)
   if (present) return work(present.root)
-  const parent = await mkdtemp(join(tmpdir(), `${MERGE_FOLDER}${process.pid}-`))
+  // Hooks may run here, and many of their tools also load files from the folders above. In the system's temporary
+  // folder, these could be another user's.
+  const parent = await mkdtemp(join(ownHomeFolder(), `${MERGE_FOLDER}${process.pid}-`))
   const checkout = join(parent, 'checkout')
   try {
     await runWithLocalOrRemoteBranch(folder, branch, ['worktree', 'add', '--quiet', '--', checkout, branch])
