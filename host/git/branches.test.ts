@@ -1,11 +1,4 @@
-import {
-  existsSync,
-  readdirSync,
-  readFileSync,
-  rmSync,
-  symlinkSync,
-  writeFileSync,
-} from 'node:fs'
+import { existsSync, readdirSync, readFileSync, rmSync, symlinkSync, writeFileSync } from 'node:fs'
 import { createServer } from 'node:http'
 import type { AddressInfo } from 'node:net'
 import { basename, dirname, join } from 'node:path'
@@ -749,11 +742,6 @@ it('runs the hooks of a merge into another branch where only the user can put fi
   const merge = { projectLocation: location, worktreeLocation: location, worktreeBranch: 'feature' }
   await call('gitMergeToSource', { ...merge, sourceBranch: 'target', keepsWorktree: true })
   expect(readFileSync(log, 'utf8')).toBe('private')
-})
-  const { location } = folder
-  const merge = { projectLocation: location, worktreeLocation: location, worktreeBranch: 'feature' }
-  await call('gitMergeToSource', { ...merge, sourceBranch: 'target', keepsWorktree: true })
-  expect(dirname(dirname(readFileSync(log, 'utf8').trim()))).toBe(realpathSync(ownHomeFolder()))
 })
 
 it('refuses to delete an unmerged branch without force, even if its commits were reverted', async () => {

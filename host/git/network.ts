@@ -264,13 +264,30 @@ async function pullBranch(
  * leaves merges out or makes them again, and these changes would be lost without a conflict.
  */
 async function refuseToDropMergedChanges(folder: string, ref: string): Promise<void> {
+  const listMerges = async (...how: string[]) =>
+    (await runGit(folder, ['log', '--merges', ...how, `${ref}..HEAD`, '--'])).output.toString().trim()
   // Git prints only lines that none of the merged branches has, because of `--cc`.
-  const args = ['log', '--merges', '--cc', '--unified=0', '--format=', `${ref}..HEAD`, '--']
-  const { exitCode, output } = await runGit(folder, args)
-  if (exitCode !== 0 || output.toString().trim() === '') return
+  const hasChanges =
+    (await listMerges('--cc', '--unified=0', '--format=')) !== '' ||
+    (await hasOtherResult(folder, await listMerges('--format=%T %P')))
+  if (!hasChanges) return
   const sentence =
     'A merge on this branch contains extra changes, which a rebase would drop. Pull with a merge instead.'
   throw new HostError(409, 'merge_has_changes', sentence)
+}
+
+/**
+ * Whether Git would make one of these merges differently, for example because the user has kept one branch's
+ * version of a file. `merges` has a line for each of them, with its tree and its parents.
+ */
+async function hasOtherResult(folder: string, merges: string): Promise<boolean> {
+  for (const merge of merges.split('\n').filter(Boolean)) {
+    const [tree = '', ...parents] = merge.split(' ')
+    const again = await runGit(folder, ['merge-tree', '--write-tree', '--no-messages', ...parents])
+    // Exit codes above 1 are errors: Git can't do this before version 2.38, or with more than two branches.
+    if (again.exitCode <= 1 && !again.output.toString().startsWith(tree)) return true
+  }
+  return false
 }
 
 const HOW = { true: '--rebase', merges: '--rebase=merges', false: '--no-rebase' } as const
