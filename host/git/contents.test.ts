@@ -115,6 +115,15 @@ it('keeps what the user has staged while a hook ran', async () => {
   expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual(['M  b\n', 'later'])
 })
 
+it('leaves nothing staged after it has committed a file that was only announced', async () => {
+  const folder = testRepository({ a: '1' })
+  folder.write({ new: 'mine' })
+  folder.git('add', '--intent-to-add', 'new')
+  await call('gitCommit', { projectLocation: folder.location, message: 'Mine', addAll: true })
+  expect(filesOf(folder, 'HEAD')).toEqual(['A', 'new'])
+  expect(folder.git('status', '--porcelain')).toBe('')
+})
+
 it('commits the remaining changes after an agent has committed some of them', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: '2', b: '2' })
