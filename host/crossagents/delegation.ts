@@ -25,8 +25,8 @@ type Lead = RunPlace & {
 }
 
 /**
- * How many helper agents may work at once, except those with a role in the user's crew (a team of agents).
- * Each role has its own limit.
+ * How many helper agents may work at once, except those with a role in the user's crew. Each role has its own
+ * limit.
  */
 const MAX_HELPERS_AT_ONCE = 4
 const DESCRIPTION_LENGTH = 80
@@ -68,8 +68,8 @@ export class Delegation {
   }
 
   /**
-   * Returns what the lead agent has to know about its crew (the agents to which it can delegate work), if
-   * that has changed. Send it before the next message.
+   * Returns what the lead agent has to know about its crew, if that has changed. Send it before the next
+   * message.
    */
   takeBriefing(): ContentBlock[] {
     const crew = this.#crew

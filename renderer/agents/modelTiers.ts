@@ -10,8 +10,8 @@ export function classifyModelTier(model: string, label = ''): ModelTier {
 }
 
 /**
- * Returns one of the cheapest models other than the current one, for a new helper in a crew (a group of
- * agents). Prefers a model of the same agent.
+ * Returns one of the cheapest models other than the current one, for a new helper in a crew. Prefers a model
+ * of the same agent.
  */
 export function pickFallbackCandidateByTier<One extends Candidate>(
   candidates: readonly One[],

@@ -1,4 +1,4 @@
-/** The app's own logo. Represents crews, which consist of several agents. */
+/** The app's own logo. Represents crews. */
 export function ProductMarkIcon({ className = 'size-4' }: { className?: string }) {
   return (
     <svg aria-hidden focusable="false" viewBox="104 104 320 320" className={`shrink-0 ${className}`}>

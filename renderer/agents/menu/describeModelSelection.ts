@@ -10,8 +10,8 @@ export type ModelSelection = {
   mainLine: string
   secondLine?: string
   /**
-   * The ids of all rows that show the selected model or crew (a group of agents). It can also be listed among
-   * the favourites and the recent ones.
+   * The ids of all rows that show the selected model or crew. It can also be listed among the favourites and
+   * the recent ones.
    */
   keys: string[]
 }

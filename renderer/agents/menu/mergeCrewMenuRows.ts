@@ -4,10 +4,7 @@ import type { CrewItem, CrewMenuSection, ModelItem, ModelMenuItem } from './mode
 
 export type SavedCrew = { id: string; favorite?: boolean; lastUsedAt?: number }
 
-/**
- * Adds crews (groups of agents) to the favourites and the recent models, and lists all of them above the
- * providers.
- */
+/** Adds crews to the favourites and the recent models, and lists all of them above the providers. */
 export function mergeCrewMenuRows(
   modelItems: readonly ModelMenuItem[],
   crewItems: readonly ModelMenuItem[],
@@ -35,7 +32,7 @@ export function mergeCrewMenuRows(
   ]
 }
 
-/** Returns the crews (groups of agents) that match the search, followed by the row that creates a new one. */
+/** Returns the crews that match the search, followed by the row that creates a new one. */
 export function buildCrewItems(
   { entries, canCreate }: Pick<CrewMenuSection, 'entries' | 'canCreate'>,
   search: string,

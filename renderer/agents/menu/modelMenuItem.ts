@@ -54,7 +54,7 @@ export type CrewMenuEntry = {
   leadLabel: string
   leadKind: string
   helperKinds: readonly string[]
-  /** Describes the crew (a group of agents): one line for the lead agent, and one for each role. */
+  /** Describes the crew: one line for the lead agent, and one for each role. */
   details: string
 }
 
@@ -70,7 +70,7 @@ export type CrewMenuChoice = { crewId: string } | { newCrew: true }
 
 export type CrewMenuSection = {
   entries: readonly CrewMenuEntry[]
-  /** The selected crew (a group of agents), even if the user hasn't saved it. */
+  /** The selected crew, even if the user hasn't saved it. */
   current?: { name: string }
   currentCrewId?: string
   canCreate?: boolean

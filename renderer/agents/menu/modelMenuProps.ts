@@ -11,8 +11,8 @@ export type ModelMenuProps = CollapsibleLabelProps & {
   lockedAgentKind?: string
   presentationMode?: PresentationMode
   /**
-   * The machine whose crews (groups of agents) are listed. The order of the providers and the hidden models
-   * may also differ between machines.
+   * The machine whose crews are listed. The order of the providers and the hidden models may also differ
+   * between machines.
    */
   machineKey?: string
   optionScope?: ModelMenuOptionScope

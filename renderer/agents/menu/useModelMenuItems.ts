@@ -34,8 +34,8 @@ export function useModelMenuItems(props: ModelMenuProps, currentModel: string, m
   const { crews, setCrewFavorite, setCrewLastUsedAt } = useCrewsForScope(machineKey)
   const [favorites, setFavorites] = useState(favoriteModels)
   const [recents, setRecents] = useState(() => useSharedSettingsStore.getState().recentModels)
-  // Keep the crews (groups of agents) as they were when the menu was opened, so that their rows don't move.
-  // This is only done for this machine's crews, because those of another machine may still be loading.
+  // Keep the crews as they were when the menu was opened, so that their rows don't move. This is only done
+  // for this machine's crews, because those of another machine may still be loading.
   const [localCrews, setLocalCrews] = useState<readonly SavedCrew[] | undefined>(
     machineKey === 'local' ? crews : undefined,
   )

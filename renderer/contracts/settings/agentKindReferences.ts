@@ -19,7 +19,7 @@ export function mapCrewSelections(crew: Crew, change: <S extends AgentSelection>
   }
 }
 
-/** Changes the agents in all crews (saved teams of agents), including those for WSL distributions. */
+/** Changes the agents in all crews, including those for WSL distributions. */
 export function mapAllCrews(
   settings: SharedSettings,
   change: <S extends AgentSelection>(selection: S) => S,

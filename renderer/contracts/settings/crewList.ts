@@ -3,10 +3,7 @@ import { CrewSchema, type Crew } from '../records/threads/threadConfig.ts'
 
 export const MAX_CREWS_PER_HOST = 24
 
-/**
- * Returns the valid crews (teams of agents) of a stored list, so that one invalid crew doesn't discard the
- * others.
- */
+/** Returns the valid crews of a stored list, so that one invalid crew doesn't discard the others. */
 export function parseCrewList(value: unknown): Crew[] {
   if (!Array.isArray(value)) return []
   const crews = new Map<string, Crew>()
@@ -21,8 +18,8 @@ export function parseCrewList(value: unknown): Crew[] {
 }
 
 /**
- * Replaces the crew (team of agents) that has the same id, or adds the crew if the list isn't full. Fields of
- * the replaced crew that the new one lacks are kept.
+ * Replaces the crew that has the same id, or adds the crew if the list isn't full. Fields of the replaced
+ * crew that the new one lacks are kept.
  */
 export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): Crew[] {
   const [sound] = parseCrewList([crew])
@@ -33,7 +30,7 @@ export function withCrew(crews: readonly Crew[], crew: Crew, now = Date.now()): 
   return crews.length < MAX_CREWS_PER_HOST ? [...crews, saved] : [...crews]
 }
 
-/** Stores when the crew (team of agents) was last used. Null removes the stored time. */
+/** Stores when the crew was last used. Null removes the stored time. */
 export function withCrewLastUsedAt(crews: readonly Crew[], id: string, time: number | null): Crew[] {
   return crews.map((crew) => {
     if (crew.id !== id) return crew

@@ -29,8 +29,8 @@ export const HEADERS = {
   /** Set by the host if it refused the request before doing anything, so that the client can safely retry. */
   notAdmitted: 'x-quorvane-not-admitted',
   /**
-   * An environment is a host that is reached through another one, its parent. A request to it contains two
-   * tokens: the one here for the parent, and the usual one for the environment.
+   * A request to an environment contains two tokens: the one here for its parent host, and the usual one for
+   * the environment.
    */
   parentAuthorization: 'x-quorvane-parent-authorization',
   /**

@@ -16,8 +16,8 @@ import { agentInMode, pickDraftModel, type Selection, type SelectionContext } fr
 import type { DraftSelectionState } from './useDraftSelection.ts'
 
 /**
- * A draft starts with the crew (the team of sub-agents) of the last thread. If the user has saved that crew
- * and edited it after that thread began, uses the edited version.
+ * A draft starts with the crew of the last thread. If the user has saved that crew and edited it after that
+ * thread began, uses the edited version.
  */
 export function followSavedCrew(
   selection: Selection | undefined,
@@ -81,8 +81,8 @@ export function draftCrewOwner(
       const template = crewRoleTemplates().find(({ id }) => id === DEFAULT_CREW_ROLE_ID)
       if (!template || !current.model) return
       onChange(singleRoleCrewBinding(current, template))
-      // Opens the settings of the new crew (a team of sub-agents). Wait until their control is rendered, and
-      // the model menu has returned the focus.
+      // Opens the settings of the new crew. Wait until their control is rendered, and the model menu has
+      // returned the focus.
       requestAnimationFrame(() => requestComposerControl(composerKey, 'crew'))
     },
   }

@@ -29,8 +29,8 @@ import { defaultLeadOf, useLeadProviders } from './useLeadProviders.ts'
 import { copiedCrewName } from './validateCrewDraft.ts'
 
 /**
- * Manages the saved crews of one machine. A crew is a team of agents. Threads contain a copy of their crew,
- * so changes don't affect running threads.
+ * Manages the saved crews of one machine. Threads contain a copy of their crew, so changes don't affect
+ * running threads.
  */
 export function CrewsSettingsSection({ machineKey }: { machineKey: string }) {
   const { crews, ready, saveCrew, deleteCrew } = useCrewsForScope(machineKey)

@@ -176,8 +176,8 @@ function replaceNotice(key: string, message?: string): void {
 }
 
 /**
- * An environment is a machine that is reached through another host, its parent. Asks the parent to reconnect
- * it. Returns false if the parent can't reach it either, and shows the reason in the environment's status.
+ * Asks the parent host of an environment to reconnect it. Returns false if the parent can't reach it either,
+ * and shows the reason in the environment's status.
  */
 async function wakeEnvironment(key: string, isCurrent: () => boolean): Promise<boolean> {
   const { transport } = findRemoteServer(remoteServers.getState(), key) ?? {}

@@ -22,8 +22,8 @@ const PARENT_REPAIR_CODE = 'environment_parent_repair_required'
 type MediaSource = Awaited<ReturnType<RemoteHostClient['createMediaSource']>>
 
 /**
- * The client of an environment, which is a machine behind another host (its parent). The parent requires its
- * own token with every request. URLs, which can't have headers, include a ticket of the parent instead.
+ * The client of an environment. The parent requires its own token with every request. URLs, which can't have
+ * headers, include a ticket of the parent instead.
  */
 export class EnvironmentSessionClient extends RemoteHostClient {
   readonly images: ImageReadiness
@@ -165,7 +165,7 @@ export class EnvironmentSessionClient extends RemoteHostClient {
 
   /**
    * If the parent host refused the request, renews the token for that host. The token for the environment
-   * (the machine behind it) is still valid and must be kept.
+   * is still valid and must be kept.
    */
   protected override async renewAuthorization(
     refused: string | undefined,

@@ -14,7 +14,7 @@ import { EnvironmentSessionClient } from './EnvironmentSessionClient.ts'
 import { environmentTransportParent } from './environmentTransportParent.ts'
 import { parentAuthorityFor, parentClient, parentKeyOf, parentUnavailable } from './parentAuthority.ts'
 
-/** Pairs this client with an environment, which is a machine behind another host. */
+/** Pairs this client with an environment. */
 export async function pairEnvironmentDevice(
   parent: EnvironmentParentRef,
   environmentId: string,

@@ -6,7 +6,7 @@ import { clientForServer } from '../clients/clientFor.ts'
 import { findRemoteServer } from '../servers/remoteServerConnectionKey.ts'
 import { remoteServers } from '../servers/state.ts'
 
-/** The functions of a parent host that are needed to reach a machine behind it (an environment). */
+/** The functions of a parent host that are needed to reach its environments. */
 export interface ParentAuthority {
   certFingerprint: string | undefined
   accessToken: () => string | undefined
@@ -58,8 +58,8 @@ export function ensurePairedGrantLive(parent: EnvironmentParentRef): Promise<voi
 }
 
 /**
- * Returns the functions of a parent host that are needed to reach the machines behind it (its environments).
- * Undefined if the host is unknown.
+ * Returns the functions of a parent host that are needed to reach its environments. Undefined if the host is
+ * unknown.
  */
 export function parentAuthorityFor(
   parent: EnvironmentParentRef,

@@ -1,9 +1,9 @@
 import type { EnvironmentParentRef } from '../../runtime/managed/authority.ts'
 
-/** The host for which a refresh token is valid. An environment is a machine behind another host. */
+/** The host for which a refresh token is valid. */
 export type TokenSubject =
   | { kind: 'connection'; connectionId: string }
-  /** A machine that is reached through another host, but has tokens of its own. */
+  /** An environment has tokens of its own, not those of its parent host. */
   | { kind: 'environment'; parent: EnvironmentParentRef; environmentId: string }
 
 export function connectionSubject(connectionKey: string): TokenSubject {
@@ -19,8 +19,8 @@ export function subjectKey(subject: TokenSubject): string {
 }
 
 /**
- * Returns the key under which older versions stored the token of an environment, a machine that is reached
- * through the host `connectionId`.
+ * Returns the key under which older versions stored the token of an environment of the host
+ * `connectionId`.
  */
 export function formerEnvironmentKey(connectionId: string, environmentId: string): string {
   return recordKey('environment', connectionId, environmentId)

@@ -148,8 +148,7 @@ export function isTransientHostError(error: unknown): boolean {
 }
 
 /**
- * The header that shows who refused a request to an environment, a machine that is reached through another
- * host. `parent` means that the other host refused.
+ * The header that shows who refused a request to an environment. `parent` means that its parent host refused.
  */
 export const AUTHORITY_HEADER = HEADERS.environmentAuthority
 

@@ -222,10 +222,7 @@ export class HostFiles extends HostHistory {
     return (await this.#readBytes(url.href, { signal, failure: 'Media image read failed.' })).bytes
   }
 
-  /**
-   * Returns a ticket with which this host serves media from an environment, a machine that is reached through
-   * the host.
-   */
+  /** Returns a ticket with which this host serves media from one of its environments. */
   async environmentMediaTicket(environmentId: string, childTicket: string): Promise<MediaTicketRenewal> {
     const ticket = await this.ask({
       method: 'POST',

@@ -68,8 +68,8 @@ export function openSection(
 }
 
 /**
- * Selects the machine of the current page. The page of the crews (saved teams of agents) has its own
- * selection, because crews can also belong to a WSL distribution.
+ * Selects the machine of the current page. The page of the crews has its own selection, because crews can
+ * also belong to a WSL distribution.
  */
 export function chooseMachine(state: SettingsNavigation, machineId: string): SettingsNavigation {
   return { ...state, [state.section === 'crews' ? 'crewsMachineId' : 'hostMachineId']: machineId }

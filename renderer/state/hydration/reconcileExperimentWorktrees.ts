@@ -12,7 +12,7 @@ import { withFields } from '../app/recordKeys.ts'
 import { useAppStore } from '../app/store.ts'
 import { reportHydrationFailure } from './reportHydrationFailure.ts'
 
-/** What git reports about the worktree of one candidate, an agent in an experiment. */
+/** What git reports about the worktree of one candidate. */
 export type WorktreeFinding = {
   branch: string
   /**
@@ -77,9 +77,9 @@ async function checkCandidates(
 }
 
 /**
- * Checks whether a candidate (an agent in an experiment) still has its worktree. Returns undefined if that is
- * unclear, because git failed or the agent has checked out another branch. The stored worktree must then
- * stay: without one, the agent would work in the project's main folder.
+ * Checks whether a candidate still has its worktree. Returns undefined if that is unclear, because git failed
+ * or the agent has checked out another branch. The stored worktree must then stay: without one, the agent
+ * would work in the project's main folder.
  */
 async function checkCandidate(
   projectLocation: ProjectLocation,

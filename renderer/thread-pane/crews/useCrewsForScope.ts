@@ -16,8 +16,8 @@ import {
 } from '../../remote/settings/hostSettings.ts'
 
 /*
- * Crews are saved teams of agents. Each machine has its own, so `scope` is the machine's key. An invalid
- * scope has no crews, and none can be added to it.
+ * Each machine has its own saved crews, so `scope` is the machine's key. An invalid scope has no crews, and
+ * none can be added to it.
  */
 
 export type CrewLibrary = {

@@ -21,7 +21,7 @@ import { mergeProviderComposerControls } from './mergeProviderComposerControls.t
 
 export type ModelPreference = Pick<ModelConfig, 'effort' | 'fast'>
 
-/** Null removes the crew (the helpers that the agent can start), undefined keeps it. */
+/** Null removes the crew, undefined keeps it. */
 type CrewChange = CrewBinding | null | undefined
 
 /**

@@ -245,9 +245,7 @@ export function resolveMcpScopeForMode(scope: McpScope | undefined, mode: Presen
   return scope?.[mode] ?? 'none'
 }
 
-/**
- * Whether an agent can delegate tasks to other agents. The leader of a crew (a team of agents) needs this.
- */
+/** Whether an agent can delegate tasks to other agents. The leader of a crew needs this. */
 export function allowsCrossagentMcp(
   capabilities: Pick<ProviderCapabilities, 'mcpConfigSource' | 'crossagentMcpRouting' | 'mcpScope'>,
   mode: PresentationMode,

@@ -39,8 +39,8 @@ export function normalizeCrewRoles(roles: readonly CrewRole[]): CrewRole[] {
 }
 
 /**
- * Returns the crew (a team of agents) that works in a thread. Undefined if a newer client stored it in a
- * format that this one can't read.
+ * Returns the crew that works in a thread. Undefined if a newer client stored it in a format that this one
+ * can't read.
  */
 export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }): CrewBinding | undefined {
   const binding = CrewBindingSchema.safeParse(config?.crew)
@@ -49,7 +49,7 @@ export function crewBindingFromConfig(config?: { crew?: CrewMember | undefined }
   return roles.length > 0 ? { ...binding.data, roles } : undefined
 }
 
-/** Copies the roles of a saved crew (a team of agents), so that later edits don't affect running threads. */
+/** Copies the roles of a saved crew, so that later edits don't affect running threads. */
 export function crewBindingFromSavedCrew(crew: Crew): CrewBinding {
   const roles = normalizeCrewRoles(crew.roles.map((role) => OpenCrewRoleSchema.parse(role)))
   if (roles.length === 0) throw new Error('Saved crew has no valid roles')
@@ -77,8 +77,7 @@ export function uniqueCrewRoleId(usedIds: Iterable<string>, label: string): stri
 }
 
 /**
- * Returns the same text for crews (teams of agents) with the same name, policy and roles, whichever saved
- * crew they came from.
+ * Returns the same text for crews with the same name, policy and roles, whichever saved crew they came from.
  */
 export function crewBindingSignature(binding?: CrewBinding): string {
   return binding ? canonicalJson({ name: binding.name, policy: binding.policy, roles: binding.roles }) : ''

@@ -19,8 +19,8 @@ const agentSelection = () => ({
 })
 
 /**
- * The agent and model for a role in a crew (a team of agents). Rejects unknown members. Use
- * `OpenAgentSelectionSchema` for the crew's leader, because newer clients may add members there.
+ * The agent and model for a role in a crew. Rejects unknown members. Use `OpenAgentSelectionSchema` for the
+ * crew's leader, because newer clients may add members there.
  */
 export const AgentSelectionSchema = lazy(() => z.strictObject(agentSelection()))
 export const OpenAgentSelectionSchema = lazy(() => z.object(agentSelection()))
@@ -52,8 +52,8 @@ export const CrewBindingSchema = lazy(() =>
 export type CrewBinding = z.infer<typeof CrewBindingSchema>
 
 /**
- * The crew (team of agents) of a thread, which a newer client has stored in a format that this one can't
- * read. It is kept unchanged for the newer client.
+ * The crew of a thread, which a newer client has stored in a format that this one can't read. It is kept
+ * unchanged for the newer client.
  */
 const NewerCrewBindingSchema = lazy(() => z.looseObject({ version: z.int().min(2) }))
 export const CrewMemberSchema = lazy(() => z.union([CrewBindingSchema, NewerCrewBindingSchema]).nullable())

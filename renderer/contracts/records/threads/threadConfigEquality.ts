@@ -36,7 +36,7 @@ const plainMembers = [
   'chromeMcp',
 ] as const satisfies (keyof ThreadConfig)[]
 
-/** Null and absent both mean that no crew (team of agents) works in the thread. */
+/** Null and absent both mean that no crew works in the thread. */
 export function crewBindingsEqual(a?: CrewMember, b?: CrewMember): boolean {
   return canonicalJson(a ?? null) === canonicalJson(b ?? null)
 }

@@ -13,7 +13,7 @@ const MAX_SELECTION_USAGES = 200
 export const modelChanges = {
   /**
    * Records that a thread was started with this model, for the list of recent models and for sorting models
-   * by use. If the thread has a crew (a team of agents), also records when that crew was last used.
+   * by use. If the thread has a crew, also records when that crew was last used.
    */
   pushRecentModel(
     settings: SharedSettings,

@@ -56,10 +56,7 @@ interface ManagedEnvironmentsState {
 
 const NOT_LOADED: ParentEnvironments = { environments: [] }
 
-/**
- * The last known revision of each environment (a machine that a host reaches over SSH). The host refuses a
- * change that is based on an older one.
- */
+/** The last known revision of each environment. The host refuses a change that is based on an older one. */
 const revisions = new Map<string, Revision>()
 const revisionKey = (parent: Parent, id: string) => `${parentKeyOf(parent)}\0${id}`
 
@@ -104,8 +101,8 @@ export const useManagedEnvironmentsStore = create<ManagedEnvironmentsState>()((s
   }
 
   /**
-   * Changes an environment (a machine that the `parent` host reaches over SSH). If the host refuses, reloads
-   * the environments, because the change was probably based on an outdated revision.
+   * Changes an environment of the `parent` host. If the host refuses, reloads the environments, because the
+   * change was probably based on an outdated revision.
    */
   async function write<Result>(
     parent: Parent,

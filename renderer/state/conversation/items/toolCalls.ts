@@ -43,7 +43,7 @@ export function subAgentTypeOfArgs(payload: RuntimePayload): string | undefined 
   return firstText(argumentsOf(payload), 'subagent_type', 'agent_type', 'agentType')
 }
 
-/** Whether the call runs a member of the thread's crew, which is a team of agents. */
+/** Whether the call runs a member of the thread's crew. */
 export function isCrewToolCall(payload: RuntimePayload): boolean {
   return payload.isCrew === true || firstText(payload, 'crewRole', 'crewRoleId') !== undefined
 }
