@@ -222,8 +222,10 @@ export const useShellTabStore = create<ShellTabs>()(
         const reported = tabTitleOf(program)
         const tab = get().tabs.find(({ id, splitId }) => id === shellId || splitId === shellId)
         if (!reported || !tab) return
-        const member = tab.id === shellId ? 'title' : 'splitTitle'
-        const title = distinctTitle(reported, besideTab(tab), tab[member])
+        const [member, other] =
+          tab.id === shellId ? (['title', 'splitTitle'] as const) : (['splitTitle', 'title'] as const)
+        const beside = [...besideTab(tab), { title: tab[other] ?? '' }]
+        const title = distinctTitle(reported, beside, tab[member])
         if (tab[member] !== title) patchTab(tab.id, { [member]: title })
       },
 

@@ -77,7 +77,7 @@ it('names global terminals after the program in them', () => {
 })
 
 it('numbers terminals of the same name, and keeps the numbers when others close', () => {
-  const { addTab, updateTabTitle, removeTab } = shell.getState()
+  const { addTab, splitTab, updateTabTitle, removeTab } = shell.getState()
   const titles = () => shell.getState().tabs.map(({ title }) => title)
   const [first, second, third] = ['bakery', 'bakery', 'bakery'].map((name) => addTab('p1', name))
   addTab('p2', 'bakery')
@@ -90,6 +90,8 @@ it('numbers terminals of the same name, and keeps the numbers when others close'
   addTab('p1', 'bakery')
   updateTabTitle(third!.id, 'bakery')
   expect(titles()).toEqual(['bakery 2', 'bakery 3', 'bakery', 'bakery'])
+  updateTabTitle(splitTab(second!.id), 'bakery')
+  expect(shell.getState().tabs[0]?.splitTitle).toBe('bakery 4')
 })
 
 describe('the terminal of a project', () => {
