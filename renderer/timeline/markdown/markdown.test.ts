@@ -105,7 +105,7 @@ it('splits a long word without losing or breaking a character', () => {
 it.each([
   'Why does <Button> not render inside <App />, and if x<y then z>w: As<Napi::Object>',
   'char **argv, *args, **kwargs, x*2*3, 2**8 and 2**16',
-  'src/**/*.ts and lib/**/*.js, *.ts,*.js, **/*.test.ts finds *.spec.ts',
+  'src/**/*.ts and lib/**/*.js, *.ts,*.js, **/*.test.ts finds *.spec.ts, src/**.ts and lib/**.js',
   '__dirname, __init__.py, _layout.tsx, _private_name_ and see [foo',
   '$HOME/bin:$PATH, $user->name, $FOO/$BAR, $5 and $10, kill $$ and $$ again',
   '^[a-z]*$|^\\d+\\.\\d+$ and s/\\(a\\)/\\1/',
@@ -132,6 +132,7 @@ it.each([
       '<strong>Ctrl</strong>+<strong>K</strong>, <strong>get</strong><code>()</code> and Long.<strong>ONE</strong>',
   ],
   ['**a x**2 b** and ***a** b*', '<strong>a x**2 b</strong> and <em><strong>a</strong> b</em>'],
+  ['**Rye** (new)**:** dark', '<strong>Rye</strong> (new)<strong>:</strong> dark'],
   ['snake\\_case, \\*x\\* and <kbd>Ctrl</kbd>', 'snake_case, *x* and <kbd>Ctrl</kbd>'],
   ['![a](https://a.dev/?secret)', '<button>a· a.dev</button>'],
   [

@@ -35,11 +35,13 @@ function isStrongEmphasis({ before, content, after }: Emphasis): boolean {
   if (isInWord || isBeforeWord) {
     const isWord = /^(?:[\p{L}\p{M}\p{N}'’-]+|`[^`]+`)$/u.test(content)
     if (isInWord && isBeforeWord) return isWord && content.length > 2
-    return isWord || (!isInWord && after === 's' && WORD.test(content.at(-1)!))
+    if (isInWord) return isWord || /^[:.]$/.test(content) // As in "**Rye** (new)**:** dark".
+    return isWord || (after === 's' && WORD.test(content.at(-1)!))
   }
   if (content.length === 1) return content !== '/'
-  // Rejects the patterns `**/api/**` and `src/**, lib/**`.
+  // Rejects the patterns `**/api/**`, `src/**, lib/**` and `src/**.ts, !**.log`.
   if (content.startsWith('/') && (content.endsWith('/') || after === '/')) return false
+  if (/[/!]/.test(before) && content.startsWith('.')) return false
   if (/^(?:[),;\]}|]|[.:!?]\s)|^[^{]*\}|\{[^}]*$/.test(content)) return false
   return !crossesParenthesis(before, content)
 }
