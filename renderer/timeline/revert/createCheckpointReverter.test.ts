@@ -1,4 +1,5 @@
 import { afterEach, expect, test, vi } from 'vitest'
+import { handoffHistoryIntro } from '../../contracts/records/threads/handoffContextIntro.ts'
 import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { seenNow } from '../../runtime/connections/seenNow.ts'
@@ -17,6 +18,7 @@ const callHost = vi.hoisted(() => vi.fn<() => Promise<void>>())
 vi.mock('../../runtime/bridge.ts', async (original) => ({ ...(await original<object>()), callHost }))
 
 const lostAnswer = new RemoteRequestError('Lost', 0, 'network', { requestMayHaveCommitted: true })
+const intro = `${handoffHistoryIntro('Bake rye')}\n\n`
 const request = { itemId: 'prompt', userItemId: 'prompt', seen: seenNow() }
 
 afterEach(() => void vi.useRealTimers())
@@ -136,6 +138,23 @@ test('offers to restore files again after a failure, but not if others have chan
   pressUndo()
   await vi.waitFor(() => expect(told).toHaveBeenCalledOnce())
   expect(offered).toHaveBeenCalledTimes(2)
+})
+
+test.each([
+  ["only the user's words if the thread was switched to another agent", true, 'Go on'],
+  ['all of the message if the thread began with it', false, `${intro}Go on`],
+])('returns %s', async (_what, isSwitched, text) => {
+  const threadId = `switched-${isSwitched}`
+  const add = (itemId: string, itemType: 'user_message' | 'provider_handoff', payload: object) =>
+    useAppStore
+      .getState()
+      .applyRuntimeEvents(threadId, [{ type: 'item.started', threadId, itemId, itemType, payload }])
+  if (isSwitched) add('switch', 'provider_handoff', {})
+  add('prompt', 'user_message', { content: [{ kind: 'text', text: `${intro}Go on` }] })
+  await createCheckpointReverter(threadId)(request, {
+    revertCheckpoint: async () => ({ outcome: 'completed' }),
+  })
+  expect(useDraftRestoreStore.getState().take(threadId)).toEqual([{ kind: 'text', text }])
 })
 
 function revertOneFile(): Promise<boolean> {

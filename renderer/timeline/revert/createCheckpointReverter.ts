@@ -8,10 +8,12 @@ import { toast } from '../../frame/toast/toast.ts'
 import { callHost } from '../../runtime/bridge.ts'
 import type { Seen } from '../../runtime/connections/seenNow.ts'
 import { isHostConnectionError } from '../../runtime/client/errors.ts'
+import { useAppStore } from '../../state/app/store.ts'
 import { getThread } from '../../state/selectors/records.ts'
 import { trackCheckpointReverted } from '../../threads/actions/analytics/trackThreadEvents.ts'
 import { isOutcomeUncertainError } from '../../threads/actions/outcomes/isOutcomeUncertainError.ts'
 import { itemPayloadOfType } from '../../state/conversation/projection/itemPayload.ts'
+import { ownParts } from '../rows/userMessage/ownWords.ts'
 import { readRuntimeItem } from '../useRuntimeItem.ts'
 import { showWhileAtRest } from './showWhileAtRest.ts'
 import { useDraftRestoreStore } from './useDraftRestoreStore.ts'
@@ -105,7 +107,13 @@ export function createCheckpointReverter(threadId: string) {
 
 function contentOf(threadId: string, userItemId: string): readonly MessageContentPart[] | undefined {
   const message = readRuntimeItem(threadId, userItemId)
-  return message?.parentItemId ? undefined : itemPayloadOfType(message, 'user_message')?.content
+  if (message?.parentItemId) return undefined
+  const content = itemPayloadOfType(message, 'user_message')?.content
+  const ids = useAppStore.getState().runtimeItemIdsByThread[threadId] ?? []
+  const before = readRuntimeItem(threadId, ids[ids.indexOf(userItemId) - 1] ?? '')
+  // After a handover within the thread, the host tells the next agent the earlier conversation. If the thread
+  // began with the handover, only this message contains it.
+  return content && before?.type === 'provider_handoff' ? ownParts(content) : content
 }
 
 /**
