@@ -119,7 +119,7 @@ export async function gitSucceeds(folder: string, args: readonly string[]): Prom
 
 /** Matches commands that don't change a repository. */
 const READING = new RegExp(
-  `^(${LITERAL} )?(-c \\S+ )?(diff|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
+  `^(${LITERAL} )?(-c \\S+ )?(cherry|diff|diff-files|diff-index|diff-tree|ls-files|ls-tree|for-each-ref|rev-parse|rev-list|show-ref|symbolic-ref|merge-base|cat-file|log|status|worktree list|config --local --null --get|config --null --get-all|config --global)( |$)`,
 )
 
 const isReading = (args: readonly string[]) => READING.test(args.slice(0, 5).join(' '))
