@@ -1,6 +1,7 @@
 import type { ProjectLocation } from '../../contracts/records/projects/location.ts'
 import { t } from '../../frame/text/t.ts'
 import { callHost } from '../../runtime/bridge.ts'
+import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { adoptShell, adoptTab } from './adoptShell.ts'
 import { readProgram } from './mayEndShells.ts'
 import { closeShells } from './startShell.ts'
@@ -11,10 +12,13 @@ export type FolderProgram = { shellId: string; name: string; hostKey: string | u
 
 /**
  * Lists what runs in the terminals of a folder. Tell the user before you close these terminals, because the
- * programs end with them. Empty if the host can't list them.
+ * programs end with them. Empty if the host is too old to list them. Rejects if it can't be reached.
  */
 export async function listFolderPrograms(projectLocation: ProjectLocation): Promise<FolderProgram[]> {
-  const answer = await callHost('listShellPrograms', { projectLocation }).catch(() => undefined)
+  const answer = await callHost('listShellPrograms', { projectLocation }).catch((error: unknown) => {
+    if (isTransientHostError(error)) throw error
+    return undefined
+  })
   return (answer?.programs ?? []).map(({ shellId, program }) => ({
     shellId,
     name: program || unknownProgram(),

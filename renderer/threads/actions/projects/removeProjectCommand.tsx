@@ -27,7 +27,7 @@ export const projectRemovalKey = (projectId: string) => `project:remove:${projec
 export async function removeProjectCommand(project: Project): Promise<void> {
   const [{ working, waiting, schedules }, programs] = await Promise.all([
     findWork(project),
-    withTimeLimit(listFolderPrograms(project.location), PATIENCE_MS).catch(() => []),
+    withTimeLimit(listFolderPrograms(project.location), PATIENCE_MS).catch(() => undefined),
   ])
   const isConfirmed = await askToConfirm({
     title: t('Remove {name}', { name: project.name }),
@@ -35,7 +35,11 @@ export async function removeProjectCommand(project: Project): Promise<void> {
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p>{t('The project and its threads will be removed. Its folder and files are kept.')}</p>
         <NamedList heading={t('Agents that are still working and will be stopped')} names={working} />
-        <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
+        {programs ? (
+          <NamedList heading={stoppedPrograms()} names={programs.map(({ name }) => name)} />
+        ) : (
+          <p>{t("The host isn't responding. If a program is still running, it will be stopped.")}</p>
+        )}
         <NamedList heading={t('Threads with unsent messages')} names={waiting} />
         <NamedList heading={t('Schedules that will fail')} names={schedules} />
       </div>
@@ -54,7 +58,7 @@ export async function removeProjectCommand(project: Project): Promise<void> {
     })
   await runKeyedAction(projectRemovalKey(project.id), () => removeProjectOptimistically(project, write)).then(
     () => {
-      void endFolderPrograms(programs)
+      void endFolderPrograms(programs ?? [])
       forgetProjectPanels(project.id)
     },
     reportCommandFailure,

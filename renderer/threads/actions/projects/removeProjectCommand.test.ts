@@ -1,0 +1,36 @@
+import type { ReactElement } from 'react'
+import { renderToStaticMarkup } from 'react-dom/server'
+import { afterEach, expect, it, vi } from 'vitest'
+import { useAskedQuestion } from '../../../frame/controls/askToConfirm.ts'
+import { testProject } from '../../../state/app/testStore.ts'
+import { hostGone, startFakeHost, stopFakeHosts } from '../testActions.ts'
+import { removeProjectCommand } from './removeProjectCommand.tsx'
+
+afterEach(() => {
+  vi.useRealTimers()
+  stopFakeHosts()
+})
+
+const listOf = (...programs: string[]) => ({
+  programs: programs.map((program) => ({ shellId: program, program })),
+})
+
+it.each([
+  ['names the programs that would end', () => listOf('vite', 'redis'), /vite.*redis/],
+  [
+    "says that some may end if the host doesn't list them in time",
+    () => new Promise(() => {}),
+    /If a program is still running/,
+  ],
+  ["says that some may end if the host can't be reached", hostGone, /If a program is still running/],
+])('before a project is removed, the question %s', async (_what, listShellPrograms, expected) => {
+  vi.useFakeTimers()
+  const work = { working: [], waiting: [], schedules: [] }
+  startFakeHost({ listWorkOfProject: () => work, listShellPrograms })
+  const removal = removeProjectCommand(testProject('p1'))
+  await vi.advanceTimersByTimeAsync(5000)
+  const { asked } = useAskedQuestion.getState()
+  expect(renderToStaticMarkup(asked?.question.body as ReactElement)).toMatch(expected)
+  asked?.answer(false)
+  await removal
+})
