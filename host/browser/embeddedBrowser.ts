@@ -363,7 +363,7 @@ export function createEmbeddedBrowser({
     const page = starting.has(tabId) ? undefined : await pages.get(tabId)?.catch(() => undefined)
     if (!page || !(await asksToStay(tabId, page))) return closeTab(tabId)
     tabs.change((state) => ({ ...state, activeTabId: tabId }))
-    throw new HostError(409, 'page_asks', 'The page asks before it closes.')
+    throw new HostError(409, 'page_asks', 'The page asks you to confirm before it closes.')
   }
 
   /**

@@ -246,7 +246,7 @@ const cards: { [Kind in InsightKind]: CardRenderer<Kind> } = {
   chronotype: ({ slot, percent }) => {
     const [icon, content] = {
       night: [Moon, t('Night owl: {percent}% of your prompts come at night', { percent })] as const,
-      early: [Sunrise, t('Early bird: {percent}% of your prompts come before 10 am', { percent })] as const,
+      early: [Sunrise, t('Early bird: {percent}% of your prompts come before 10 AM', { percent })] as const,
       evening: [Clock, t('{percent}% of your prompts come in the evening', { percent })] as const,
     }[slot]
     return [icon, `${percent}%`, 'neutral', content]

@@ -199,7 +199,7 @@ function readBase64(file: File): Promise<string> {
   return new Promise((resolve, reject) => {
     const reader = new FileReader()
     reader.onload = () => resolve((reader.result as string).replace(/^[^,]*,/, ''))
-    reader.onerror = () => reject(reader.error ?? new Error(t('The file could not be read.')))
+    reader.onerror = () => reject(reader.error ?? new Error(t("The file couldn't be read.")))
     reader.readAsDataURL(file)
   })
 }

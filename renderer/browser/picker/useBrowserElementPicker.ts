@@ -64,7 +64,7 @@ async function startPicker(onTargets: (targets: BrowserPickTarget[]) => void): P
     onTargets(targets)
     const threadId = BROWSER_PICKER_THREAD_PREFIX + crypto.randomUUID()
     const outcome = await callHost('browserStartPicker', { threadId, tabId })
-    if (!outcome.ok) return void toast.danger(outcome.error ?? t('The element could not be picked.'))
+    if (!outcome.ok) return void toast.danger(outcome.error ?? t("The element couldn't be picked."))
     if (outcome.cancelled) return
     const capture = captureOf(outcome, tabId)
     if (!capture) return void toast.danger(t('The screenshot or address of the picked element is missing.'))

@@ -46,7 +46,7 @@ function PluginOverrides({ project }: { project: Project }) {
         read={(member) => member.pluginOverrides ?? {}}
         onApplyEverywhere={() => setGroupPluginOverrides(id, pluginOverrides)}
       />
-      {entries.length === 0 && <p className="text-sm text-muted">{t('No plugin is installed.')}</p>}
+      {entries.length === 0 && <p className="text-sm text-muted">{t('No plugins are installed.')}</p>}
       <ul className="divide-y divide-separator">
         {entries.map(({ plugin, name, description, isOnElsewhere }) => {
           const override = Object.hasOwn(pluginOverrides, plugin.name)

@@ -55,7 +55,8 @@ export function LocalPortsView() {
     )
   }
   if (!ports) return <CenteredLoader size="md" />
-  if (ports.length === 0) return <EmptyState icon={Network} title={t('No program is listening on a port.')} />
+  if (ports.length === 0)
+    return <EmptyState icon={Network} title={t('No programs are listening on a port.')} />
   return (
     <div className="flex size-full flex-col overflow-y-auto px-2 pb-2">
       <p className="px-2 pt-1 pb-2 text-xs text-muted">

@@ -130,7 +130,7 @@ function HostPortsView({ server }: { server: RemoteServer }) {
               {detected.length === 0 && (
                 <EmptyState
                   icon={Network}
-                  title={t('No program is listening on a port.')}
+                  title={t('No programs are listening on a port.')}
                   description={t('Start a development server, then refresh.')}
                 />
               )}

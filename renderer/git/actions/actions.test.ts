@@ -98,11 +98,11 @@ it.each([
 )
 
 it.each([
-  ['has unpushed commits', { ahead: 2, behind: 1 }, { description: 'main is not pushed yet.' }],
+  ['has unpushed commits', { ahead: 2, behind: 1 }, { description: "main hasn't been pushed yet." }],
   ['a hook has pushed', { ahead: 0 }, {}],
   ['has no remote', { tracking: '', hasRemote: false }, {}],
   ['was pushed, but tracks no remote branch', { tracking: '', isPushedElsewhere: true }, {}],
-  ['is no longer checked out', { branch: 'next' }, { description: 'main is not pushed yet.' }],
+  ['is no longer checked out', { branch: 'next' }, { description: "main hasn't been pushed yet." }],
   ['is no longer checked out, but was pushed by a hook', { branch: 'next' }, {}, 'b'],
 ])('reports a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
   const success = vi.spyOn(toast, 'success')

@@ -11,7 +11,7 @@ export async function notifyMerged(
 ): Promise<void> {
   const isLeft = await isLeftToPush(projectLocation, branch).catch(() => false)
   toast.success(sentence, {
-    ...(isLeft && { description: t('{branch} is not pushed yet.', { branch }), timeout: 10_000 }),
+    ...(isLeft && { description: t("{branch} hasn't been pushed yet.", { branch }), timeout: 10_000 }),
   })
 }
 

@@ -53,7 +53,7 @@ export function LocalUsagePage({ selector }: { selector?: ReactNode }) {
           ))}
           {enabled.length === 0 && (
             <ContentSurface className="px-3 py-4 text-center text-sm text-muted">
-              {t('No provider is turned on.')}
+              {t('No providers are turned on.')}
             </ContentSurface>
           )}
           {disabled.length > 0 && (

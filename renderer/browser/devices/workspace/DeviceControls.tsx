@@ -187,7 +187,7 @@ function Inspection({ text, onClose }: { text: string; onClose: () => void }) {
           value={text}
           label={t('Text on the screen')}
           copyLabel={t('Copy')}
-          failureMessage={t('The text could not be copied.')}
+          failureMessage={t("The text couldn't be copied.")}
         />
         <IconButton size="sm" label={t('Close')} onPress={onClose}>
           <X aria-hidden />

@@ -35,7 +35,7 @@ export function DeviceList({ devices, platforms, isBusy, readOnlyReason, model }
         notes.length === 0 && (
           <EmptyState
             icon={Smartphone}
-            title={t('No device is connected.')}
+            title={t('No devices are connected.')}
             description={t('Connect one with a cable, or start an emulator.')}
           />
         )

@@ -166,7 +166,7 @@ export function PluginsListView(props: Props) {
             <EmptyState
               icon={Blocks}
               className="py-10"
-              title={installedOnly ? t('No plugin is installed') : t('No plugins yet')}
+              title={installedOnly ? t('No plugins are installed') : t('No plugins yet')}
               description={t('Add a source to see what it offers.')}
             >
               <Button variant="secondary" onPress={() => setShowsSources(true)}>

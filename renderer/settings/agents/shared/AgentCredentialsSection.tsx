@@ -128,7 +128,7 @@ export function AgentCredentialsSection({
           )}
         </Hint>
       )}
-      {providers?.length === 0 && <Hint>{t('No provider is connected.')}</Hint>}
+      {providers?.length === 0 && <Hint>{t('No providers are connected.')}</Hint>}
       {providers?.map(({ id, label, detail }, index) => (
         <div key={id ?? `${label}:${index}`} className="flex items-center gap-2 text-sm">
           <AgentProviderIcon kind={agentKind} tone="active" className="size-4 shrink-0" />

@@ -49,7 +49,7 @@ export function PairedDevices({ sessions, take }: Props) {
             <SettingsBadge>{sessions.length}</SettingsBadge>
           </span>
           <span className="text-xs text-muted">
-            {sessions.length === 0 ? t('No device is paired.') : t('These devices can reach this host.')}
+            {sessions.length === 0 ? t('No devices are paired.') : t('These devices can reach this host.')}
           </span>
         </span>
       </summary>
