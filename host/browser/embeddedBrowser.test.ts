@@ -322,7 +322,7 @@ it('hides local files from clients that mirror the browser, and the whole browse
   })
 })
 
-it("picks an element far down a page, and keeps the page's address if the next one is empty", async () => {
+it('lets the user pick an element far down a page, and stays on the page if a link has no content', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {

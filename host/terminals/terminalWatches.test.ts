@@ -3,7 +3,7 @@ import type { HostSocket } from '../hostModule.ts'
 import type { Terminal } from './terminal.ts'
 import { TerminalWatches } from './terminalWatches.ts'
 
-it('limits how many ids of terminals it remembers before they start, and how long these are', () => {
+it('limits the number and length of the terminal ids that are watched before the terminals start', () => {
   const send = vi.fn()
   const socket = { send } as unknown as HostSocket
   const watches = new TerminalWatches(() => undefined)
