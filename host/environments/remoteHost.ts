@@ -101,7 +101,7 @@ async function readBuild(): Promise<Build> {
   const beside = dirname(fileURLToPath(import.meta.url))
   const hostDir = existsSync(join(beside, 'main.js')) ? beside : join(projectRoot(), 'dist', 'host')
   if (!existsSync(join(hostDir, 'main.js'))) {
-    throw new HostError(501, 'build_missing', 'This host runs from its sources. Run "npm run build" first.')
+    throw new HostError(501, 'build_missing', 'This host runs from source. Run "npm run build" first.')
   }
   const hash = createHash('sha256')
   const files = (await readdir(hostDir, { recursive: true })).filter((name) =>
