@@ -124,11 +124,13 @@ it.each([
   expect(testFolder(join(folder, 'shop')).git('config', 'remote.origin.url').trim()).toBe(origin)
 })
 
-it('lists no pull requests for a project without a repository, remote or folder', async () => {
+it('lists no pull requests for a project without a repository, remote or folder, or on another forge', async () => {
   const host = await startTestHost()
   onTestFinished(() => host.stop())
   const folder = testFolder()
-  for (const path of [folder.path, testRepository({ a: '' }).path, join(folder.path, 'gone')]) {
+  const [local, elsewhere] = [testRepository({ a: '' }), testRepository({ a: '' })]
+  elsewhere.git('remote', 'add', 'origin', 'https://gitlab.com/team/shop.git')
+  for (const path of [folder.path, local.path, elsewhere.path, join(folder.path, 'gone')]) {
     const projectLocation = { kind: 'posix', path }
     expect(await host.client.call('ghListPullRequests', { projectLocation })).toEqual({ pullRequests: [] })
   }

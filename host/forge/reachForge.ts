@@ -60,7 +60,10 @@ export async function reachForge(
 ): Promise<ForgeReach> {
   const folder = locationHostPath(request.projectLocation)
   const remotes = await findRemotes(folder, request.branch)
-  const { hostname } = remotes.reached
+  const { hostname, platform } = remotes.reached
+  // `gh` only works with GitHub, so don't ask users of GitLab, for example, to install it or to sign in.
+  // Companies also run GitHub on hosts of their own, whose platform is unknown.
+  if (platform !== 'github' && platform !== hostname) refuseWithoutForge()
   const program = requireGh(host)
 
   const chosen = request.forgeAccount ?? (await accountOfProject(host, folder, hostname))
@@ -200,8 +203,8 @@ async function findReader(
 const SEES = `query($owner: String!, $name: String!) { repository(owner: $owner, name: $name) { id } }`
 
 /**
- * Whether an error of `reachForge` means that the project simply isn't on a code forge: its folder has no
- * repository or is missing, or no remote leads to a forge.
+ * Whether an error of `reachForge` means that the project simply isn't on a supported code forge: its folder
+ * has no repository or is missing, or no remote leads to such a forge.
  */
 export const isWithoutForge = (error: unknown): boolean =>
   error instanceof HostError && ['not_a_repository', 'forge_no_remote'].includes(error.code)
@@ -227,9 +230,7 @@ async function findRemotes(folder: string, branch?: string): Promise<Remotes> {
     branch && remotes.length > 1 ? (await remotesOfBranches(folder, branch)).get(branch) : undefined
   const pushed = remotes.filter(({ name }) => name === place).map(repositoryBehind)[0]
   const reached =
-    (pushed?.hostname === usual?.hostname ? pushed : undefined) ??
-    followed ??
-    refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
+    (pushed?.hostname === usual?.hostname ? pushed : undefined) ?? followed ?? refuseWithoutForge()
   const isOther = (one: Found | undefined) =>
     one?.hostname === reached.hostname && !isSameRepository(one, reached)
   return {
@@ -365,7 +366,7 @@ async function parentOf(fork: Found, call: ForgeCall): Promise<Found | undefined
   return owner && name ? { ...fork, owner, name, fork: await underPresentName(fork, call) } : undefined
 }
 
-type Found = RemoteRepository & { hostname: string; fork?: RemoteRepository }
+type Found = RemoteRepository & { hostname: string; platform: string; fork?: RemoteRepository }
 
 /** Names on the forge are case-insensitive. */
 const isSameRepository = (one: RemoteRepository, other: RemoteRepository) =>
@@ -386,9 +387,12 @@ function baseBehind(remote: {
 function repositoryBehind(remote: { name: string; url: string; fullUrl?: string }): Found | undefined {
   const described = describeRemote(remote)
   if (!described) return undefined
-  const { url, owner, repo: name } = described
-  return { remote: remote.name, owner, name, hostname: new URL(url).hostname }
+  const { url, platform, owner, repo: name } = described
+  return { remote: remote.name, owner, name, hostname: new URL(url).hostname, platform }
 }
+
+const refuseWithoutForge = (): never =>
+  refuse('forge_no_remote', 'This repository has no remote on a code forge. Add one, then try again.')
 
 export function refuse(code: string, message: string): never {
   throw new HostError(422, code, message)
