@@ -96,6 +96,13 @@ journey(
     await chooseInMenu(app, inWorktree, 'Mark as done')
     await page.getByText('Done (2)').waitFor()
 
+    await press(page.getByRole('button', { name: 'All projects' }))
+    await press(page.getByRole('button', { name: 'Options for bakery' }))
+    await press(page.getByRole('menuitem', { name: 'Remove project' }))
+    const removal = page.getByRole('alertdialog')
+    await removal.getByText('sleep', { exact: true }).waitFor()
+    await press(removal.getByRole('button', { name: 'Cancel' }))
+
     await chooseInMenu(app, inWorktree, 'Delete')
     const question = page.getByRole('dialog', { name: 'Delete this thread?' })
     for (const name of ['orders.log', 'sleep']) await question.getByText(name, { exact: true }).waitFor()

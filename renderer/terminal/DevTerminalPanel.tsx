@@ -7,7 +7,6 @@ import { pathBaseName } from '../runtime/values/fileTypes.ts'
 import { TrackedSurface } from '../shell/analytics/SurfaceTracking.tsx'
 import { useAppStore } from '../state/app/store.ts'
 import { getProject, projectsById } from '../state/selectors/records.ts'
-import { resolveWorktreeLocation } from '../threads/actions/input/locateThread.ts'
 import { closeProjectTerminalTab } from '../threads/actions/terminals/projectTerminal.ts'
 import { handleShellExited } from '../threads/actions/terminals/shellEvents.ts'
 import {
@@ -106,7 +105,7 @@ function startShellOfTab(shellId: string, initialSize: TerminalSize): void {
   if (!project || isShellStarted(shellId) || (tab.id === shellId && (tab.runActionId || tab.mainExited)))
     return
   const { worktreePath } = tab
-  const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
+  const { location: projectLocation } = project
   void startTrackedShell({ shellId, projectLocation, initialSize, ...(worktreePath && { worktreePath }) })
 }
 

@@ -1,6 +1,5 @@
 import * as z from 'zod'
 import { lazy } from '../../contracts/kit.ts'
-import { locationAtPath } from '../../contracts/records/projects/location.ts'
 import type { Project } from '../../contracts/records/projects/project.ts'
 import { useSharedSettingsStore } from '../../contracts/settings/sharedSettingsStore.ts'
 import { closeEditorTab } from '../../files/editor/unsavedChanges.ts'
@@ -34,9 +33,8 @@ export async function runTerminalCommand(args: unknown): Promise<void> {
   if (useSharedSettingsStore.getState().autoShowTerminalPanel)
     showTerminalPanel(shell, { projectId: project.id, worktreePath })
   shell.setActiveTab(tab.id)
-  const projectLocation = worktreePath ? locationAtPath(project.location, worktreePath) : project.location
   const launched = launchShell(
-    { shellId: tab.id, projectLocation, ...(worktreePath && { worktreePath }) },
+    { shellId: tab.id, projectLocation: project.location, ...(worktreePath && { worktreePath }) },
     name,
   )
   // Call this before the shell has started, because it waits for the shell's first prompt to type the command

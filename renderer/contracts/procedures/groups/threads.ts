@@ -318,6 +318,7 @@ export const threadProcedures = defineProcedureGroup('supervisor', {
     payload: () =>
       z.object({
         shellId: nonEmpty,
+        /** The project's own folder, even if the shell starts in `worktreePath`: its programs end with the project. */
         projectLocation: ProjectLocationSchema,
         worktreePath: nonEmpty.optional(),
         /** Starts the shell in the user's home folder instead of the project's folder. */

@@ -7,7 +7,6 @@ import {
 import { isCompactLayout } from '../../../runtime/values/viewport.ts'
 import { useAppStore } from '../../../state/app/store.ts'
 import { usePanelStore } from '../../../state/panels/usePanelStore.ts'
-import { resolveWorktreeLocation } from '../input/locateThread.ts'
 import { isSameFolder } from '../panels/closeFolderPanels.ts'
 import { useTerminalOutputStore } from '../../../terminal/shell/useTerminalOutputStore.ts'
 import { t } from '../../../frame/text/t.ts'
@@ -58,11 +57,10 @@ function startRun(
   const { appendOutput, clearOutput } = useTerminalOutputStore.getState()
   const subject = `action:${project.id}:${worktreePath ?? ''}:${id}`
   clearSubjectFailure(subject)
-  const projectLocation = resolveWorktreeLocation(project.location, worktreePath)
   runShellScriptWithCompletion({
     shellId: tabId,
     script: command ?? '',
-    locationKind: projectLocation.kind,
+    locationKind: project.location.kind,
     remoteServerId: project.remoteServerId,
     alwaysExits: true,
     onOutput: (text) => appendOutput(tabId, text),
@@ -82,7 +80,7 @@ function startRun(
   const launched = launchShell(
     {
       shellId: tabId,
-      projectLocation,
+      projectLocation: project.location,
       windowsShellRuntime: 'powershell',
       ...(worktreePath && { worktreePath }),
     },

@@ -76,7 +76,7 @@ export async function runWorktreeSetupShell(
       },
     })
     const launched = launchShell(
-      { shellId, projectLocation, worktreePath, windowsShellRuntime: 'powershell' },
+      { shellId, projectLocation: project.location, worktreePath, windowsShellRuntime: 'powershell' },
       'setup shell',
     )
     ignoreFailure(launched.then((isStarted) => (isStarted ? undefined : giveUp())))
