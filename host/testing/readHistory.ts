@@ -15,7 +15,7 @@ export function toLine({ type, payload, streams }: HostRuntimeItem): string {
     case 'assistant_message':
       return `agent: ${streams.assistant_text}`
     case 'command_execution':
-      return `command ${payload.status}: ${payload.command} > ${streams.command_output ?? ''}`
+      return `command ${payload.status}: ${payload.command ?? payload.title} > ${streams.command_output ?? ''}`
     case 'error':
       return `error: ${payload.message}`
     case 'plan':

@@ -70,7 +70,8 @@ it("creates a new thread's worktree, runs the setup script, and starts the agent
     (await thread.lines()).map((line) => line.replace(/^user: script.*"(\w+)":.*$/, 'user: $1')),
   ).toEqual([
     'user: run',
-    'command success: echo milled && cp flour.txt milled.txt > milled\n',
+    // Read-only devices see the conversation, and the script may contain keys.
+    'command success: Setup > milled\n',
     expect.stringMatching(/^command success: cat .* > ryewarm/),
     'user: say',
     'agent: Then',

@@ -182,11 +182,14 @@ export async function makePlace(
     )
   }
 
-  /** Runs the setup script, and shows its output in the thread. */
+  /**
+   * Runs the setup script, and shows its output in the thread. Leaves out the script itself, because it may
+   * contain keys, and read-only devices can read the thread.
+   */
   async function setUp(command: string, folder: string): Promise<void> {
     const cwd = await trustedPlace(folder)
     const itemId = `setup-${randomUUID()}`
-    const payload = { name: 'setup', title: 'Setup', command, turnIndependent: true }
+    const payload = { name: 'setup', title: 'Setup', turnIndependent: true }
     const report = (event: RuntimeEvent) => feed.record(threadId, [event])
     const skipping = new AbortController()
     let output = ''
@@ -203,7 +206,6 @@ export async function makePlace(
       category: 'command',
       description: 'Setup',
       progress: 'The agent is waiting for this.',
-      command,
       startedAt: Date.now(),
       ...taskActions(itemId),
     }

@@ -37,6 +37,17 @@ test.each([
   expect(activityRowModel(item as RuntimeItem, { kind: 'posix', path: '/work/bakery' })?.title).toBe(title)
 })
 
+test('shows what a setup script prints, without its command, which may contain keys', () => {
+  const payload = { name: 'setup', title: 'Setup', turnIndependent: true }
+  const item = { id: 'a', type: 'command_execution', state: 'completed', payload } as const
+  const printed = activityRowModel({ ...item, streams: { command_output: 'milled\n' } })!
+  expect([printed.title, printed.details().body]).toEqual([
+    'Setup',
+    expect.objectContaining({ text: 'milled' }),
+  ])
+  expect(activityRowModel({ ...item, streams: {} })!.hasDetails).toBe(false)
+})
+
 test("shows a server's answer as text, even if it is JSON inside JSON", () => {
   const result = { content: [{ type: 'text', text: '{"issues":[{"id":42,"title":"Too fast"}]}' }] }
   const payload = { name: 'mcp__tracker__find', args: { text: 'retry' }, result }

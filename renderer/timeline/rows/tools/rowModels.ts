@@ -147,9 +147,11 @@ function commandRowModel(item: RuntimeItem): CompactRowModel {
   const written = trimmedText(payload.command)
   const command = written && showHidden(written)
   const summary = commandSummaryOf(payload)
+  // Only older hosts tell the command of a project's setup script.
+  const isSetup = payload.name === 'setup' && payload.turnIndependent === true
   return {
-    ...(command && payload.name === 'setup' && payload.turnIndependent === true
-      ? labelledTitle('terminal', t('Setup'), command.replace(/\s*\n\s*/g, ' '))
+    ...(isSetup
+      ? labelledTitle('terminal', t('Setup'), command?.replace(/\s*\n\s*/g, ' '))
       : summary
         ? summaryTitle(summary)
         : command
@@ -157,11 +159,12 @@ function commandRowModel(item: RuntimeItem): CompactRowModel {
           : { icon: 'terminal', title: t('Command') }),
     isFailed: isFailedItem(item),
     note: commandOutcome(payload),
-    hasDetails: true,
+    hasDetails: !isSetup || Boolean(command || streams.command_output),
     details() {
       const carried = firstText(payload, 'output', 'aggregatedOutput') ?? toolResultText(payload.result) ?? ''
       const output = cleanTerminalText(streams.command_output || carried).trimEnd()
-      const text = [`$ ${command ?? '(command)'}`, output].filter(Boolean).join('\n\n')
+      const line = isSetup && !command ? '' : `$ ${command ?? '(command)'}`
+      const text = [line, output].filter(Boolean).join('\n\n')
       const language = summary?.kind === 'view' ? languageOfPath(summary.path?.path) : 'plain'
       return { body: { kind: 'text', text, language }, sections: [] }
     },
