@@ -89,6 +89,42 @@ it('focuses the message of a newly opened thread, and not a row of the list', as
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
+it('focuses the message of a new thread after its first message has asked a question', async () => {
+  onTestFinished(returnLostFocus())
+  function Screen() {
+    const [step, setStep] = useState<'draft' | 'question' | 'thread'>('draft')
+    return (
+      <>
+        <button type="button">Row</button>
+        {step === 'draft' ? (
+          <Composer key="draft" id="draft" onKeyDown={({ key }) => key === 'Enter' && setStep('question')} />
+        ) : (
+          <Composer key="thread" id="thread" />
+        )}
+        {step === 'question' && (
+          <div role="alertdialog">
+            <button type="button" ref={(button) => button?.focus()}>
+              Cancel
+            </button>
+            <button type="button" onClick={() => setStep('thread')}>
+              Trust
+            </button>
+          </div>
+        )}
+      </>
+    )
+  }
+  openThread('thread')
+  await render(<Screen />)
+  await page.getByRole('button', { name: 'Row' }).click()
+  await page.getByRole('textbox', { name: 'draft' }).click()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('button', { name: 'Cancel' })).toHaveFocus()
+  await userEvent.tab()
+  await userEvent.keyboard('{Enter}')
+  await expect.element(page.getByRole('textbox', { name: 'thread' })).toHaveFocus()
+})
+
 it('focuses no row of the list after a prompt has started an experiment', async () => {
   onTestFinished(returnLostFocus())
   const before = useAppStore.getState()

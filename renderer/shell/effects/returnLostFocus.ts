@@ -4,6 +4,7 @@ import {
   promptInSight,
   promptOverBar,
 } from '../../composer/controls/focusPrompt.ts'
+import { DIALOG } from '../../frame/controls/keepFocusInDialogs.ts'
 import { focusAtCaret } from '../../frame/util/focusAtCaret.ts'
 import { isCoveredByKeyboard } from '../../runtime/values/hardwareKeyboard.ts'
 import { useAppStore } from '../../state/app/store.ts'
@@ -89,7 +90,10 @@ export function returnLostFocus(): () => void {
 
   function follow({ target }: FocusEvent) {
     if (!(target instanceof HTMLElement) || isKeyboardPrimer(target)) return
-    trail = [...trail.filter((other) => other !== target && other.isConnected), target].slice(-REMEMBERED)
+    // Remember what had the focus before a dialog, even if it has disappeared meanwhile.
+    const isInDialog = target.closest(DIALOG) !== null
+    const others = trail.filter((other) => other !== target && (isInDialog || other.isConnected))
+    trail = [...others, target].slice(-REMEMBERED)
     panel = isByMouse ? target.closest<HTMLElement>(PANEL) : null
   }
   function noteText({ target }: Event) {
@@ -106,9 +110,11 @@ export function returnLostFocus(): () => void {
       if (!last.matches(':disabled')) return // The user has pressed beside it.
       if (checks > 0) return void (timer = setTimeout(returnFocus, BUSY_MS, checks - 1))
     }
-    // The user may have opened another thread, for example from a search. Focus that thread's message field,
-    // and not the row that was pressed last, where Enter would leave the thread again.
-    if (last.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
+    // The user may have opened another thread, for example from a search, or a first message may have created
+    // one and then asked a question. Focus that thread's message field, and not the row that was pressed last,
+    // where Enter would leave the thread again.
+    const beforeDialogs = trail.findLast((element) => !element.closest(DIALOG))
+    if (beforeDialogs?.closest(THREAD_MESSAGE) && (focusOpenMessage() || takesFocusItself())) return
     const hasActed = panel && isShown(panel)
     for (const element of trail.toReversed()) {
       // If the user has finished with this field, for example by committing, focus the thread's message field
