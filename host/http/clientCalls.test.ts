@@ -134,7 +134,7 @@ it('answers every procedure that a paired client may call', async () => {
   const unanswered: string[] = []
   for (const procedure of Object.keys(RemoteOwnerRouteTable)) {
     const refusal = await host.client.call(procedure, 'no payload').catch((error: Error) => error)
-    if (/does not offer/.test(String(refusal))) unanswered.push(procedure)
+    if (/doesn't support/.test(String(refusal))) unanswered.push(procedure)
   }
   expect(unanswered.toSorted()).toEqual(PROCEDURES_NOT_OFFERED.trim().split(/\s+/).toSorted())
 })

@@ -114,7 +114,7 @@ it('lets an agent fill in forms, answer dialogs and read errors, but not read pa
     ],
     [step('screenshot', { element: 'h1' }), /\[image\]/],
     [step('open', { url: 'http://127.0.0.1:1/' }), /could not be opened: net::ERR/],
-    [step('open', { url: 'file:///etc/passwd' }), /does not open/],
+    [step('open', { url: 'file:///etc/passwd' }), /can't open/],
   ]
   const { answers } = await drive(steps.map(([asked]) => asked))
   for (const [index, [asked, expected]] of steps.entries())
