@@ -61,9 +61,13 @@ function leftLock(errors: string): string | undefined {
   return Date.now() - mtimeMs > LONG_MS ? path : undefined
 }
 
-/** Adds details to the sentence, unless they are only a single line. */
+/**
+ * Adds details to the sentence, unless they are only a single line. The details may be the message of another
+ * error, with details of its own.
+ */
 export function withDetails(sentence: string, details: string): string {
-  return details.includes('\n') ? `${sentence}${ERROR_DETAILS_SEPARATOR}${details}` : sentence
+  if (!details.includes('\n')) return sentence
+  return `${sentence}${ERROR_DETAILS_SEPARATOR}${details.replaceAll(ERROR_DETAILS_SEPARATOR, '\n')}`
 }
 
 /** Replaces messages of Git that don't tell the user what to do. */
