@@ -2,6 +2,7 @@ import { afterEach, beforeEach, expect, it, vi } from 'vitest'
 import { attachRequestFailureEvidence } from '../client/errors.ts'
 import type { ImageBytes } from '../client/files.ts'
 import { readBodyWithLimit } from '../client/responseBody.ts'
+import { type ManagedLoopbackHost, publishManagedLoopbackHost } from '../managed/loopbackHost.ts'
 import { imageKeyForLocalPath } from './imageKeys.ts'
 import {
   type ImagePriority,
@@ -25,10 +26,13 @@ function createCache(options: Partial<ImageResolutionCacheOptions> = {}) {
   const revoked: string[] = []
   let urls = 0
   const cache = new ImageResolutionCache({
-    fetchBytes: (requestPath) => {
+    fetchBytes: (requestPath, signal) => {
       const path = new URL(requestPath, 'http://host').searchParams.get('path') ?? ''
       fetched.push(path)
-      return new Promise((resolve, reject) => requests.set(path, { resolve, reject }))
+      return new Promise((resolve, reject) => {
+        requests.set(path, { resolve, reject })
+        signal.addEventListener('abort', () => reject(new Error('Aborted')))
+      })
     },
     createObjectUrl: () => `blob:${++urls}`,
     revokeObjectUrl: (url) => revoked.push(url),
@@ -183,4 +187,18 @@ it('reloads an image that was just loaded after a delay, with one request for al
   await answer('chart', image(2))
   await vi.advanceTimersByTimeAsync(5000)
   expect([fetched.length, urlOf('chart')]).toEqual([2, 'blob:2'])
+})
+
+it('continues at once when the connection is back, even if images were being reloaded when it broke', async () => {
+  const { show, fetched, answer, urlOf } = createCache({ maxConcurrentFetches: 1 })
+  show('shown')
+  await answer('shown', image(1))
+  await vi.advanceTimersByTimeAsync(5000)
+  show('shown')
+  show('new')
+  expect(fetched).toEqual(['shown', 'shown'])
+  publishManagedLoopbackHost({} as ManagedLoopbackHost)
+  await vi.advanceTimersByTimeAsync(0)
+  expect(fetched).toHaveLength(3)
+  expect(urlOf('shown')).toBe('blob:1')
 })

@@ -267,7 +267,13 @@ export class ImageResolutionCache {
   /** Call after a lost connection: requests from before may hang for a minute, or have failed already. */
   #loadLostAgain(): void {
     for (const [key, entry] of Array.from(this.#entries)) {
-      if (entry.record || (entry.status !== 'failed' && entry.status !== 'pending')) continue
+      if (entry.status !== 'failed' && entry.status !== 'pending') continue
+      if (entry.record) {
+        // The displayed image is only being read again. Keep it, but let the request hold up no others.
+        entry.load?.abort()
+        entry.status = 'queued'
+        continue
+      }
       this.#remove(key, entry)
       this.#notify(key)
     }
