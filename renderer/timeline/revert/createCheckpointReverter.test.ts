@@ -1,5 +1,6 @@
 import { afterEach, expect, test, vi } from 'vitest'
 import { handoffHistoryIntro } from '../../contracts/records/threads/handoffContextIntro.ts'
+import type { RuntimePayload } from '../../contracts/records/threads/runtimeEvent.ts'
 import { hostUnreachableError, RemoteRequestError } from '../../runtime/client/errors.ts'
 import { toast } from '../../frame/toast/toast.ts'
 import { seenNow } from '../../runtime/connections/seenNow.ts'
@@ -145,7 +146,7 @@ test.each([
   ['all of the message if the thread began with it', false, `${intro}Go on`],
 ])('returns %s', async (_what, isSwitched, text) => {
   const threadId = `switched-${isSwitched}`
-  const add = (itemId: string, itemType: 'user_message' | 'provider_handoff', payload: object) =>
+  const add = (itemId: string, itemType: string, payload: RuntimePayload) =>
     useAppStore
       .getState()
       .applyRuntimeEvents(threadId, [{ type: 'item.started', threadId, itemId, itemType, payload }])
