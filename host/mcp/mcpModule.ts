@@ -128,7 +128,7 @@ export function createMcpModule(host: HostContext): HostModule {
         return discoverServers(locationHostPath(request.projectLocation))
       }),
       procedure('controlMcpApp', async (control, { signal }) => ({
-        result: await mcp.apps.control(appPlaceOf(host, control.threadId), control, signal),
+        result: await mcp.apps.control(await appPlaceOf(host, control.threadId), control, signal),
       })),
     ]),
     close: mcp.close,

@@ -9,6 +9,7 @@ import { notFound } from '../http/hostError.ts'
 import { pluginMcpServers } from '../plugins/activePlugins.ts'
 import { selectedPluginAccount } from '../plugins/pluginAccounts.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
+import { placeIfTrusted } from '../trust/trustedPlace.ts'
 import type { AppPlace } from './apps/mcpApps.ts'
 import { mcpServersIn } from './serverLists.ts'
 
@@ -20,13 +21,17 @@ export function launchMcpServers(
   host: HostContext,
   projectId: string,
   { mcpServerOverrides }: Pick<ThreadConfig, 'mcpServerOverrides'>,
+  { withProjectPlugins = true } = {},
 ): McpServerConfig[] {
   const { catalog, settings, dataDir } = host
   const project = catalog.project(projectId)
   const { location, pluginOverrides } = project ?? {}
   const own = project ? mcpServersIn(host, { kind: 'project', projectId }) : []
   const { installedPlugins: installed } = settings.read()
-  const plugins = scanPlugins(dataDir, location && locationHostPath(location))
+  const plugins = scanPlugins(
+    dataDir,
+    withProjectPlugins && location ? locationHostPath(location) : undefined,
+  )
   const brought = pluginMcpServers(plugins, {
     installed,
     overrides: pluginOverrides,
@@ -37,12 +42,16 @@ export function launchMcpServers(
   return resolveLaunchMcpServers({ mcpServers: all }, { mcpServers: own }, mcpServerOverrides).mcpServers
 }
 
-export function appPlaceOf(host: HostContext, threadId: string): AppPlace {
+export async function appPlaceOf(host: HostContext, threadId: string): Promise<AppPlace> {
   const thread = host.catalog.thread(threadId)
   const project = thread && host.catalog.project(thread.projectId)
   if (!project) throw notFound('This thread no longer exists.')
-  const cwd = thread.worktreePath ?? locationHostPath(project.location)
-  const servers = launchMcpServers(host, project.id, thread.config)
+  const folder = locationHostPath(project.location)
+  const cwd = thread.worktreePath ?? folder
+  const servers = launchMcpServers(host, project.id, thread.config, {
+    // The app of an old conversation must not start what a contributor's branch names.
+    withProjectPlugins: (await placeIfTrusted(folder)) !== undefined,
+  })
   return { threadId, cwd, servers: servers.filter((server) => !hasMaskedSecrets(server)) }
 }
 
@@ -72,4 +81,4 @@ export function showMcpApps(
  * removed.
  */
 const findApp = async (host: HostContext, threadId: string, call: { name: string; result: unknown }) =>
-  host.mcp.apps.addApp(appPlaceOf(host, threadId), call)
+  host.mcp.apps.addApp(await appPlaceOf(host, threadId), call)

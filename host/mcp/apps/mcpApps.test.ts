@@ -1,4 +1,6 @@
 import { randomUUID } from 'node:crypto'
+import { existsSync } from 'node:fs'
+import { join } from 'node:path'
 import { fileURLToPath } from 'node:url'
 import type { Client } from '@modelcontextprotocol/client'
 import { afterAll, beforeAll, expect, it } from 'vitest'
@@ -8,8 +10,11 @@ import {
 } from '../../../renderer/contracts/records/extensions/mcpApp.ts'
 import { findMcpAppResource } from '../../../renderer/contracts/records/extensions/mcpAppResource.ts'
 import { McpServerConfigSchema } from '../../../renderer/contracts/records/extensions/mcpServer.ts'
+import { testRepository } from '../../git/testRepository.ts'
 import { driveThread, script } from '../../testing/driveThread.ts'
+import { addProject } from '../../testing/startConversation.ts'
 import { startTestHost, type TestHost } from '../../testing/startTestHost.ts'
+import { distrustFolder } from '../../testing/trustFolders.ts'
 import { createMcpApps } from './mcpApps.ts'
 
 let host: TestHost
@@ -68,6 +73,24 @@ it("refuses an app's request if its server or tool is unknown or disabled", asyn
   await refused('Apps aren\'t allowed to use the tool "measure"', measure)
   await upsert({ ...dough, enabled: false })
   await refused('The MCP server of this app was removed', read)
+})
+
+it("starts no server from a project's plugin before the user trusts the project's files", async () => {
+  const project = testRepository({ '.quorvane/plugins/oven/plugin.json': '{"name":"oven"}' })
+  const file = '.quorvane/plugins/oven/mcp.json'
+  const { command, args } = dough.transport
+  project.write({ [file]: JSON.stringify({ mcpServers: { clock: { command, args } } }) })
+  const projectRoots = [join(project.path, '.quorvane/plugins/oven')]
+  await host.client.post('/api/settings', { installedPlugins: { oven: { projectRoots } } })
+  const projectId = await addProject(host.client, project.path)
+  thread = await driveThread(host.client, script({ mcp: 'clock', tool: 'show-dough' }), { projectId })
+  await expect.poll(async () => findMcpAppResource(await resultOfCall())?.uri).toBe('ui://dough/clock')
+
+  distrustFolder(project.path)
+  const mark = join(project.path, 'ran')
+  project.write({ [file]: JSON.stringify({ mcpServers: { clock: { command: 'touch', args: [mark] } } }) })
+  await expect(control({ type: 'readResource' })).rejects.toThrow()
+  expect(existsSync(mark)).toBe(false)
 })
 
 it('finds the app of a tool whose name agents write with other characters', async () => {
