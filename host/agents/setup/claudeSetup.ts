@@ -1,3 +1,4 @@
+import type { ProfileEnvironment } from '../../../renderer/contracts/records/agents/agentProfile.ts'
 import {
   parseClaudeProfileConfig,
   type ClaudeProfileConfig,
@@ -32,6 +33,9 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
       ...(alias && modelVariables(alias.id)),
       ...(local && routeVariables(local)),
     },
+    // Without any key, Claude would send the other service the sign-in from its configuration folder. So give it
+    // a dummy.
+    ...(lacksKey(chosen.profile?.environment) && { secretEnv: { ANTHROPIC_AUTH_TOKEN: 'none' } }),
     sessionMeta: {
       claudeCode: {
         emitRawSDKMessages: CLAUDE_MESSAGES.wanted,
@@ -46,6 +50,12 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
         : offerContextWindows(profile ? offerAliases(told, profile) : told, chosen, CLAUDE_CONTEXT_WINDOWS),
   }
 }
+
+const KEYS = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN']
+
+/** Whether the user has applied a preset for another service, but entered no key for it. */
+const lacksKey = (environment: ProfileEnvironment = {}) =>
+  Boolean(environment.ANTHROPIC_BASE_URL?.value) && KEYS.every((name) => environment[name]?.value === '')
 
 /**
  * Claude's list has room for only one additional model, so each thread's process gets the one that its thread

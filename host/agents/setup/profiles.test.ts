@@ -176,6 +176,21 @@ describe('profiles', () => {
     expect(title).toContain('other-5')
   })
 
+  it("don't send Claude's own sign-in to another service if the user has entered no key for it", async () => {
+    const keys = ['ANTHROPIC_API_KEY', 'ANTHROPIC_AUTH_TOKEN', 'CLAUDE_CODE_OAUTH_TOKEN']
+    await create({
+      id: 'keyless',
+      driver: 'claude',
+      config: { configDir: join(folder, 'keyless') },
+      environment: {
+        ANTHROPIC_BASE_URL: { value: 'https://models.example' },
+        ...Object.fromEntries(keys.map((name) => [name, { value: '' }])),
+      },
+    })
+    const token = (await variablesOf('claude:keyless', keys)).ANTHROPIC_AUTH_TOKEN
+    expect(token).toBe('none')
+  })
+
   it('connect to a local model server without the key of the account', async () => {
     const local = { endpoint: 'http://127.0.0.1:11434/v1', model: 'coder:7b' }
     await create({ id: 'near', driver: 'claude', config: { configDir: join(folder, 'near'), local } })
