@@ -3,6 +3,7 @@ import { join } from 'node:path'
 import { expect, vi } from 'vitest'
 import type { Project } from '../renderer/contracts/records/projects/project.ts'
 import { journey } from './harness/journey.ts'
+import { watchTerminalScreen } from './harness/openTerminal.ts'
 import { hoverUntil } from './steps/hoverUntil.ts'
 import {
   addDecidedExperiment,
@@ -15,7 +16,7 @@ import {
 
 journey(
   "runs an experiment with three candidates, merges the judge's winner and discards the rest",
-  { on: ['desktop'], ...withJudge },
+  { on: ['desktop'], env: { SHELL: '/bin/bash' }, ...withJudge },
   async (app) => {
     const { page, press, world } = app
     const { tides } = world.projects
@@ -31,9 +32,22 @@ journey(
       .waitFor()
     await press(button(app, 'Done'))
 
+    // The merge removes all worktrees, and would end a server that the user has started there.
+    const { run, screen } = await watchTerminalScreen(app)
+    await press(button(app, /^Open candidate 1/))
+    await page.getByRole('textbox', { name: 'Message' }).waitFor()
+    await page.keyboard.press('Control+`')
+    await expect.poll(screen).toContain('tides')
+    await run('sleep 600')
+    const projectLocation = { kind: 'posix', path: tides.path }
+    const programs = () => world.client.call('listShellPrograms', { projectLocation })
+    await expect.poll(programs).toMatchObject({ programs: [{ program: 'sleep' }] })
+    await app.openContextMenu(button(app, 'Note the tides'))
+    await press(page.getByRole('menuitem', { name: 'Open experiment' }))
     await app.reload()
     await press(button(app, 'More ways to finish'))
     await press(page.getByRole('menuitem', { name: /^Merge/ }))
+    await page.getByRole('alertdialog').getByText('sleep', { exact: true }).waitFor()
     // Merging one agent's solution discards those of the others. "Cancel" must have the focus, so that Enter
     // doesn't do this by accident.
     await page.locator('button:focus', { hasText: 'Cancel' }).waitFor()

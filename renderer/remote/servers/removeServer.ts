@@ -88,7 +88,8 @@ async function endShellsOf(key: string): Promise<void> {
  */
 export function listEndingPrograms(key: string): Promise<string[]> {
   const keys = [key, ...listEnvironmentDependents(key).map(remoteServerConnectionKey)]
-  return namePrograms(keys.flatMap(reachableProjectIds))
+  const projectIds = new Set(keys.flatMap(reachableProjectIds))
+  return namePrograms(({ projectId }) => projectIds.has(projectId))
 }
 
 function reachableProjectIds(key: string): string[] {

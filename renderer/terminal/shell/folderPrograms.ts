@@ -4,6 +4,7 @@ import { callHost } from '../../runtime/bridge.ts'
 import { isTransientHostError } from '../../runtime/client/errors.ts'
 import { adoptShell, adoptTab } from './adoptShell.ts'
 import { readProgram } from './mayEndShells.ts'
+import type { ShellTab } from './shellTabs.ts'
 import { closeShells } from './startShell.ts'
 import { useShellTabStore } from './useShellTabStore.ts'
 
@@ -27,11 +28,11 @@ export async function listFolderPrograms(projectLocation: ProjectLocation): Prom
 }
 
 /**
- * Returns the names of what runs in this client's terminals of some projects. Leaves out terminals whose host
- * doesn't answer.
+ * Returns the names of what runs in this client's terminals that are about to be closed. Leaves out terminals
+ * whose host doesn't answer.
  */
-export async function namePrograms(projectIds: readonly string[]): Promise<string[]> {
-  const tabs = useShellTabStore.getState().tabs.filter(({ projectId }) => projectIds.includes(projectId))
+export async function namePrograms(isClosing: (tab: ShellTab) => boolean): Promise<string[]> {
+  const tabs = useShellTabStore.getState().tabs.filter(isClosing)
   tabs.forEach(adoptTab)
   const shellIds = tabs.flatMap(({ id, splitId }) => (splitId ? [id, splitId] : [id]))
   const programs = await Promise.all(shellIds.map(readProgram))

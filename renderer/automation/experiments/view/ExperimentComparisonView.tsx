@@ -24,6 +24,7 @@ import { createExperimentPr } from '../createExperimentPr.ts'
 import { crownExperimentCandidate } from '../crownExperimentCandidate.ts'
 import { isJudgeEligibleAgent } from '../judgeExperiment.ts'
 import { mergeExperimentWinner } from '../mergeExperimentWinner.ts'
+import { EndingPrograms } from './EndingPrograms.tsx'
 import { ExperimentCandidateRow } from './ExperimentCandidateRow.tsx'
 import { ExperimentHeader } from './ExperimentHeader.tsx'
 import { ExperimentJudgeDialog } from './ExperimentJudgeDialog.tsx'
@@ -151,6 +152,7 @@ function Comparison({ experiment, project }: { experiment: Experiment; project: 
                 )}
               </p>
             )}
+            <EndingPrograms candidates={candidates} />
           </div>
         }
         onClose={() => setAskingToMerge(false)}
