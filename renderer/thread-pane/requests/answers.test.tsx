@@ -129,6 +129,17 @@ it('sends the highlighted answer on Enter after the arrow keys were used', async
     .toEqual([{ optionId: 'Wheat' }])
 })
 
+it('sends the answer with the typed number, even if the keyboard needs Shift for digits', async () => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  await open('permission', { summary: 'Bake?', options })
+  const suggested = document.querySelector<HTMLElement>('[data-suggested]')!
+  suggested.focus()
+  suggested.dispatchEvent(new KeyboardEvent('keydown', { key: '2', shiftKey: true, bubbles: true }))
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+    .toEqual([{ optionId: 'Wheat' }])
+})
+
 it('shows how many lines are hidden until the user has scrolled to the end', async () => {
   const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })

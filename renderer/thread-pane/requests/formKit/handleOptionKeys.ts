@@ -21,7 +21,11 @@ export function handleOptionKeys(
   { isRow = false } = {},
 ): boolean {
   const key = (isRow && ROW_KEYS[event.key]) || event.key
-  if (hasModifier(event) || isComposing(event)) return false
+  const digit = digitOf(key)
+  const isDigit = digit !== undefined
+  // French keyboards, for example, type digits with Shift.
+  const isModified = isDigit ? event.altKey || event.ctrlKey || event.metaKey : hasModifier(event)
+  if (isModified || isComposing(event)) return false
   const isArrow = key === 'ArrowUp' || key === 'ArrowDown'
   const target = event.target as Element
   if (target.matches(TEXT_ENTRY) && !(isArrow && target.matches(QUESTION_OPTION) && isOneLine(target)))
@@ -29,8 +33,6 @@ export function handleOptionKeys(
 
   const all = [...container.querySelectorAll<HTMLElement>(selector)]
   const enabled = all.filter((element) => !element.matches(':disabled'))
-  const digit = digitOf(key)
-  const isDigit = digit !== undefined
   const next = isDigit ? all[digit - 1] : neighbour(enabled, key)
   if (!next || !enabled.includes(next)) return false
   stopKey(event)
