@@ -252,6 +252,8 @@ journey('a long press in the terminal offers to copy and paste', { on: ['phone',
   }
   await takesKeys()
   await page.keyboard.type('echo sour$((6 * 7))\n')
+  // Wait for the next prompt. Until then, the terminal may still replace the row that is pressed below.
+  await expect.poll(screen).toMatch(/^sour42\n\S/m)
   const choose = async (name: string) => {
     await app.openContextMenu(page.locator('.xterm-rows span', { hasText: /^sour42/ }).first())
     await press(page.getByRole('button', { name, exact: true }))
