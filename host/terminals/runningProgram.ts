@@ -2,15 +2,16 @@ import { execFile } from 'node:child_process'
 import { readFile, readlink } from 'node:fs/promises'
 import { promisify } from 'node:util'
 import { findProcesses } from '../ports/findProcesses.ts'
+import { programPath } from '../programPath.ts'
 
 const run = promisify(execFile)
 
 /**
  * Returns the name of a program that runs in a shell, and would end with it. Returns null if there is none, or
- * '' if the program can't be determined. Always null on Windows, which doesn't provide this.
+ * '' if the program can't be determined.
  */
 export async function runningProgram(shellPid: number): Promise<string | null> {
-  if (process.platform === 'win32') return null
+  if (process.platform === 'win32') return firstChildOnWindows(shellPid).catch(() => '')
   const group = await foregroundGroup(shellPid).catch(() => undefined)
   if (group === undefined) return ''
   const isWaiting = !(group > 0) || group === shellPid
@@ -18,6 +19,16 @@ export async function runningProgram(shellPid: number): Promise<string | null> {
   if (pid === undefined) return null
   // The first program of a pipeline may have ended already, and its name is unknown then.
   return (await findProcesses(new Set([pid]))).get(pid)?.name ?? ''
+}
+
+/** Windows doesn't distinguish programs in the foreground, so any child counts, except the console itself. */
+async function firstChildOnWindows(shellPid: number): Promise<string | null> {
+  const filter = `ParentProcessId = ${shellPid} AND Name <> ''conhost.exe''`
+  const script = `Get-CimInstance Win32_Process -Filter '${filter}' -ErrorAction Stop | ForEach-Object Name`
+  const args = ['-NoProfile', '-NonInteractive', '-Command', script]
+  const { stdout } = await run(programPath('powershell'), args, { windowsHide: true })
+  const [name] = stdout.trim().split(/\r?\n/)
+  return name ? name.replace(/\.exe$/i, '') : null
 }
 
 async function foregroundGroup(pid: number): Promise<number> {
