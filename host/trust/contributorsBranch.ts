@@ -12,7 +12,10 @@ type LogEntry = { commit: string; message: string }
 /** Matches the first entry in a branch's log, which says where the branch comes from. */
 const ORIGIN = /^(branch: Created from |clone:|commit \(initial\):|(fetch|pull)\b.*: storing )/
 
-/** Matches an entry that gives an existing branch a new start by name, such as `git switch -C review FETCH_HEAD`. */
+/**
+ * Matches an entry that gives an existing branch a new start by name, such as that of
+ * `git switch -C review FETCH_HEAD`.
+ */
 const RESTART = /^(?:branch: Reset to|reset: moving to) (?!(?:HEAD|ORIG_HEAD|[\da-f]{7,64})$)([^\s~^@]+)$/
 
 /** `false` if the project's own people wrote the branch, and undefined if nothing says who did. */

@@ -36,9 +36,9 @@ it("finds out whether other folders are trusted while a project's disk doesn't r
   const folder = testFolder().path
   distrustFolder(folder)
   loadTrustedFolders(host)
-  expect(await findUntrusted(folder, async () => '')).toEqual({ folder })
+  expect(await findUntrusted(folder, async () => '')).toMatchObject({ folder })
   expect(await placeIfTrusted('/net/cakes')).toBe(undefined)
   await trustFolder(store, folder)
   await forgetTrust(host, folder)
-  expect(await findUntrusted(folder, async () => '')).toEqual({ folder })
+  expect(await findUntrusted(folder, async () => '')).toMatchObject({ folder })
 })

@@ -83,8 +83,11 @@ function remember(store: Store, key: string, branch?: string): void {
   writeHostValue(store, STORED, { ...saved, [key]: [...branches] })
 }
 
-/** What the user has to trust before programs that the folder's files name may run. */
-export type Untrusted = { folder: string; branch?: string }
+/**
+ * What the user has to trust before programs that the folder's files name may run. `appliesTo` is the folder
+ * for which the answer counts. For a worktree, that is the main checkout.
+ */
+export type Untrusted = { folder: string; appliesTo: string; branch?: string }
 
 /** Returns undefined if the user trusts the folder. `startPoint` is what will be checked out there. */
 export async function findUntrusted(
@@ -98,21 +101,22 @@ export async function findUntrusted(
   const place = await realPath(folder)
   // No stranger has put the user's home folder there.
   if (place === (await realPath(homedir()))) return undefined
-  const branches = trusted.get(await keyOf(place))
+  const appliesTo = await keyOf(place)
+  const branches = trusted.get(appliesTo)
   const branch = await contributorsBranch(read, folder, startPoint)
   if (branches && (branch === undefined || branches.has(branch))) return undefined
-  return { folder, ...(branch && { branch }) }
+  return { folder, appliesTo, ...(branch && { branch }) }
 }
 
 const FOLDER_NOT_TRUSTED = 'folder_not_trusted'
 
 /** Newer clients ask the user and repeat their request. Older ones show the message. */
-export const folderNotTrusted = ({ folder, branch }: Untrusted): HostError =>
+export const folderNotTrusted = ({ folder, ...untrusted }: Untrusted): HostError =>
   new HostError(
     409,
     FOLDER_NOT_TRUSTED,
     "Programs can't start here until you trust the files in this folder. Try again, and answer the question. If none appears, update Quorvane on this device.",
-    { details: { projectLocation: nativeLocation(folder), ...(branch && { branch }) } },
+    { details: { projectLocation: nativeLocation(folder), ...untrusted } },
   )
 
 export const isNotTrusted = (error: unknown): error is HostError =>

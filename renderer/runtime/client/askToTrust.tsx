@@ -6,7 +6,12 @@ import { t } from '../../frame/text/t.ts'
 import { RemoteRequestError } from './errors.ts'
 
 const UntrustedSchema = lazy(() =>
-  z.object({ projectLocation: ProjectLocationSchema, branch: nonEmpty.optional() }),
+  z.object({
+    projectLocation: ProjectLocationSchema,
+    /** The folder for which the answer counts, such as the main checkout of a worktree. */
+    appliesTo: nonEmpty.optional(),
+    branch: nonEmpty.optional(),
+  }),
 )
 /** A folder whose files the user doesn't trust yet, or a contributor's branch in it. */
 export type Untrusted = z.infer<typeof UntrustedSchema>
@@ -17,24 +22,27 @@ export function untrustedOf(error: unknown): Untrusted | undefined {
   return UntrustedSchema.safeParse(error.details).data
 }
 
-/** The open questions. Several requests may wait for the same answer. */
+/** The open questions. Several requests may wait for the same answer, such as those of an experiment. */
 const open = new Map<string, Promise<boolean>>()
 
 /** Asks whether the user trusts the files. `endpoint` is the host on whose machine they are. */
 export function askToTrust(endpoint: string, untrusted: Untrusted): Promise<boolean> {
-  const key = JSON.stringify([endpoint, untrusted])
+  const key = JSON.stringify([endpoint, folderOf(untrusted), untrusted.branch])
   const asked = open.get(key) ?? ask(untrusted).finally(() => open.delete(key))
   open.set(key, asked)
   return asked
 }
 
-const ask = ({ projectLocation, branch }: Untrusted): Promise<boolean> =>
+const folderOf = ({ projectLocation, appliesTo }: Untrusted): string =>
+  appliesTo ?? projectLocationPath(projectLocation)
+
+const ask = ({ branch, ...folders }: Untrusted): Promise<boolean> =>
   askToConfirm({
     title: branch ? t("Trust this contributor's branch?") : t('Trust the files in this folder?'),
     body: (
       <div className="flex flex-col gap-2 wrap-anywhere">
         <p className="font-mono text-xs text-foreground">
-          {projectLocationPath(projectLocation)}
+          {folderOf(folders)}
           {branch && ` (${branch})`}
         </p>
         <p>{t('These files can make agents run programs and send your keys elsewhere.')}</p>
