@@ -16,10 +16,13 @@ vi.mock('./git.ts', async (original) => {
   return { ...real, git }
 })
 
-function beginCommit(act: (folder: ReturnType<typeof testRepository>) => void, actsBefore = 'commit') {
+function beginCommit(
+  act: (folder: ReturnType<typeof testRepository>) => void,
+  { actsBefore = 'commit', hasStaged = true } = {},
+) {
   const folder = testRepository({ a: '1', b: '1' })
   folder.write({ a: 'mine', b: 'staged' })
-  folder.git('add', 'b')
+  if (hasStaged) folder.git('add', 'b')
   folder.write({ b: 'mine' })
   agent.actsBefore = actsBefore
   agent.act = () => {
@@ -42,13 +45,14 @@ it("keeps an agent's commit that was made right before the user's", async () => 
 })
 
 it.each([
-  ['at the last moment', 'commit'],
-  ['while the host looks for conflicts', 'ls-files'],
-])("keeps the user's changes off a branch to which an agent has switched %s", async (_when, command) => {
-  const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'), command)
+  ['at the last moment', {}, 'staged'],
+  ['at the last moment, when nothing is staged', { hasStaged: false }, '1'],
+  ['while the host looks for conflicts', { actsBefore: 'ls-files' }, 'staged'],
+])("keeps the user's changes off a branch to which an agent has switched %s", async (_when, how, staged) => {
+  const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'), how)
   await expect(made).rejects.toThrow('another branch was checked out')
   expect(folder.git('log', '--all', '--format=%s')).toBe('first\n')
-  expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual([' M a\nMM b\n', 'staged'])
+  expect([folder.git('show', ':a'), folder.git('show', ':b')]).toEqual(['1', staged])
 })
 
 it("commits nothing if an agent writes a file after the host has compared it with the user's view", async () => {
