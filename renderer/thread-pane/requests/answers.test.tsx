@@ -1,4 +1,4 @@
-import { afterEach, beforeEach, expect, it, vi } from 'vitest'
+import { afterEach, beforeEach, expect, it, onTestFinished, vi } from 'vitest'
 import { page, userEvent } from 'vitest/browser'
 import { cleanup, render } from 'vitest-browser-react'
 import '../../theme/theme.css'
@@ -38,7 +38,8 @@ afterEach(() => {
   for (const requestId of Object.keys(givenAnswers('t1'))) dropRequestDraft('t1', requestId)
 })
 
-const options = ['Rye', 'Wheat', 'Oats'].map((label) => ({ optionId: label, label, kind: 'allow_once' }))
+const optionOf = (label: string) => ({ optionId: label, label, kind: 'allow_once' })
+const options = ['Rye', 'Wheat', 'Oats'].map(optionOf)
 let count = 0
 async function open(
   requestType: string,
@@ -606,6 +607,16 @@ it('offers the comments on a plan again if the plan was answered without them', 
     else await expect.poll(() => sent).toEqual([expect.stringContaining('Rye first, then Ask')])
   }
   expect(Object.values(givenAnswers('t1'))).toEqual([expect.stringContaining('Rye first, then Close')])
+})
+
+it('lets the user scroll to all answers to a plan on a phone', async () => {
+  await page.viewport(360, 400)
+  onTestFinished(() => page.viewport(1280, 800))
+  const details = { toolName: 'ExitPlanMode', input: { plan: 'Bake' } }
+  await open('permission', { summary: 'Plan', details, options: [...'ABCDEF'].map(optionOf) })
+  const answers = page.getByRole('group', { name: 'Answers' }).element()
+  // What overflows at the top, where it can't be scrolled to, doesn't count as `scrollHeight`.
+  expect(answers.scrollHeight).toBeGreaterThan(answers.clientHeight)
 })
 
 it('updates a plan when its file changes', async () => {
