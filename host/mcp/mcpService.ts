@@ -6,12 +6,13 @@ import { createLoopback } from './loopback.ts'
 import { offerServers, type OfferedMcpServers } from './offerServers.ts'
 import { createSignedInGateway } from './signIn/signedInGateway.ts'
 import { createSignIns, type SignIns } from './signIn/signIns.ts'
+import type { LaunchServer } from './trustedServers.ts'
 
 /** The MCP servers that agents use, including those of plugins, with the user's logins to them. */
 export type McpService = {
   signIns: SignIns
   /** Returns the servers for an agent that is about to start. */
-  offer(servers: readonly McpServerConfig[]): OfferedMcpServers
+  offer(servers: readonly LaunchServer[]): OfferedMcpServers
   /** Returns the server with the user's login, if there is one. */
   signedIn(server: McpServerConfig): Promise<McpServerConfig>
   apps: McpApps

@@ -13,6 +13,7 @@ import {
 } from '../../renderer/contracts/wire/mcpLaunch.ts'
 import { ownProgram } from '../ownProgram.ts'
 import { piServersEnvironment } from './piServers.ts'
+import { type LaunchServer, trustedServers } from './trustedServers.ts'
 
 /** The user's MCP servers for one agent, in a form that the agent supports. */
 export type OfferedMcpServers = {
@@ -37,19 +38,19 @@ type Means = {
 }
 
 export function offerServers(
-  wanted: readonly McpServerConfig[],
+  wanted: readonly LaunchServer[],
   { dataDir, isSignedIn, signedIn }: Means,
 ): OfferedMcpServers {
   const servers = wanted.filter((server) => !hasMaskedSecrets(server))
+  const ready = async () => Promise.all((await trustedServers(servers)).map(signedIn))
   return {
     key: JSON.stringify(
       servers.map((server) => [{ ...server, id: '', description: '' }, isSignedIn(server)]),
     ),
     names: servers.map(({ name }) => name),
     withheld: wanted.filter(hasMaskedSecrets).map(({ name }) => name),
-    entriesFor: async (abilities) =>
-      (await Promise.all(servers.map(signedIn))).map((server) => toEntry(server, abilities)),
-    moduleEnvironment: async () => piServersEnvironment(dataDir, await Promise.all(servers.map(signedIn))),
+    entriesFor: async (abilities) => (await ready()).map((server) => toEntry(server, abilities)),
+    moduleEnvironment: async () => piServersEnvironment(dataDir, await ready()),
   }
 }
 

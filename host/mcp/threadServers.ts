@@ -1,5 +1,4 @@
 import { hasMaskedSecrets } from '../../renderer/contracts/records/extensions/mcpSecrets.ts'
-import type { McpServerConfig } from '../../renderer/contracts/records/extensions/mcpServer.ts'
 import { locationHostPath } from '../../renderer/contracts/records/projects/location.ts'
 import type { RuntimeEvent } from '../../renderer/contracts/records/threads/runtimeEvent.ts'
 import type { ThreadConfig } from '../../renderer/contracts/records/threads/threadConfig.ts'
@@ -9,9 +8,9 @@ import { notFound } from '../http/hostError.ts'
 import { pluginMcpServers } from '../plugins/activePlugins.ts'
 import { selectedPluginAccount } from '../plugins/pluginAccounts.ts'
 import { scanPlugins } from '../plugins/scanPlugins.ts'
-import { placeIfTrusted } from '../trust/trustedPlace.ts'
 import type { AppPlace } from './apps/mcpApps.ts'
 import { mcpServersIn } from './serverLists.ts'
+import { type LaunchServer, trustedServers } from './trustedServers.ts'
 
 /**
  * Returns the user's MCP servers for a new agent of this project. If a server's secrets can't be read, they
@@ -21,21 +20,20 @@ export function launchMcpServers(
   host: HostContext,
   projectId: string,
   { mcpServerOverrides }: Pick<ThreadConfig, 'mcpServerOverrides'>,
-  { withProjectPlugins = true } = {},
-): McpServerConfig[] {
+): LaunchServer[] {
   const { catalog, settings, dataDir } = host
   const project = catalog.project(projectId)
   const { location, pluginOverrides } = project ?? {}
+  const folder = location && locationHostPath(location)
   const own = project ? mcpServersIn(host, { kind: 'project', projectId }) : []
   const { installedPlugins: installed } = settings.read()
-  const plugins = scanPlugins(
-    dataDir,
-    withProjectPlugins && location ? locationHostPath(location) : undefined,
-  )
-  const brought = pluginMcpServers(plugins, {
-    installed,
-    overrides: pluginOverrides,
-    accountOf: (plugin, server, url) => selectedPluginAccount(host, plugin, server, url),
+  const brought = scanPlugins(dataDir, folder).flatMap((plugin): LaunchServer[] => {
+    const servers = pluginMcpServers([plugin], {
+      installed,
+      overrides: pluginOverrides,
+      accountOf: (name, server, url) => selectedPluginAccount(host, name, server, url),
+    })
+    return plugin.source === 'project' ? servers.map((server) => ({ ...server, namedIn: folder })) : servers
   })
   // Plugins come first, so that a server of the user with the same name replaces theirs.
   const all = [...brought, ...mcpServersIn(host, { kind: 'global' })]
@@ -46,13 +44,9 @@ export async function appPlaceOf(host: HostContext, threadId: string): Promise<A
   const thread = host.catalog.thread(threadId)
   const project = thread && host.catalog.project(thread.projectId)
   if (!project) throw notFound('This thread no longer exists.')
-  const folder = locationHostPath(project.location)
-  const cwd = thread.worktreePath ?? folder
-  const servers = launchMcpServers(host, project.id, thread.config, {
-    // The app of an old conversation must not start what a contributor's branch names.
-    withProjectPlugins: (await placeIfTrusted(folder)) !== undefined,
-  })
-  return { threadId, cwd, servers: servers.filter((server) => !hasMaskedSecrets(server)) }
+  const cwd = thread.worktreePath ?? locationHostPath(project.location)
+  const servers = launchMcpServers(host, project.id, thread.config)
+  return { threadId, cwd, servers: await trustedServers(servers.filter((one) => !hasMaskedSecrets(one))) }
 }
 
 /** Looks for the apps (user interfaces) of finished MCP tool calls, and adds them to the timeline. */

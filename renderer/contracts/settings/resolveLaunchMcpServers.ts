@@ -6,12 +6,12 @@ import type { OverrideMap } from '../records/threads/threadConfig.ts'
  * the thread overrides this. Agents identify servers by name, so the project's server replaces the user's
  * with the same name.
  */
-export function resolveLaunchMcpServers(
-  settings: { mcpServers: readonly McpServerConfig[] },
-  project?: { mcpServers?: readonly McpServerConfig[] | undefined },
+export function resolveLaunchMcpServers<Server extends McpServerConfig>(
+  settings: { mcpServers: readonly Server[] },
+  project?: { mcpServers?: readonly Server[] | undefined },
   overrides?: OverrideMap,
-): { mcpServers: McpServerConfig[] } {
-  const byName = new Map<string, McpServerConfig>()
+): { mcpServers: Server[] } {
+  const byName = new Map<string, Server>()
   for (const server of [...settings.mcpServers, ...(project?.mcpServers ?? [])]) {
     byName.set(server.name.toLowerCase(), server)
   }
