@@ -96,14 +96,16 @@ it('moves back up if the user drags it away but then keeps the half-filled form 
   await expect.poll(top).toBe(atRest)
 })
 
-it('uses most of the height of a small phone in landscape', async () => {
+it('uses most of the height of a small phone in landscape, and scrolls what is higher', async () => {
   await page.viewport(664, 360)
   await render(
     <MobileSheet isOpen label="Branch" onClose={() => {}}>
-      <div style={{ height: 900 }} />
+      <div style={{ flex: 'none', height: 900 }} />
     </MobileSheet>,
   )
   await expect.poll(() => sheet().getBoundingClientRect().height).toBeGreaterThan(300)
+  await userEvent.wheel(sheet(), { delta: { y: 100 } })
+  await expect.poll(() => sheet().scrollTop).toBeGreaterThan(0)
 })
 
 it('closes with Escape and with a press beside it', async () => {
