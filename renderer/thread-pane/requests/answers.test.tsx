@@ -613,7 +613,8 @@ it('lets the user scroll to all answers to a plan on a phone', async () => {
   await page.viewport(360, 400)
   onTestFinished(() => page.viewport(1280, 800))
   const details = { toolName: 'ExitPlanMode', input: { plan: 'Bake' } }
-  await open('permission', { summary: 'Plan', details, options: [...'ABCDEF'].map(optionOf) })
+  const breads = ['Rye', 'Wheat', 'Oats', 'Spelt', 'Barley', 'Corn'].map(optionOf)
+  await open('permission', { summary: 'Plan', details, options: breads })
   const answers = page.getByRole('group', { name: 'Answers' }).element()
   // What overflows at the top, where it can't be scrolled to, doesn't count as `scrollHeight`.
   expect(answers.scrollHeight).toBeGreaterThan(answers.clientHeight)
