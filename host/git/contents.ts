@@ -97,8 +97,8 @@ export async function updateIndexAfterCommit(
   indexBefore: string,
 ): Promise<void> {
   const versions = await listVersions(folder, contents)
-  // Without `--ita-invisible-in-index`, files that were only announced with `git add --intent-to-add` would count
-  // as staged since then, and the next commit would delete them.
+  // `--ita-invisible-in-index` leaves out files that were only announced with `git add --intent-to-add`. They
+  // would count as staged since then, and the next commit would delete them.
   const form = ['--cached', '--ita-invisible-in-index', '--name-only', '--no-renames', '-z']
   const { output } = await runGit(folder, ['diff-index', ...form, indexBefore])
   for (const path of output.toString('latin1').split('\0')) versions.delete(path)

@@ -33,8 +33,8 @@ export function claudeSetup(chosen: Chosen): AgentSetup {
       ...(alias && modelVariables(alias.id)),
       ...(local && routeVariables(local)),
     },
-    // Without any key, Claude would send the other service the sign-in from its configuration folder. So give it
-    // a dummy.
+    // Claude needs at least a dummy key. Otherwise, it would send the other service the sign-in from its
+    // configuration folder.
     ...(lacksKey(chosen.profile?.environment) && { secretEnv: { ANTHROPIC_AUTH_TOKEN: 'none' } }),
     sessionMeta: {
       claudeCode: {

@@ -31,7 +31,8 @@ export function ApprovalOptionBar({
   const suggested = suggestedOption(options)
   // While the user moves among the options by keys, highlight the one that Enter would choose.
   const highlighted = options.find(({ optionId }) => optionId === focusedId) ?? suggested
-  // Without `justify-start`, the first options would overflow at the top, where the user can't scroll to them.
+  // `justify-start` keeps the first options in reach. Otherwise, they would overflow at the top, where the user
+  // can't scroll to them.
   const stacked = stacksWhenNarrow
     ? '@max-[44rem]/request:flex-col @max-[44rem]/request:justify-start @max-[44rem]/request:flex-nowrap @max-[44rem]/request:*:w-full @max-[44rem]/request:*:max-w-none @max-[44rem]/request:*:justify-start'
     : ''

@@ -147,7 +147,7 @@ function commandRowModel(item: RuntimeItem): CompactRowModel {
   const written = trimmedText(payload.command)
   const command = written && showHidden(written)
   const summary = commandSummaryOf(payload)
-  // Only older hosts tell the command of a project's setup script.
+  // Older hosts also send the command of a project's setup script.
   const isSetup = payload.name === 'setup' && payload.turnIndependent === true
   return {
     ...(isSetup
