@@ -345,8 +345,9 @@ it('loses no message, whatever the order of events', async () => {
   await expectNoFault((seed) => walk(seed, host))
 })
 
-it('lets the host shut down even if an agent never exits', async () => {
-  const { host, threads } = createHost()
+/** Starts a thread whose agent takes messages, but never answers or exits. */
+async function startSilentAgent() {
+  const { host, threads, followUps } = createHost()
   const never = new Promise<never>(() => {})
   world.start = async () => ({
     about: { protocolVersion: 1 },
@@ -355,6 +356,7 @@ it('lets the host shut down even if an agent never exits', async () => {
     exited: never,
     configure: async () => false,
     prompt: () => never,
+    steer: async () => true,
     close: () => never,
   })
   const config = { model: 'any' } as never
@@ -366,9 +368,22 @@ it('lets the host shut down even if an agent never exits', async () => {
   threads.launch(thread, { prompt: 'Hello', config })
   await vi.advanceTimersByTimeAsync(100)
   expect(threads.isLive('thread')).toBe(true)
+  return { threads, followUps, thread, config }
+}
+
+it('lets the host shut down even if an agent never exits', async () => {
+  const { threads } = await startSilentAgent()
   void threads.close('thread')
   const ended = vi.fn()
   void threads.closeAll().then(ended)
   await vi.advanceTimersByTimeAsync(15_000)
   expect(ended).toHaveBeenCalled()
+})
+
+it('returns no message to the user that an agent may still read while it ends', async () => {
+  const { threads, followUps, thread, config } = await startSilentAgent()
+  await threads.steer({ threadId: 'thread', prompt: 'More', config })
+  threads.launch(thread, { prompt: 'Another agent', config, isHandoff: true })
+  const { id } = followUps.steering('thread')!
+  expect(() => threads.withdrawSteer('thread', id)).toThrow('already has this message')
 })

@@ -58,7 +58,7 @@ type Agent =
   /** `message`: the one that waits until the agent is set up. It is in the history already. */
   | { at: 'running'; session: ThreadSession; message?: LaunchInput | undefined; isToldOfDelay?: boolean }
   /** No other agent starts until this one has ended and saved its session. `next` starts one then. */
-  | { at: 'ending'; ended: Promise<void>; next?: LaunchInput | undefined }
+  | { at: 'ending'; session: ThreadSession; ended: Promise<void>; next?: LaunchInput | undefined }
 
 const hasContent = (input: LaunchInput | undefined): input is LaunchInput =>
   input !== undefined && toMessageContent(input).length > 0
@@ -228,9 +228,11 @@ export class LiveThread {
     const { followUps } = this.#parts
     const id = followUps.steering(this.#id)?.id
     const isOther = meant !== undefined && id !== undefined && id !== meant
+    // An agent that is ending may still read the message.
+    const session = this.#agent.at === 'none' ? undefined : this.#agent.session
     // The agent may already have read the message that the user wants to withdraw (`meant`). The pending
     // message is then another one, perhaps by another user, and must stay.
-    if (isOther || (id && this.session?.takeBack(id) === false)) {
+    if (isOther || (id && session?.takeBack(id) === false)) {
       const message = 'The agent already has this message. Stop the agent to take it back.'
       throw new HostError(409, 'steer_handed_over', message)
     }
@@ -324,7 +326,7 @@ export class LiveThread {
   }
 
   #end(session: ThreadSession, next?: LaunchInput): Promise<void> {
-    const ending = { at: 'ending' as const, ended: Promise.resolve(), next }
+    const ending = { at: 'ending' as const, session, ended: Promise.resolve(), next }
     // Change the state first, because the session reports its end while it closes.
     this.#agent = ending
     ending.ended = session.close().finally(() => {
