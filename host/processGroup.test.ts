@@ -17,7 +17,7 @@ it.runIf(process.platform !== 'win32')(
   },
 )
 
-it('keeps nothing about programs that could not start', async () => {
+it('removes its exit listener for a program that could not start', async () => {
   const listeners = process.listenerCount('exit')
   const child = spawn('/missing', OWN_GROUP)
   endWithHost(child)

@@ -30,7 +30,7 @@ const ENDS_FIRST = `
 it.each([
   ['injected', true],
   ['promptRequired', false],
-])('treats a steering message at the end of a turn as read if it is %s: %s', async (outcome, isRead) => {
+])('treats a late steering message as read only if confirmed (%s: %s)', async (outcome, isRead) => {
   const session = await startAgentSession({
     definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
     cwd: ownPlace(testFolder().path),

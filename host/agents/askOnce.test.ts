@@ -25,7 +25,7 @@ it.each<[ScriptStep, string]>([
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
 })
 
-it("runs a one-off task in a thread's process after the thread's turn, or alone if the thread ends", async () => {
+it("runs a one-off task in a thread's process after its turn, or in a new process if the thread ends", async () => {
   const definition = {
     ...practiceAgent(),
     env: { PLACE: 'beside' },

@@ -230,9 +230,9 @@ it('leaves the note for the model out of the output of a stopped command', () =>
 
 // OpenCode reports a killed command as completed, whatever the reason.
 it.each([
-  ['the user stopped', 'User aborted the command', true, 'one\n'],
-  ['took too long', 'terminated after 9 ms.', undefined, 'one\n\nterminated after 9 ms.'],
-])('shows that a command was killed that %s', (_name, reason, wasCancelled, shown) => {
+  ['the user stopped it', 'User aborted the command', true, 'one\n'],
+  ['it took too long', 'terminated after 9 ms.', undefined, 'one\n\nterminated after 9 ms.'],
+])('shows that a command was killed because %s', (_name, reason, wasCancelled, shown) => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
   const output = `one\n\n\n<shell_metadata>\n${reason}\n</shell_metadata>`

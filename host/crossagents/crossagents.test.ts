@@ -128,7 +128,7 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
   })
 
-  it('gets new permissions with the next message while a helper works, and warns the user until then', async () => {
+  it('applies changed permissions only from the next message while a helper works, and warns the user', async () => {
     await withOpenCode(async (own) => {
       const input = { agent: PRACTICE_AGENT_KIND, prompt: script({ say: 'Starting.' }, { silence: true }) }
       const config = { model: 'quick', approvalPolicy: 'ask' }

@@ -263,7 +263,7 @@ describe('texts', () => {
   })
 })
 
-it("saves a text in its old encoding, and rejects characters that this doesn't have", async () => {
+it('saves a text in its old encoding, and rejects characters that the encoding lacks', async () => {
   const folder = testFolder()
   const projectLocation = folder.location
   const place = join(folder.path, 'prices.txt')

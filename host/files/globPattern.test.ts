@@ -17,6 +17,6 @@ it.each([
   ['[', '[', true],
   [`${'{*,?,*}'.repeat(40)}!`, 'a'.repeat(100), false],
   [`${'**/'.repeat(40)}!`, 'a/'.repeat(100), false],
-])('tests the pattern %s on the path %s', (pattern, path, fits) => {
+])('the pattern %s matches the path %s: %s', (pattern, path, fits) => {
   expect(globPattern(['other', pattern])(path)).toBe(fits)
 })

@@ -17,7 +17,7 @@ it.each([
   ['C:\\work\\tree', 'C:/work/tree-2', win32, false],
   ['/work/tree/', '/work/tree', posix, true],
   ['/work/Tree', '/work/tree', posix, false],
-])('compares %s with %s', (one, other, platform, isSame) => {
+])('detects whether %s and %s are the same path', (one, other, platform, isSame) => {
   expect(isSamePath(one, other, platform)).toBe(isSame)
 })
 

@@ -300,7 +300,7 @@ describe('with a remote', () => {
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
   })
 
-  it('switches to the branch of origin if several remotes have that name, unless a remote is given', async () => {
+  it("switches to origin's branch if several remotes have one of that name, unless a remote is given", async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     for (const branch of ['fix', 'oat']) theirs.git('branch', branch)
     theirs.git('push', '--quiet', 'origin', 'fix', 'oat')
@@ -729,7 +729,7 @@ it('checks out branches even if the post-checkout hook fails, as when Git LFS is
   expect(await call('gitMergeToSource', { ...merge, sourceBranch: 'target' })).toEqual({ merged: true })
 })
 
-it('runs the hooks of a merge into another branch where only the user can put files', async () => {
+it('runs the hooks of a merge into another branch in a folder that only the user can write to', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('branch', 'target')
   folder.git('switch', '--quiet', '--create', 'feature')
@@ -840,7 +840,7 @@ describe('worktrees', () => {
     )
   })
 
-  it('returns the path that Git lists, and stays out of the status, if the project is a symlink', async () => {
+  it('returns the real path of a new worktree, and hides it from the status, if the project is a symlink', async () => {
     const folder = testRepository({ a: '1' })
     const link = join(testFolder().path, 'link')
     symlinkSync(folder.path, link)

@@ -115,7 +115,7 @@ it('keeps what the user has staged while a hook ran', async () => {
   expect([folder.git('status', '--porcelain'), folder.git('show', ':b')]).toEqual(['M  b\n', 'later'])
 })
 
-it('leaves nothing staged after it has committed a file that was only announced', async () => {
+it('leaves nothing staged after it has committed a file that was added with --intent-to-add', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ new: 'mine' })
   folder.git('add', '--intent-to-add', 'new')

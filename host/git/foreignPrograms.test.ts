@@ -316,7 +316,7 @@ describe("a repository's own settings", () => {
     ['protocol.file.allow', 'always', undefined],
     ['merge.ours.driver', 'true', undefined],
     ['gpg.ssh.program', './f', './f'],
-  ])('start this program with %s = %s: %s', (key, value, command) => {
+  ])('are checked for the program that they start: %s = %s → %s', (key, value, command) => {
     const printed = `global\0${key}\n${value}\0local\0core.bare\0local\0${key}\n${value}\0`
     expect(listPrograms(printed).map((program) => program.command)).toEqual(command ? [command] : [])
   })

@@ -35,7 +35,7 @@ it.each<Row>([
   },
 )
 
-it("shares only reads in progress while the folder isn't watched, and never caches failures", async () => {
+it("shares answers only between simultaneous requests while the folder isn't watched, and caches no failures", async () => {
   const answers = new HeldAnswers()
   const read = vi.fn(async () => 'clean')
   await Promise.all([answers.read(status, read), answers.read(status, read)])

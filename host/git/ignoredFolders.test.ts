@@ -6,7 +6,7 @@ import { testRepository } from './testRepository.ts'
 it.each<[kind: string, files: Record<string, string>]>([
   ['folders and files', { 'out/a/b': '', 'src/out/c': '', 'src/x.tmp': '' }],
   ['a folder whose contents are all ignored', { 'env/.gitignore': '*', 'env/lib/a': '' }],
-])('finds the ignored folders that a file watcher skips from a status: %s', async (_kind, files) => {
+])('reads from the Git status which ignored folders a file watcher can skip: %s', async (_kind, files) => {
   const folder = testRepository({ '.gitignore': 'out\n*.tmp\n', 'src/a': '1\n' })
   folder.write(files)
   let ignored: string[] | undefined

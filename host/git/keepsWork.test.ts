@@ -461,7 +461,7 @@ describe('an unfinished merge', () => {
     )
   })
 
-  it('reports a rebase that waits for other uncommitted changes, and continues after their commit', async () => {
+  it("reports that a rebase can't continue until all changes are committed, and then continues it", async () => {
     const folder = conflicting('rebase')
     folder.git('config', 'user.name', 'Me')
     folder.write({ a: 'resolved\n', b: 'changed with it\n' })
@@ -643,7 +643,7 @@ function commitOn(folder: TestFolder, branch: string, files: Record<string, stri
   folder.git('commit', '--quiet', `--message=${branch}`)
 }
 
-it('loses no file that a stash leaves out when it refuses a merge because of staged changes', async () => {
+it('keeps files that a stash would leave out, whether a merge is refused or stashes the other changes', async () => {
   const folder = testRepository({ a: '1\n', b: '1\n', settings: 'shared\n', place: 'file\n' })
   folder.git('branch', 'feature')
   commitOn(folder, 'feature', { a: '2\n' })

@@ -98,7 +98,7 @@ it.each<[string, Case]>([
       status: 'M  a\n?? draft\n',
     },
   ],
-])('stages %s again after a pull, and nothing else', async (_what, { stage, edit, pull, staged, status }) => {
+])('restages after a pull only what was staged: %s', async (_what, { stage, edit, pull, staged, status }) => {
   const folder = testRepository({ a: text(), b: text(), c: text() })
   stage(folder)
   folder.write(edit ?? {})

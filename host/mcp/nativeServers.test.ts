@@ -93,7 +93,7 @@ it.each([
   [false, { type: 'http', url: 'https://mcp.example.com/s/k3y/mcp' }],
   [false, { type: 'http', url: 'https://mcp.example.com/mcp', headers: { 'x-mine': 'x' } }],
 ])(
-  "offers a server to Codex (%s) only if its command line can't show a secret: %j",
+  "offers a server to Codex only if its command line can't show a secret (offered: %s): %j",
   async (isOffered, transport) => {
     const mcpServers = [
       { id: 'n', name: 'notes', transport: { args: [], env: {}, headers: {}, ...transport } },

@@ -136,7 +136,7 @@ it.each([
   ['run-latest', 45, ['45 skipped misfire-policy', '45 succeeded']],
   ['run-latest', 15, ['15 succeeded']],
 ] as const)(
-  'with the misfire policy %s, repeats or skips missed runs when the host is back at minute %i',
+  'with the misfire policy %s, records these runs when the host is back at minute %i: %j',
   async (misfirePolicy, minute, expected) => {
     const { until, restartAt, runs, next } = setUp({ misfirePolicy })
     restartAt(minute)
@@ -310,46 +310,72 @@ const judgedAtLast = vi.fn((): Judgement => ({ met: false, reason: '', confidenc
 judgedAtLast.mockImplementationOnce(notJudged)
 
 it.each([
-  ['met', () => ({ met: true, reason: '', confidence: 0.8 }), '10 succeeded completion-condition', 'paused'],
   [
-    'met, but with too little confidence',
+    'pauses when its stop condition is met',
+    () => ({ met: true, reason: '', confidence: 0.8 }),
+    '10 succeeded completion-condition',
+    'paused',
+  ],
+  [
+    'continues when its stop condition is met with too little confidence',
     () => ({ met: true, reason: '', confidence: 0.79 }),
     '10 succeeded',
     20,
   ],
-  ['not met', () => ({ met: false, reason: '', confidence: 1 }), '10 succeeded', 20],
-  ['judged only at the second attempt', judgedAtLast, '10 succeeded', 20],
-  ['never judged', notJudged, '10 succeeded completion-evaluation-error', 'paused'],
-  ['not judged because the usage limit was reached', atLimit, '10 succeeded completion-evaluation-error', 20],
-])(
-  'continues or pauses a schedule correctly if its stop condition is %s',
-  async (_name, judge, run, then) => {
-    const { agent, until, runs, next } = setUp({
-      mode: { kind: 'heartbeat', targetThreadId: 'thread' },
-      completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
-    })
-    agent.judge = judge
-    await until(11)
-    expect([runs(), next()]).toEqual([[run], then])
-  },
-)
+  [
+    'continues when its stop condition is not met',
+    () => ({ met: false, reason: '', confidence: 1 }),
+    '10 succeeded',
+    20,
+  ],
+  ['judges its stop condition again after a failed attempt', judgedAtLast, '10 succeeded', 20],
+  [
+    'pauses when its stop condition can never be judged',
+    notJudged,
+    '10 succeeded completion-evaluation-error',
+    'paused',
+  ],
+  [
+    'continues when the usage limit keeps it from judging its stop condition',
+    atLimit,
+    '10 succeeded completion-evaluation-error',
+    20,
+  ],
+])('a schedule %s', async (_name, judge, run, then) => {
+  const { agent, until, runs, next } = setUp({
+    mode: { kind: 'heartbeat', targetThreadId: 'thread' },
+    completionPolicy: { kind: 'ai-evaluated', stopWhen: 'Green', confidenceThreshold: 0.8 },
+  })
+  agent.judge = judge
+  await until(11)
+  expect([runs(), next()]).toEqual([[run], then])
+})
 
 it.each([
-  ['before the agent received the prompt', true, 11, '10 succeeded', 1],
-  ['before the agent received the prompt, and restarts too late', true, 15, '10 skipped misfire-policy', 0],
-  ['while the agent was working', false, 11, '10 interrupted host-shutdown', 1],
-])(
-  'repeats, skips or ends a run correctly after the host was killed %s',
-  async (_name, isStuck, backAt, run, prompts) => {
-    const { agent, until, restartAt, runs, next } = setUp()
-    Object.assign(agent, { isStuck, answer: undefined })
-    await until(10)
-    Object.assign(agent, { isStuck: false, answer: DONE })
-    restartAt(backAt)
-    await until(19)
-    expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
-  },
-)
+  ['repeats a run if the host was killed before the agent received the prompt', true, 11, '10 succeeded', 1],
+  [
+    'skips a run if the host was killed before the agent received the prompt, and restarts too late',
+    true,
+    15,
+    '10 skipped misfire-policy',
+    0,
+  ],
+  [
+    'ends a run as interrupted if the host was killed while the agent was working',
+    false,
+    11,
+    '10 interrupted host-shutdown',
+    1,
+  ],
+])('%s', async (_name, isStuck, backAt, run, prompts) => {
+  const { agent, until, restartAt, runs, next } = setUp()
+  Object.assign(agent, { isStuck, answer: undefined })
+  await until(10)
+  Object.assign(agent, { isStuck: false, answer: DONE })
+  restartAt(backAt)
+  await until(19)
+  expect([runs(), agent.prompts, next()]).toEqual([[run], prompts, 20])
+})
 
 it('delays a run while it cannot be stored', async () => {
   const { store, until, runs, next } = setUp()

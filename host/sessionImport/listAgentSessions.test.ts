@@ -16,7 +16,7 @@ it.each([
   [true, ['of /code/bakery', 'of /code/web shop']],
   [undefined, []],
 ] as const)(
-  'asks the agent for the sessions of each folder when listsOneFolder is %s',
+  'asks for the sessions of each folder only if the agent lists one folder at a time (listsOneFolder: %s)',
   async (listsOneFolder, expected) => {
     const command = { command: process.execPath, args: ['-e', AGENT] }
     const definition = {

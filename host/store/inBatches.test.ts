@@ -3,7 +3,7 @@ import { expect, it } from 'vitest'
 import { inBatches } from './inBatches.ts'
 import { openStore } from './openStore.ts'
 
-it('lets other tasks run between two batches, and leaves the last batch to its caller', async () => {
+it('lets other tasks run between two batches, and returns the last batch instead of processing it', async () => {
   const store = openStore(':memory:')
   const records = Array.from({ length: 100 }, (_, index) => index)
   const changed: number[] = []

@@ -88,7 +88,7 @@ it('reports damage that it finds while reading, but only once', () => {
   expect(told).toBe(1)
 })
 
-it('waits for the disk except in a quick transaction, also after one that failed', () => {
+it('makes all transactions except quick ones wait for the disk, even after a quick one has failed', () => {
   const { store } = openIn()
   const isSynced = () =>
     store.prepare('SELECT * FROM pragma_synchronous').get<{ synchronous: number }>()!.synchronous === 2

@@ -106,7 +106,7 @@ it('reports a retryable error for a terminal that never starts', () => {
   expect(results).toEqual([{ status: 'error', code: 'not-found', retryable: true }])
 })
 
-it('reports at once that a shell known to the window has ended, and then waits for the next one', () => {
+it('tells a reconnecting window at once that its shell has ended, and lets it wait for a new one', () => {
   const { results, socket } = viewer('shell:a')
   const chunks = { maxChunkBytes: 4096, maxWindowBytes: 8192, resume: { generation: 1, cursor: 5 } }
   for (const watchId of ['before', 'after'])

@@ -380,7 +380,7 @@ it('lets the host shut down even if an agent never exits', async () => {
   expect(ended).toHaveBeenCalled()
 })
 
-it('returns no message to the user that an agent may still read while it ends', async () => {
+it('refuses to withdraw a steering message that an exiting agent may still read', async () => {
   const { threads, followUps, thread, config } = await startSilentAgent()
   await threads.steer({ threadId: 'thread', prompt: 'More', config })
   threads.launch(thread, { prompt: 'Another agent', config, isHandoff: true })

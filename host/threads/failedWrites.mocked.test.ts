@@ -122,7 +122,7 @@ it("keeps all output of a working thread when a message to another thread can't 
   expect(await idle.lines()).not.toContain('user: Lost')
 })
 
-it("repeats a revert whose receipt wasn't stored, after earlier changes to the same checkout", async () => {
+it("runs a revert again if its result wasn't stored, but only after earlier changes to the same checkout", async () => {
   const folder = testRepository({ 'a.md': 'before' })
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',

@@ -108,7 +108,7 @@ it('starts the agent when the user stops the setup script', async () => {
   expect(await tasks()).toEqual([])
 })
 
-it('applies permissions to the first message that changed while the worktree was set up', async () => {
+it('runs the first message with permissions that changed while the worktree was set up', async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 2' })
   const thread = await create(projectId, script({ ask: 'May I?' }), newBranch)
   await thread.post('command', { kind: 'set-permissions', permissions: { approvalPolicy: 'ask' } })
@@ -130,7 +130,7 @@ it("marks the first message as unsent if the worktree can't be created, and can 
 it.each([
   ['a fork', () => undefined],
   [
-    'a fork that an earlier version made without the unsent text,',
+    'a fork that an earlier version made without the unsent text',
     (dataDir: string) => {
       const store = openStore(join(dataDir, 'quorvane.sqlite'))
       store.prepare("UPDATE thread_states SET record = json_remove(record, '$.unheard')").run()
@@ -155,7 +155,7 @@ it.each([
   await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
 })
 
-it('shows the first message to a terminal agent in the error if the host stops during setup', async () => {
+it('includes the first message to a terminal agent in the error if the host stops during setup', async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 1000' })
   const thread = await create(projectId, 'Bake rye', newBranch, { presentationMode: 'terminal' })
   await expect.poll(async () => (await thread.row()).worktreePath).toBeDefined()

@@ -9,8 +9,12 @@ it.each([
   ['a status that says it is working', ['\x1b]7501;state=working\x07'], undefined],
   ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
   ['a link that arrives in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
-  ['a bell after such a link', ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'], 'needs_reply'],
-])('detects whether a program needs the user from %s', (_name, chunks, outcome) => {
+  [
+    'a bell after a link that arrives in two parts',
+    ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'],
+    'needs_reply',
+  ],
+])('detects from %s whether a program needs the user', (_name, chunks, outcome) => {
   const read = createAttentionReader()
   let carry = ''
   const heard = chunks.map((chunk) => {

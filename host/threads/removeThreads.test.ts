@@ -288,7 +288,7 @@ it('stops the side chat of a thread that is archived', async () => {
   await chat.until('inactive')
 })
 
-it('keeps a thread marked as done whose agent was waiting for an approval', async () => {
+it('keeps the done mark of a thread whose agent was waiting for an approval', async () => {
   const thread = await driveThread(host().client, script({ ask: 'May I?' }))
   await thread.until('needs_approval')
   await thread.post('command', { kind: 'set-done', done: true })

@@ -117,17 +117,20 @@ it('splits large events into frames that clients accept', () => {
 })
 
 it.each([
-  ['is being set up', 'working', '2026-05-01T08:00:00.000Z'],
-  ['only restarts', 'none', '2026-04-01T08:00:00.000Z'],
-] as const)('changes updatedAt only during setup, when the agent %s: %s', (_what, attention, updatedAt) => {
-  const { host, feed } = createFeed()
-  vi.setSystemTime('2026-05-01T08:00:00.000Z')
-  host.catalog.saveThread({
-    id: threadId,
-    status: 'idle',
-    updatedAt: '2026-04-01T08:00:00.000Z',
-    config: {},
-  } as never)
-  feed.update(threadId, { status: 'launching', attention })
-  expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
-})
+  ['setup', 'working', '2026-05-01T08:00:00.000Z'],
+  ['restart', 'none', '2026-04-01T08:00:00.000Z'],
+] as const)(
+  "changes a launching thread's updatedAt only if its worktree is being set up: %s (attention: %s)",
+  (_what, attention, updatedAt) => {
+    const { host, feed } = createFeed()
+    vi.setSystemTime('2026-05-01T08:00:00.000Z')
+    host.catalog.saveThread({
+      id: threadId,
+      status: 'idle',
+      updatedAt: '2026-04-01T08:00:00.000Z',
+      config: {},
+    } as never)
+    feed.update(threadId, { status: 'launching', attention })
+    expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
+  },
+)

@@ -37,7 +37,7 @@ it.each([
   ['steer/set', true],
   ['steer/set', false],
 ])(
-  'uses a message by %s as the answer to an open question, unless it is late (in time: %s)',
+  'answers a question with a new message (%s) only while the question is still open (open: %s)',
   async (road, isInTime) => {
     const thread = await busyThread()
     const requestId = isInTime ? await thread.openRequestId() : 'gone'
@@ -75,7 +75,7 @@ it.each([
   ['send', 'fails', { fail: 'No.' }],
   ['send', 'crashes', { crash: 1 }],
   ['steer/set', 'fails', { fail: 'No.' }],
-])('moves a waiting message by %s to the paused queue when the agent %s', async (road, _name, step) => {
+])('moves a waiting message (%s) to the paused queue when the agent %s', async (road, _name, step) => {
   const thread = await busyThread(step)
   await thread.post(road, { prompt: later, config })
   await thread.answer('allow')
@@ -349,7 +349,7 @@ it('keeps unread messages in the order in which they were sent, even after sever
   expect(await queue()).toEqual(['one', 'two', 'three', 'four', 'five', 'six', 'queued'])
 })
 
-it.each(['send', 'steer/set'])('keeps a message by %s waiting after a host restart', async (road) => {
+it.each(['send', 'steer/set'])('keeps a message (%s) waiting after a host restart', async (road) => {
   const thread = await busyThread()
   await thread.post(road, { prompt: later, config })
   await host().restart()

@@ -93,7 +93,7 @@ describe('profiles', () => {
     expect(await variablesOf('cursor:kept', ['A', 'B', 'C'])).toEqual({ C: 'first' })
   })
 
-  it("ignore secrets in a window's settings, and delete their own when a window removes them", async () => {
+  it("accept no secrets from a window's settings, and lose theirs when a window deletes the profile", async () => {
     await create({ id: 'gone', driver: 'cursor', environment: { A: secret('farewell') } })
     const { agentInstances } = host.settings()
     const write = (gone?: object) =>

@@ -13,7 +13,7 @@ import {
 
 const LATER = '2030-01-01T00:00:00Z'
 
-it('reads the windows of a quota, and names the windows of single models after them', () => {
+it("lists a plan's usage limits, and names a limit for a single model after that model", () => {
   const plan = { meterId: 'five_hour', label: '5-hour limit', usedPercent: 91, resetsAt: LATER }
   const opus = { meterId: 'seven_day', label: 'Weekly limit', usedPercent: 104 }
   const pools = [

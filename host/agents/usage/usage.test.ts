@@ -103,14 +103,17 @@ it('adds the cost of sub-agents to the turn, but not to the reported cost of the
 it.each([
   [undefined, [10, 30]],
   [true, [10, 20]],
-] as const)('counts the tokens of each turn separately when sumsTokens is %s', (sumsTokens, inputs) => {
-  const meter = createTurnMeter({ sumsTokens })
-  const counted = [10, 30].map((inputTokens) => {
-    meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
-    return meter.take().tokens?.input
-  })
-  expect(counted).toEqual(inputs)
-})
+] as const)(
+  "counts each turn's tokens, also if the agent reports running totals (sumsTokens: %s)",
+  (sumsTokens, inputs) => {
+    const meter = createTurnMeter({ sumsTokens })
+    const counted = [10, 30].map((inputTokens) => {
+      meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
+      return meter.take().tokens?.input
+    })
+    expect(counted).toEqual(inputs)
+  },
+)
 
 it("sums up an agent's last 30 days, and leaves out costs that were never reported", () => {
   const store = openStore(':memory:')

@@ -42,7 +42,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ['tracks the fork', 'mine/fix'],
     ['still tracks the branch that it was created from', 'origin/main'],
   ])(
-    'is opened in the cloned repository from an added fork, where the branch %s',
+    'targets the cloned repository if the user has added a fork, and the branch %s',
     async (_name, followed) => {
       const { project, forge, shop, call } = world
       forge.serve('shop', shop.folder, 'Robin')
@@ -62,7 +62,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
-  it('is opened in the cloned repository from an added fork, even if both were renamed', async () => {
+  it('targets the cloned repository if the user has added a fork, even if both were renamed', async () => {
     const { project, forge, shop, call } = world
     shop.formerName = 'team/stall'
     forge.serve('shop', shop.folder, 'Robin').formerName = 'rob/stall'
@@ -80,9 +80,9 @@ describe.skipIf(!hasGh)('a new pull request', () => {
 
   it.each([
     ['', 'team/shop', 'robin/shop'],
-    [' after both were renamed', 'team/booth', 'rob/booth'],
+    [' (both were renamed)', 'team/booth', 'rob/booth'],
   ])(
-    "isn't opened in the user's fork if the original is a remote, unless that is `gh`'s default%s",
+    "doesn't target the user's fork if the original is also a remote, unless the fork is `gh`'s default%s",
     async (_name, original, own) => {
       const { project, forge, shop, call } = world
       const fork = forge.serve('shop', shop.folder, 'robin')
@@ -97,7 +97,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     },
   )
 
-  it("isn't opened as the first one in the user's fork, unless `gh` names a default repository", async () => {
+  it("needs a default repository in `gh` if the user's fork has never had a pull request", async () => {
     const { project, forge, shop, call } = world
     const fork = forge.serve('shop', shop.folder, 'robin')
     project.git('remote', 'set-url', 'origin', 'https://github.com/robin/shop.git')

@@ -455,7 +455,7 @@ it('sends an agent for a comment that became outdated when the checks were fixed
   expect(merged).toEqual(['squash b'])
 })
 
-it("ignores outdated review threads if a watch hasn't recorded any yet", async () => {
+it('sends no agent for old outdated review threads if an earlier version started the watch', async () => {
   const { forge, runs, pass, change } = setUp()
   await pass()
   change({ oldThreads: undefined })
