@@ -327,7 +327,7 @@ journey(
 )
 
 journey(
-  'starts a thread from the quick composer, which stops listening when it is hidden',
+  'starts a thread from the quick composer, which turns off the microphone when it is hidden',
   { on: ['desktop'], expectedErrors: [/ERR_FAILED.*whisper/] },
   async (app) => {
     const { page } = app

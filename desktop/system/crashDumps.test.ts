@@ -14,7 +14,7 @@ it.each([
   ['https://crashes.example/7', undefined],
   ['file:///key@x/7', undefined],
   ['', undefined],
-])('reads the address for crash reports %j', (receiver, address) => {
+])('with the crash report setting %j, sends crash dumps to %s', (receiver, address) => {
   expect(dumpAddress(receiver)).toBe(address)
   const env = { QUORVANE_CRASH_REPORTS_URL: receiver }
   expect(crashReceiver(env)).toBe(address ? receiver : '')

@@ -50,7 +50,7 @@ describe.each([
 })
 
 it.each(['linux', 'darwin'] as const)(
-  'expects links to come back to our own browser only on macOS (%s)',
+  'detects a link that the system has passed back to our browser, which only macOS does (%s)',
   async (platform) => {
     const { openExternal, isReturned } = systemWith({}, platform)
     await openExternal('https://example.com')

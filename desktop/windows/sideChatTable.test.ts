@@ -34,7 +34,7 @@ const started = bindSideChat(placeSideChat(NO_SIDE_CHATS, chat('one', 'a'), 'pan
 
 it.each([
   [
-    'keeps the thread when an older copy is opened again, and does not start it twice',
+    'keeps the thread, and does not start it again, when an older copy of the side chat is opened',
     placeSideChat(started, chat('one', 'a'), 'panel'),
     { panel: { existingThreadId: 'child', autoStart: false }, disposing: [] },
   ],

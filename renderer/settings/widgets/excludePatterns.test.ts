@@ -7,10 +7,13 @@ const listed = (value: ExcludeMap) =>
     inherited ? `(${pattern})` : pattern,
   )
 
-it('lists the locked exclude pattern once, whatever is stored for it, and no disabled ones', () => {
+it('lists a locked exclude pattern even if it is stored as disabled, and hides other disabled ones', () => {
   expect(listed({ own: true, '**/.git': false, other: false })).toEqual(['(**/.git)', '(dist)', 'own'])
 })
 
-it.each([[{ dist: true }], [{}]])('removes an inherited exclude pattern in one step from %j', (value) => {
-  expect(listed(withoutExcludePattern(baseline, value, 'dist'))).toEqual(['(**/.git)'])
-})
+it.each([[{ dist: true }], [{}]])(
+  'removing an inherited exclude pattern once is enough if the stored patterns are %j',
+  (value) => {
+    expect(listed(withoutExcludePattern(baseline, value, 'dist'))).toEqual(['(**/.git)'])
+  },
+)

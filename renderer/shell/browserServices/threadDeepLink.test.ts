@@ -9,6 +9,6 @@ it.each([
   ['/threads/a', undefined],
   ['/thread/%E0%A4%A', undefined],
   [`/thread/${'a'.repeat(513)}`, undefined],
-])('parses %s as a thread link if it is one', (path, link) => {
+])('finds the thread in the link %s: %j', (path, link) => {
   expect(parseThreadDeepLink(path)).toEqual(link)
 })

@@ -17,6 +17,6 @@ it.each([
   ['yes &&', false],
   ['yes || view == 1', false],
   ['yes & yes', false],
-])('evaluates %s to %s', (clause, holds) => {
+])('evaluates the condition %j to %s', (clause, holds) => {
   expect(evaluateWhenClause(clause, { yes: true, no: false, view: 'thread' })).toBe(holds)
 })

@@ -8,7 +8,7 @@ it.each([
   [false, 'git', 'files', 'left', ['flexible', 'right', false, 'sized']],
   [false, 'git', 'files', 'right', ['sized', 'left', false, 'flexible']],
 ] as const)(
-  'plans the dock with terminal %s, left %s, right %s, last filled %s',
+  'the bottom dock (terminal: %s, left tab: %s, right tab: %s, last filled: %s) has the sizes and dividers %j',
   (hasTerminal, left, right, last, row) => {
     const plan = planBottomDock({ left, right }, hasTerminal, last)
     expect([plan.left, plan.leftDivider, plan.hasRightDivider, plan.right]).toEqual(row)

@@ -18,7 +18,7 @@ it.each([
   ['2.0.0-rc.1', '2.0.0', 0],
   ['2.10', '2.9', 1],
   ['x.y', '0.1', -1],
-])('compares %s with %s', (first, second, order) => {
+])('compares the version %s with %s: %i', (first, second, order) => {
   expect(compareVersions(first, second)).toBe(order)
 })
 

@@ -73,6 +73,6 @@ it.each([
   ['(src/cart.ts:12:3)', { path: 'src/cart.ts', line: 12 }],
   ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],
   ['notes 12:30 pm', { path: 'notes 12:30 pm' }],
-])('reads the file and line from %s', (query, place) => {
+])('reads %j as the file and line %j', (query, place) => {
   expect(readFilePlace(query)).toEqual(place)
 })

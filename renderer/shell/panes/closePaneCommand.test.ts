@@ -11,9 +11,9 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
 }))
 
 it.each([
-  ['no error for a candidate that must stay in its experiment', 'experiment_owned', 0],
-  ['any other error when a thread cannot leave its group', 'command_failed', 1],
-])('reports %s', async (_name, code, reports) => {
+  ['no error if the thread must stay in its experiment', 'experiment_owned', 0],
+  ['any other error that keeps the thread in its group', 'command_failed', 1],
+])('closing a pane shows %s', async (_name, code, reports) => {
   const danger = vi.spyOn(toast, 'danger').mockClear()
   sendThreadCommand.mockRejectedValue(new RemoteRequestError('No.', 409, code))
   useAppStore.setState({

@@ -2,12 +2,12 @@ import { expect, it } from 'vitest'
 import { keyboardGeometry } from './keyboardGeometry.ts'
 
 it.each([
-  ['covers the page', false, 800, 500, 0, [300, 300]],
-  ['covers a scrolled page', false, 800, 500, 100, [200, 200]],
-  ['has shrunk the page', true, 500, 500, 0, [0, 300]],
-  ['is only a rounding error', false, 800, 798, 0, [0, 0]],
-  ['is only a zoomed page', false, 800, 400, 250, [0, 0], 2],
-])('measures a keyboard that %s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
+  ['measures a keyboard that covers the page', false, 800, 500, 0, [300, 300]],
+  ['measures a keyboard that covers a scrolled page', false, 800, 500, 100, [200, 200]],
+  ['measures a keyboard that has shrunk the page', true, 500, 500, 0, [0, 300]],
+  ["doesn't mistake a rounding error for a keyboard", false, 800, 798, 0, [0, 0]],
+  ["doesn't mistake a zoomed page for a keyboard", false, 800, 400, 250, [0, 0], 2],
+])('%s', (_name, isAndroid, page, height, offsetTop, offsets, scale = 1) => {
   const visual = { height, offsetTop, pageTop: 0, scale }
   const { liftOffset, visibilityOffset } = keyboardGeometry(
     { isAndroid, innerWidth: 400, innerHeight: page, rootHeight: page, visual },

@@ -16,7 +16,7 @@ it.each([
   ['git', 'use ignore files', null],
   ['notes', 'find my way around the shop', null],
   ['  ', 'anything', 0],
-])('scores "%s" in "%s"', (query, text, score) => {
+])('gives the search "%s" in the text "%s" the score %s', (query, text, score) => {
   expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBe(score)
 })
 
@@ -35,7 +35,7 @@ it.each([
   ['rev git', 'gitreview', ['gitrev']],
   ['gr', 'git review', ['g', 'r']],
   ['οδος', 'Η ΟΔΟΣ', ['ΟΔΟΣ']],
-])('marks "%s" in "%s"', (query, text, marked) => {
+])('for the search "%s" in the text "%s", marks %j', (query, text, marked) => {
   const ranges = searchMatchRanges(text, prepareSearchQuery(query))
   expect(ranges.map(({ start, end }) => text.slice(start, end))).toEqual(marked)
 })

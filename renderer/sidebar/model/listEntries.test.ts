@@ -129,6 +129,9 @@ it.each([
   [undefined, ['a', 'b'], ['c']],
   ['c', ['c'], null],
   ['c', ['a', 'b'], null],
-])('with the filter %s, toggling %j stores %j', (filter, members, expected) => {
-  expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
-})
+])(
+  'with the project filter %s, toggling the projects %j stores the filter %j',
+  (filter, members, expected) => {
+    expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
+  },
+)

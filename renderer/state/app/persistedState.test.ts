@@ -118,7 +118,7 @@ describe('reading the stored app state', () => {
 })
 
 describe('the stored app state', () => {
-  it("doesn't contain a thread as working whose message hasn't reached the host yet", async () => {
+  it("doesn't list a thread as working if its message hasn't reached the host yet", async () => {
     const { store, written } = await hydrate({})
     const working = { status: 'working', attention: 'working' } as const
     store.getState().holdPendingInput('sending')

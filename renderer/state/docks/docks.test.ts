@@ -121,7 +121,7 @@ it.each([
   ['shot.png', null],
   ['clip.mp4', null],
   ['100%.pdf', null],
-])('recognizes whether the link %s leads to a file that the agent made', (address, expected) => {
+])('recognizes whether the link %s leads to a file that the agent made: %j', (address, expected) => {
   const output = resolveLinkTarget(address, links)
   if (expected) expect(output).toMatchObject(expected)
   else expect(output).toBeNull()

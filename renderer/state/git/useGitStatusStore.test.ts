@@ -95,7 +95,7 @@ describe('optimistic staging', () => {
     expect(files(store().worktreeStatuses['/w']?.unstaged)).toEqual(unstaged)
   })
 
-  it('forgets the revisions of what the user has just staged or saved, so that a commit can follow', () => {
+  it('forgets the old revision of a file that the user stages or saves, because it would block a commit', () => {
     const held = ['a', 'b', 'c'].map((path) => change(path, { revision: 'old' }))
     store().setStatus('p1', status({ unstaged: held }))
     store().optimisticStageFile('p1', 'a')

@@ -169,7 +169,7 @@ describe("an experiment's worktree", () => {
     candidates: ['moved', 'foreign', 'unknown', 'switched'].map(candidate),
   } as unknown as Experiment
 
-  it('is found again after it was moved, and is released only if git reports another owner', async () => {
+  it('is found after it was moved, and is taken from its thread only if git reports another owner', async () => {
     host.gitListWorktrees = async () => ({
       worktrees: [
         ...['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),

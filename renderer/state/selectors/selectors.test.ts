@@ -88,7 +88,7 @@ it.each([
   ['it is idle without a sub-agent', { status: 'idle' as const }, false],
   ['it is idle with a sub-agent', { status: 'idle' as const, subAgent: true }, true],
   ['it waits for the user', { attention: 'needs_reply' as const, subAgent: true }, false],
-])('detects whether a thread works in the background when %s', async (_name, given, expected) => {
+])('detects whether a thread works in the background when %s: $2', async (_name, given, expected) => {
   const {
     open = false,
     status = 'working',

@@ -34,7 +34,7 @@ describe('a configuration changed while the agent runs', () => {
   })
 
   it.each(['idle', 'working'] as const)(
-    'can be changed by other windows once applied, but plan mode stays off during a turn: %s',
+    'once applied, follows other windows, but plan mode stays off during a turn (the thread is %s)',
     async (status) => {
       const { actions, report } = await openThread({ status, config: { ...config, mode: 'plan' } })
       const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }
@@ -65,7 +65,7 @@ describe('a configuration changed while the agent runs', () => {
     expect(report(config)).toEqual({ ...config, effort: 'high' })
   })
 
-  it('is replaced by what the user selected while it was being sent', async () => {
+  it("doesn't replace a newer choice that the user made while it was being sent", async () => {
     const { actions, report } = await openThread()
     actions.updateThreadConfig('t1', { ...config, effort: 'high' })
     const submission = actions.markThreadConfigSubmitted('t1', { ...config, effort: 'high' })

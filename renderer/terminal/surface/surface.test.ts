@@ -42,7 +42,7 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
   return { session, watches, sent, write, snapshot, line, lines, host: watches[0]! }
 }
 
-it('draws new output after the snapshot, answers only new queries, and reports the exit last', async () => {
+it('draws new output after the snapshot, answers no queries in the snapshot, and reports the exit last', async () => {
   const { session, host, sent, snapshot, line } = openSession()
   snapshot('old\x1b[6n')
   host.onOutput?.(' new\x1b[6n')
@@ -220,7 +220,7 @@ it.each([
   ['foo.py:0 ../x.py:3 ~/a.py:1 /etc/a.conf:2', []],
   ['/repo/src/a.py:7', ['src/a.py']],
   ['res.status(404).send(text.slice(2))', []],
-])('finds the files in %j', (text, paths) => {
+])('in the output %j, finds the files %j', (text, paths) => {
   expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
 })
 
@@ -239,7 +239,7 @@ it.each([
   expect(found).toMatchObject({ text, line, ...(column && { column }) })
 })
 
-it('knows the folder of the shell before and after the command that printed a row', async () => {
+it("finds the shell's folders before and after the command that printed a row", async () => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const foldersAt = followShellFolder(widget)
   const prompt = (address: string) => `\x1b]7;${address}\x07$ `

@@ -14,7 +14,7 @@ import { resumeInterruptedTurn } from './resumeInterruptedTurn.ts'
 
 afterEach(stopFakeHosts)
 
-it('sends a first message that the host refused again under its own id, and removes it from the draft', async () => {
+it('retries a refused first message with the same id, and removes it from the draft', async () => {
   const project = testProject('p1')
   const prompt = 'Count the boats'
   const segments = [{ kind: 'text' as const, content: prompt }]
@@ -40,7 +40,7 @@ it('sends a first message that the host refused again under its own id, and remo
   expect(messages).toHaveLength(1)
 })
 
-it('resumes a turn with the same message on all devices, and with a new one after the next interruption', () => {
+it('resumes a turn with the same message id on all devices, and with a new id after each interruption', () => {
   const sent: string[] = []
   const resume = () =>
     resumeInterruptedTurn('t1', async (_prompt, _segments, itemId) => void sent.push(itemId))

@@ -310,7 +310,7 @@ it.each(['steer', 'queue'] as const)(
 )
 
 it.each(['steer', 'queue'] as const)(
-  'restarts an agent that has ended with the message that was meant for its turn (%s)',
+  'restarts the agent with the message (%s) if it has ended in the meantime',
   async (intent) => {
     showChat({ status: 'working' })
     const gone = () => Promise.reject(new RemoteRequestError('Gone.', 409, 'thread_session_not_live'))

@@ -18,7 +18,7 @@ it.each([
     undefined,
     { percent: undefined, breakdown: [{ id: 'used', tokens: 5 }] },
   ],
-])('sums up the context usage %j with the size %s', (reportedUsage, contextSize, summary) => {
+])('sums up the context usage %j with the context size %s as %j', (reportedUsage, contextSize, summary) => {
   const thread = { config: { model: 'm', contextSize }, presentationMode: 'gui' as const }
   expect(contextUsageSummary({ thread, agentStatus: undefined, reportedUsage })).toMatchObject(summary)
 })
@@ -29,7 +29,7 @@ it.each([
   ['c', 0, 'a'],
   ['b', 1, undefined],
   ['gone', 0, undefined],
-])('puts the queued message %s, dropped at %i, before %s', (id, index, beforeId) => {
+])('a message %s that is dropped at index %i of the queue a, b, c moves before %s', (id, index, beforeId) => {
   expect(queuePlaceAt(['a', 'b', 'c'], id, index)).toBe(beforeId)
 })
 

@@ -16,7 +16,7 @@ test.each([
   ['./src//a.ts', posix, 'src/a.ts'],
   ['/home/u/Bücher/a.ts', { kind: 'posix', path: '/home/u/Bücher'.normalize('NFD') }, 'a.ts'],
 ] satisfies [string, ProjectLocation, string][])(
-  'finds the project-relative path of %s',
+  'makes the path %s relative to the project if it is inside: $2',
   (path, location, relative) => {
     expect(toProjectRelativePath(path, location)).toBe(relative)
   },

@@ -82,7 +82,7 @@ it.each([
 it.each([
   ['codex', 'Give this task to Codex?'],
   ['Tester', 'Give this task to Tester?'],
-])('shows who would get a task, %s, by the display name', async (agent, title) => {
+])('names the agent %s by its display name in the question "%s"', async (agent, title) => {
   const codex = { ...testAgent('codex', testCapabilities(['oak'])), label: 'Codex' }
   useAgentDiscoveryStore.setState({ agentStatuses: [codex] })
   const input = { agent, prompt: 'Test it' }
@@ -164,22 +164,25 @@ it.each([
   ['1. First the rye', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
-])('treats the message %j to the request %s %j as: %s', async (text, type, payload, meaning, responses) => {
-  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
-  showChat({ status: 'needs_reply' })
-  const requestId = `r${(count += 1)}`
-  const request: RuntimeRequest = { requestId, threadId: 't1', requestType: type, payload, receivedAt: '' }
-  await render(
-    <div data-compose-dock="t1">
-      <RuntimeRequestDock threadId="t1" request={request} />
-    </div>,
-  )
-  const content = { segments: [{ kind: 'text' as const, content: text }], attachments: [] }
-  expect(answerByNumber('t1', content)).toBe(meaning)
-  await expect
-    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
-    .toEqual(responses)
-})
+])(
+  'the message %j to the request %s %j is given as an answer, sent as a message or kept in the composer: %s',
+  async (text, type, payload, meaning, responses) => {
+    const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+    showChat({ status: 'needs_reply' })
+    const requestId = `r${(count += 1)}`
+    const request: RuntimeRequest = { requestId, threadId: 't1', requestType: type, payload, receivedAt: '' }
+    await render(
+      <div data-compose-dock="t1">
+        <RuntimeRequestDock threadId="t1" request={request} />
+      </div>,
+    )
+    const content = { segments: [{ kind: 'text' as const, content: text }], attachments: [] }
+    expect(answerByNumber('t1', content)).toBe(meaning)
+    await expect
+      .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+      .toEqual(responses)
+  },
+)
 
 it('focuses the field for a custom answer when its number is sent, and sends no earlier choice', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })

@@ -35,7 +35,7 @@ describe('a request', () => {
     ['questions', 'permission', { userInputForm: { questions: [{ question: 'Why?' }] } }],
     ['elicitation', 'permission', form({})],
     ['elicitation', 'permission', { elicitation: form({}) }],
-  ])('is a %s for the type %s with %j', (kind, requestType, details) => {
+  ])('is shown as %s for the type %s with %j', (kind, requestType, details) => {
     expect(readRequest({ requestType, payload: { details } }).kind).toBe(kind)
   })
 

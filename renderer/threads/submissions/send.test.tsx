@@ -93,18 +93,18 @@ it('clears a draft that was sent, but not if the user has changed it since', asy
 
 const refusal = new Error('The oven is cold')
 it.each([
-  ['restores', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
+  ['restores the text', { error: refusal, written: undefined }, { draft: 'Bake', offered: [] }],
   [
-    'offers, because the user has written something else,',
+    'offers the text, because the user has written something else',
     { error: refusal, written: 'Rest' },
     { draft: 'Rest', offered: ['failed'] },
   ],
   [
-    'offers, because the message may have arrived,',
+    'offers the text, because the message may have arrived',
     { error: outcomeUncertainError(), written: undefined },
     { draft: undefined, offered: ['uncertain'] },
   ],
-])('%s the text of a launch that fails late', async (_what, { error, written }, { draft, offered }) => {
+])('if the launch of a thread fails late, %s', async (_what, { error, written }, { draft, offered }) => {
   const sent = request(undefined, { kind: 'project', intent: 'launch' })
   const { ownerId, content } = sent
   const shown = () => useAppStore.getState().draftContents[ownerId]

@@ -68,7 +68,7 @@ it('transfers a thread in pieces, then deletes the package on the source host', 
   expect(hosts.asked).toEqual([...steps, 'source release'])
 })
 
-it("repeats a commit with an unknown outcome, and doesn't abort the transfer if that fails", async () => {
+it("retries the last step of a transfer if its outcome is unknown, and doesn't abort if that fails too", async () => {
   let tries = 0
   hosts.answers.commit = () => {
     tries += 1

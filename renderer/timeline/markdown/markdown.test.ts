@@ -58,7 +58,7 @@ it.each([
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])('corrects broken or unfinished Markdown, and nothing else (%#)', (repair, text, repaired = text) => {
+])('corrects broken or unfinished Markdown, and nothing else: $1', (repair, text, repaired = text) => {
   expect(repair(text)).toBe(repaired)
 })
 

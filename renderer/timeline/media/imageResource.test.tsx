@@ -28,7 +28,7 @@ it('shows an image once the connection is back, without reopening the thread', a
   await expect.poll(() => result.current).toBe(URL_OF_IMAGE)
 })
 
-it('does so for the images attached to a message', async () => {
+it('shows an image attached to a message once the connection is back', async () => {
   const attachment = { id: '1', name: 'cake.png', path: '/work/cake.png', isImage: true }
   const readiness = servePatchily()
   const { container } = await render(

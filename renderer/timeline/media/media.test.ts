@@ -18,7 +18,7 @@ it.each([
   ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
   ['[b](https://a.dev/b.zip)', undefined],
   ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
-])('resolves the file paths in %j', (text, rewritten = text) => {
+])('resolves only the paths of local files in %j', (text, rewritten = text) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
 })
 
@@ -37,7 +37,7 @@ it.each([
   ['[How it rises](https://a.dev/dough.MP4?t=3)', 'https://a.dev/dough.MP4?t=3'],
   ['<video src="https://a.dev/dough"></video>', 'https://a.dev/dough'],
   ['[The oven](src/oven.ts) and `![](no.png)`', ''],
-])('collects the images and videos in the answer %j', (text, expected) => {
+])('collects the images and videos in the answer %j: %j', (text, expected) => {
   const item = {
     type: 'assistant_message',
     state: 'completed',

@@ -103,7 +103,7 @@ describe('the saved state of visuals', () => {
     [12, 4],
     [Number.NaN, 4],
     ['6', 4],
-  ])('restores an input with %s as %s', (stored, value) => {
+  ])('restores the stored input value %s as %s, using the default 4 for invalid values', (stored, value) => {
     expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, value: 4 }, stored)).toBe(value)
   })
 })

@@ -47,7 +47,7 @@ it.each([
   ['an edge to a missing node', { blocks: [graph('az')] }, false],
   ['tabs inside tabs', { blocks: [tabs(tabs(output(1)))] }, false],
   ['an unknown key', { blocks: [output(1)], script: 'x' }, false],
-])('checks a visual with %s', (_name, spec, isValid) => {
+])('accepts a visual with %s: $2', (_name, spec, isValid) => {
   expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(isValid)
 })
 
@@ -79,7 +79,7 @@ it.each([
   [{ mimeType: 'Text/HTML; profile=mcp-app', blob: btoa('<p>') }, '<p>'],
   [{ mimeType: 'text/html', text: '<p>' }, undefined],
   [{ mimeType: 'text/html;profile=mcp-app', blob: btoa('\xff') }, undefined],
-])('reads the HTML of an MCP app from %j', (resource, html) => {
+])('reads the HTML of an MCP app from %j: %s', (resource, html) => {
   expect(
     findMcpAppResource({ content: [{ type: 'resource', resource: { uri: 'ui://a', ...resource } }] })?.text,
   ).toBe(html)

@@ -62,7 +62,7 @@ it('ignores usage data from a lost connection, and forgets a removed host', asyn
   expect(entry()).toBeUndefined()
 })
 
-it('keeps usage that a host pushed after it had prepared its answer', async () => {
+it('keeps pushed usage data that is newer than the answer to a request', async () => {
   handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: snapshot('claude', 5) } as never)
   handlePairedHostUsage('desk', { type: 'provider-usage', snapshot: 'damaged' } as never)
   client.callRemoteProcedure.mockResolvedValue(answer(snapshot('claude', 4), snapshot('codex', 4)))

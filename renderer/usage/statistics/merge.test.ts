@@ -110,9 +110,9 @@ it('finds the busiest hour only if every device reports its hours', () => {
 })
 
 it.each([
-  ['one month, from its own counts', 30, 5, 'high'],
-  ['a longer time than the counts cover', 90, 50, undefined],
-])('finds the most used effort level of %s', (_name, windowDays, totalPrompts, expected) => {
+  ['of one month comes from the counts of that month', 30, 5, 'high'],
+  ['of a period is unknown if the counts cover only a part of it', 90, 50, undefined],
+])('the most used effort level %s', (_name, windowDays, totalPrompts, expected) => {
   const of = (id: string) =>
     coreStats(id, {
       totals: { totalPrompts },

@@ -67,7 +67,7 @@ it.each([
   ['never uses the SDK', false, ['structuredRuntime'], ['acp']],
   ['never uses the SDK', true, ['structuredRuntime'], []],
 ])(
-  'offers only the Cursor runtimes that a host needs, if it %s (installed: %s)',
+  'offers to install the missing Cursor runtimes on a host that %s (agent installed: %s)',
   (_host, installed, unusedSettings, offered) => {
     const status = AgentStatusSchema.parse({
       kind: 'cursor',

@@ -28,7 +28,7 @@ it('lists bindings of unknown commands as custom, except for actions of other pr
   ).toEqual(['mine'])
 })
 
-it('replaces a binding that the host returned as a new object, and resets it', () => {
+it('changes a shortcut that was reloaded in the meantime, and can reset it to the default', () => {
   const changed = withRecordedChord(
     bindings,
     { rowId: '', commandId: 'find.open', when: find.when, replace: { ...find } },

@@ -72,7 +72,7 @@ describe('a form at the end of a message', () => {
     ],
   }
 
-  it("doesn't count as agent output if the message only repeats its questions", () => {
+  it("a message that only repeats the form's questions doesn't count as agent output", () => {
     const restated = replyFormPromptText(form)
     expect(restated).toBe('Which one?\n- The first\n\nWhy?')
     expect(isSubstantiveAgentItem(message({ replyForm: form }, `${restated}\n`))).toBe(false)
@@ -84,7 +84,7 @@ describe('a form at the end of a message', () => {
     ['Which one?\na \n\nWhy?\nso', null],
     ['Which one?\na\n\nWhy?\nso\n\nWhy?\nso', null],
     ['a', null],
-  ])("reads the user's answers from %j", (text, answers) => {
+  ])("reads the user's answers from %j: %j", (text, answers) => {
     const record = parseReplyFormAnswers(form, text)
     expect(
       record?.questions.map((q) => q.customAnswer ?? q.selected.map(({ label }) => label)) ?? null,

@@ -36,7 +36,7 @@ it.each<[string, RuntimeEvent[], boolean, string]>([
     false,
     'confirmed',
   ],
-])('recognizes whether a message is the final answer: %s', (_name, events, isTurnActive, status) => {
+])('recognizes whether a message is the final answer: %s ($3)', (_name, events, isTurnActive, status) => {
   const state = play(threadState(), events)
   const message = itemsOf(state).find(({ id }) => id === 'a')!
   expect(itemTurnInfo(state, 't', message, isTurnActive).finalAnswerStatus).toBe(status)

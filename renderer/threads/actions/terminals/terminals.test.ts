@@ -100,7 +100,7 @@ describe('the terminal of a project', () => {
     ['right', undefined, 'terminal', { isOpen: false, activeProjectId: null }],
     ['right', 'files', 'files', { isOpen: false, activeProjectId: 'p1' }],
   ] as const)(
-    'closed at the %s, beside %s, leaves the tab "%s" selected',
+    'when closed at the %s, with the tab %s beside it, leaves the tab "%s" selected',
     (terminalPosition, beside, left, panel) => {
       useSharedSettingsStore.setState({ terminalPosition })
       openProjectTerminal('p1')

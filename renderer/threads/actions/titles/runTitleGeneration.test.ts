@@ -46,7 +46,7 @@ it.each([
     { provider: 'gemini' },
     /^No agent available to generate title$/,
   ],
-])('asks %s for a title', async (_name, fields, expected) => {
+])('to create a title, asks %s', async (_name, fields, expected) => {
   expect(await runTitleGeneration(request(fields)).catch((error: Error) => error.message)).toMatch(expected)
 })
 

@@ -19,7 +19,7 @@ it.each([
   ['util.ts', 'lib/util.ts'],
   ['cart.ts', '/my shop/src/cart.ts'],
   ['main.ts', undefined],
-])('finds the path that %s refers to in a conversation', (name, path) => {
+])('finds the path that %s refers to in a conversation: %s', (name, path) => {
   const state = {
     ...useAppStore.getState(),
     runtimeItemIdsByThread: { t1: items.map(({ id }) => id) },

@@ -69,7 +69,7 @@ test.each([
   ['Two hits:\n## One', true],
   ['# Reads the cart.\nimport json\n\nprint(1)', false],
   ['{"id":1234567890123456789,"text":"at 1234567890123456789"}', false],
-])('decides whether to render %j as Markdown', (text, renderAsMarkdown) => {
+])('decides whether to render %j as Markdown: %s', (text, renderAsMarkdown) => {
   const payload = { name: 'mcp__tracker__find', result: { content: [{ type: 'text', text }] } }
   const model = activityRowModel({
     id: 'a',

@@ -133,11 +133,14 @@ it.each([
 it.each([
   ['about the same use', 60, { priority: 65, percent: 70 }],
   ['clearly less use', 50, { priority: 78, percent: 70, prevPercent: 50 }],
-])('shows how often a mode was used, after %s in the week before', (_name, percentBefore, expected) => {
-  const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
-  const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
-  expect(card).toEqual({ id: 'insight:mode-behavior', modeLabel: 'plan', ...expected })
-})
+])(
+  'compares the use of a mode with the week before only if it has clearly changed: %s before',
+  (_name, percentBefore, expected) => {
+    const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
+    const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
+    expect(card).toEqual({ id: 'insight:mode-behavior', modeLabel: 'plan', ...expected })
+  },
+)
 
 it('rounds the average duration of a turn before comparing it', () => {
   expect(cards(weeks({ prompts: 10, totalTurnMs: 146_000 }), 'turn-pace')).toEqual([

@@ -54,7 +54,7 @@ it.each([
     ['repository-overflow'],
   ],
   [{ personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
-] as const)('reports the errors in the cloud form of a Devin profile (case %#)', (change, faults) => {
+] as const)('reports the errors in the cloud form of a Devin profile: $1', (change, faults) => {
   expect(validateDevinCloudForm({ ...empty, ...change })).toEqual(faults)
 })
 

@@ -17,7 +17,7 @@ describe('line diffs', () => {
     ['a b c', 'a c', 'a -b c'],
     ['a b c', 'a x c', 'a -b +x c'],
     ['a b a', 'b a b', '-a b a +b'],
-  ])('%s to %s', (before, after, operations) => {
+  ])('show the change from "%s" to "%s" as "%s"', (before, after, operations) => {
     expect(diff(lines(before), lines(after)).join(' ')).toBe(operations)
   })
 
@@ -128,7 +128,7 @@ it.each([
   [{ tool_output_for_prompt: 'x' }, { text: 'x' }],
   [{ file: {} }, undefined],
   ['x', undefined],
-])('reads the path and text of a file from the tool result %j', (result, file) => {
+])('reads the path and text of a file from the tool result %j: %j', (result, file) => {
   expect(readToolFileContent({ result })).toEqual(file)
 })
 
@@ -148,7 +148,7 @@ it.each([
     'x\n\ny',
     'plain',
   ],
-] as const)('formats the part %j of the payload %j', (source, payload, text, language) => {
+] as const)('formats the part %j of the payload %j as %j', (source, payload, text, language) => {
   const presented = evaluatePresentationSource({ root: 'payload', ...source } as never, {
     payload,
     streams: {},

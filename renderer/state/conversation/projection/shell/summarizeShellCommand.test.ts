@@ -38,7 +38,7 @@ describe('the summary of a shell command', () => {
     ['npm config get registry', 'package | Package settings: npm config get registry'],
     ['git add . && git commit -m "x"', 'git | Run: git add . && git commit -m "x"'],
     [`git log ${'a'.repeat(80)}`, `git | Run: git log ${'a'.repeat(63)}…`],
-  ])('%s', (line, title) => {
+  ])('for %s is "%s"', (line, title) => {
     expect(describeSummary(summarizeShellCommand(line))).toBe(title)
   })
 
@@ -86,7 +86,7 @@ describe('the summary of a PowerShell command', () => {
     ['Get-Content a.ts; Get-Content lib/b.ts', 'view | Read: a.ts, b.ts'],
     [`Get-Content (Join-Path $unknown 'a.ts')`, undefined],
     ['Get-Content a.ts | ForEach-Object { Remove-Item $_ }', undefined],
-  ])('%s', (script, title) => {
+  ])('for %s is "%s"', (script, title) => {
     expect(describeSummary(summarizeShellCommand(script))).toBe(title)
   })
 })

@@ -134,7 +134,7 @@ it.each([
   [{ start: 10, end: 5 }, '10'],
   [{ limit: 1 }, '1'],
   [{ end: 5 }, undefined],
-])('reads the line range from %j', (args, range) => {
+])('reads the line range %j as %s', (args, range) => {
   expect(readLineRange(args)).toBe(range)
 })
 
@@ -154,6 +154,6 @@ it.each([
   ['/x/skills/SKILL.md', undefined],
   ['/x/skills/.hidden/SKILL.md', undefined],
   ['/x/docs/review/SKILL.md', undefined],
-])('finds the skill in "%s"', (text, skill) => {
+])('finds the skill in "%s": %s', (text, skill) => {
   expect(skillNameFromPath(text)).toBe(skill)
 })

@@ -48,7 +48,7 @@ it.each([
   ['wf_1', '/subagents/workflows/wf_1', undefined],
   ['..', '/p/subagents/workflows/..', undefined],
   ['a/b', '/p/subagents/workflows/a/b', undefined],
-])('finds the manifest of run %s in %s', (runId, transcriptDir, manifestPath) => {
+])('finds the manifest of run %s in %s: %s', (runId, transcriptDir, manifestPath) => {
   expect(workflowRunPaths({ runId, transcriptDir })?.manifestPath).toBe(manifestPath)
   expect(workflowToolInfo({ name: 'Workflow', workflow: { runId, transcriptDir } }) !== undefined).toBe(
     manifestPath !== undefined,
