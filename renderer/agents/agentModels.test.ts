@@ -116,7 +116,7 @@ describe('provider manifests', () => {
     ['grok', { model: 'g1-build-fast' }, { model: 'g1', fast: true }],
     ['grok', { model: 'g2-build-fast', fast: false }, { model: 'g2-build-fast', fast: false }],
     ['commandcode', { model: 'kimi' }, { model: 'Kimi' }],
-  ])('convert names that only %s uses', (kind, config, normalized) => {
+  ])("convert %s's own names of models and efforts to ours", (kind, config, normalized) => {
     expect(normalizeProviderModelConfig(kind, config, models)).toEqual(normalized)
   })
 

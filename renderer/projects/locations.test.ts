@@ -36,7 +36,7 @@ it.each([
   ['a\\b', 'A name can\'t contain / \\ : * ? " < > or |.'],
   ['x'.repeat(256), 'That name is too long.'],
   ['...', undefined],
-])('validates the project name %j', (name, message) => {
+])('the error for the project name %j is: %s', (name, message) => {
   expect(validateProjectName(name)).toBe(message)
 })
 

@@ -10,7 +10,7 @@ it.each([
   [{ status: 'idle' }, { hasBackgroundActivity: true }, 'working'],
   [{ status: 'working' }, { isWaiting: true }, 'active'],
   [{ status: 'finished' }, {}, 'finished'],
-] as const)('shows %o with %o as %s', (thread, activity, tone) => {
+] as const)('the icon of a thread with %o and the activity %o shows "%s"', (thread, activity, tone) => {
   expect(threadIconTone(thread, activity)).toBe(tone)
 })
 

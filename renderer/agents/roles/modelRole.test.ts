@@ -25,12 +25,12 @@ const current = {
 it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | undefined]>([
   ['nothing if the selection stays the same', {}, { kind: 'family-noop' }, undefined],
   [
-    'no binding if another agent gets the same selection',
+    'no binding to a model family if another agent gets the same selection',
     { provider: 'codex' },
     { kind: 'family-noop' },
     plain,
   ],
-  ['no binding if the presentation changes', {}, { kind: 'presentation' }, plain],
+  ['no binding to a model family if the presentation mode changes', {}, { kind: 'presentation' }, plain],
   [
     'an empty selection after a reset',
     { provider: 'auto' },
@@ -38,13 +38,13 @@ it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | un
     { model: '', effort: '', fast: false },
   ],
   [
-    'the binding if only the effort changes',
+    'the binding to a model family if only the effort changes',
     { effort: 'low' },
     { kind: 'carrier', axes: ['effort'] },
     { ...plain, effort: 'low', selectionBinding },
   ],
   [
-    'no value that was removed',
+    'no value for thinking after that was removed',
     {},
     { kind: 'carrier', axes: ['thinking'], patch: {} },
     { model: 'big', effort: 'high', fast: false, selectionBinding },

@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('keeps an agent with invalid account data or settings, and converts old toggles', () => {
+it('keeps an agent with invalid account data or settings, and reads switches in their old format', () => {
   const withSettings = (...settingDefs: object[]) => ({
     ...agent('a'),
     providerMetadata: 7,
@@ -76,7 +76,7 @@ describe('the cache', () => {
     [79, ['claude:work', 'grok']],
     [78, ['grok']],
     [40, []],
-  ])('of version %i keeps %j, marked as not loaded', (version, kept) => {
+  ])('of the older version %i keeps only the agents %j, until they are loaded again', (version, kept) => {
     stored.set(
       KEY,
       JSON.stringify({

@@ -22,7 +22,7 @@ describe('a requested configuration', () => {
     ],
     ['has no model if the agent has none', 'codex', [], {}, { model: 'x' }, { model: '' }],
     [
-      'may always be read-only',
+      "can be read-only even if the agent doesn't list that policy",
       'codex',
       ['a'],
       {},
@@ -75,7 +75,7 @@ describe('the selection of a new thread', () => {
   const last = { agentKind: 'codex', model: 'm1', effort: 'low', mode: 'plan' } as const
   const configs = { codex: { agentKind: 'codex', model: 'm2', effort: 'high', contextSize: '1m' } }
 
-  it('is the last one, out of plan mode, with the effort remembered for its model', () => {
+  it('is the last one, but without plan mode and with the effort remembered for its model', () => {
     const preferences = { codex: { m1: { effort: 'max' } } }
     expect(resolveAgentStartSelection('codex', last, configs, preferences)).toEqual({
       agentKind: 'codex',

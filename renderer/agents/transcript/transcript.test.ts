@@ -116,7 +116,9 @@ describe('background tasks', () => {
     `${completed}\nOutput:\n\`\`\`\nstill coming`,
     `\`\`\`\n${started}\n<task_notification>Task t1</task_notification>\n\`\`\``,
     '<received_message>Hello</received_message>',
-  ])('stay as written: %j', (text) => expect(formatBackgroundTaskNotices(text)).toBe(text))
+  ])("aren't looked for in incomplete notices, code blocks and other messages: %j", (text) =>
+    expect(formatBackgroundTaskNotices(text)).toBe(text),
+  )
 })
 
 it('finds the images of a Grok session', () => {

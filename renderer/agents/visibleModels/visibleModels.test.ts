@@ -70,7 +70,7 @@ it('hides models by default only if all runtimes hide them, and never if the use
   expect(resolveHiddenModelsByKey(entries, { one: [] })).toEqual({ one: [] })
 })
 
-it('groups models by sub-provider, except for a single model whose name contains it', () => {
+it("puts a sub-provider's models under a heading, unless its only model already names it", () => {
   const capabilities = testCapabilities([], {
     models: [
       { id: 'x/1', label: 'One' },

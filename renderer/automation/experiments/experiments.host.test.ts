@@ -594,7 +594,7 @@ describe('a judge', () => {
 })
 
 it.skipIf(!hasGh)(
-  'creates only one pull request if the response is lost, and a waiting discard deletes nothing',
+  "creates only one pull request if the response is lost, and doesn't discard the experiment meanwhile",
   async () => {
     const forge = await startForge({ folder: scratch.path, bin: scratch.path })
     onTestFinished(() => void forge.close())

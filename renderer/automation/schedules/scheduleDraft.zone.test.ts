@@ -57,7 +57,7 @@ it.each([123, 1, 86_399])('saves a time limit of %i seconds unchanged', (maxRunt
   expect(draftToSchedulePayload(draft).automation).toEqual(automation)
 })
 
-it("keeps a schedule's permissions when its effort changes, and drops the other configuration", () => {
+it("keeps a schedule's model and permissions when its effort changes", () => {
   expect(draftToSchedulePayload(draftOf({}, { effort: 'high' })).config).toEqual({
     model: 'one',
     effort: 'high',
@@ -83,7 +83,7 @@ it.each<[Partial<ScheduleDraft>, string | null]>([
   [{ ...judged, stopWhen: ' ' }, 'completion'],
   [{ ...judged, stopWhen: 'Green', completionConfidencePercent: '' }, 'completion'],
   [{ ...judged, automationMode: 'new-thread' }, null],
-])('validates the edited schedule %o: %s', (edits, key) => {
+])('the error in a schedule edited with %o is: %s', (edits, key) => {
   expect(automationErrorKey(draftOf({}, edits))).toBe(key)
 })
 

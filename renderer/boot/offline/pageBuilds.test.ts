@@ -19,7 +19,7 @@ it.each([
     ['https://desk.test/#token=a'],
   ],
   [
-    'a page that has left the thread of its notification, without returning to that thread',
+    'a page at its current address, not at the one with which it was opened',
     { version: 'old', path: '/', hash: '' },
     ['https://desk.test/'],
     'https://desk.test/thread/a',

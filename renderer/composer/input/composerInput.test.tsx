@@ -289,7 +289,7 @@ it.each([
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('undo and redo also work for a replaced prompt, together with what else had changed with it', async () => {
+it('undo and redo restore a replaced prompt together with the other changes of that step', async () => {
   const { editor } = await open()
   const beside = { undo: vi.fn(), redo: vi.fn(), dispose: vi.fn() }
   editor.restoreFromSegments([text('draft')])

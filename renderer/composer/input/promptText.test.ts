@@ -59,7 +59,7 @@ describe('pasted text', () => {
     ['~~~~\n@git\n~~~\n@git\n~~~~~ \n@git ', '~~~~\n@git\n~~~\n@git\n~~~~~ \n[git] '],
     ['`` ` @git `` @git ', '`` ` @git `` [git] '],
     ['```\n@git ', '```\n[git] '],
-  ])('reads %j', (pasted, expected, context) => {
+  ])('reads %j as %j, with chips in brackets', (pasted, expected, context) => {
     expect(parse(pasted, context).pieces.map(show).join('')).toBe(expected)
   })
 
@@ -155,10 +155,13 @@ describe('commands', () => {
     ['/plan ', {}, undefined],
     ['/model opus', {}, undefined],
     ['/plans/a.md is wrong', {}, undefined],
-  ])('applies a command before a task, if the agent supports it: %j (%j)', (typed, context, expected) => {
-    const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
-    expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
-  })
+  ])(
+    'applies a command at the start of a prompt, if the agent supports it: %j (%j)',
+    (typed, context, expected) => {
+      const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
+      expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
+    },
+  )
 
   it("handles only those commands itself that the agent doesn't handle", () => {
     expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })

@@ -21,7 +21,7 @@ function controlsOf(kind: string, capabilities: ProviderCapabilities, config: Pa
 }
 
 it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose'])(
-  "%s has an icon and our commands, and shows permission policies that it doesn't know",
+  '%s has an icon, our commands, and a menu that also lists unknown permission policies',
   (kind) => {
     expect(getProviderIconComponent(kind)).toBeDefined()
     expect(getProviderSlashCommands(kind)?.resolveLocalAction?.('/model')).toBeDefined()
@@ -69,7 +69,7 @@ it('sets the policy and the sandbox of a Codex preset together, and calls other 
   expect(onConfigChange.mock.calls).toEqual([[{ approvalPolicy: 'on-request', sandboxMode: 'read-only' }]])
 })
 
-it('keeps the effort of a Fusion column when its model changes', () => {
+it("keeps the effort when the user selects another lead model for Devin's Fusion", () => {
   const leads = ['A Low', 'A Extra High Thinking', 'B Low', 'B Extra High']
   const family = {
     model: 'A Low',

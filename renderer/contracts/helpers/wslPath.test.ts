@@ -16,6 +16,6 @@ it.each([
   [String.raw`\\server\wsl.localhost\a`, undefined],
   [String.raw`C:\wsl.localhost\a`, undefined],
   ['/home/me', undefined],
-])('recognizes whether %s is a path in WSL', (path, parsed) => {
+])('finds the WSL distribution and path in %s: $1', (path, parsed) => {
   expect(parseWslUncPath(path)).toEqual(parsed)
 })

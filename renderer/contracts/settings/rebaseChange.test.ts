@@ -17,7 +17,7 @@ it.each([
     [crew('1', 'mine'), crew('2', 'theirs'), crew('3')],
   ],
   [
-    'both sides changed an entry without an id',
+    'both sides changed an entry without an id, and mine wins',
     [{ count: 2 }],
     [{ count: 1 }],
     [{ count: 3 }],

@@ -24,7 +24,7 @@ it.each([
   ['while notifications about questions are off', noQuestions, false, false, false],
   ['while notifications about terminals are off', { notifyL2Cli: false }, false, false, false],
 ])(
-  'decides whether to notify the user about a question %s',
+  'notifies the user about a question %s: $4',
   (_name, settings, isWindowFocused, isThreadShown, notifies) => {
     const notice = { outcome: 'needs_reply', isTerminal: true } as const
     expect(shouldNotify(notice, { ...all, ...settings }, { isWindowFocused, isThreadShown })).toBe(notifies)

@@ -54,7 +54,7 @@ it.each<[name: string, frame: unknown, strict: boolean, kind: DesktopFrame['kind
   ['a number', 7, false, 'invalid'],
   ['null', null, false, 'invalid'],
   ['a list', [], false, 'invalid'],
-])('classifies %s', (_name, frame, strict, kind) => {
+])('classifies %s as $3', (_name, frame, strict, kind) => {
   const text = JSON.stringify(frame)
   expect(parseHostSocketFrame(text) !== undefined).toBe(strict)
   expect(classifyDesktopFrameText(text).kind).toBe(kind)

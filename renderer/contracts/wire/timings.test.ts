@@ -14,13 +14,10 @@ it('increases the reconnect delay up to the maximum, and resets it once connecte
 })
 
 it.each([
-  ['a policy violation for any reason', 1008, 'whatever', true],
-  ['the exact reason', 1000, 'Remote access session expired', true],
-  ['a similar reason', 1000, 'Remote access session expired.', false],
-  ['a close without code and reason', undefined, undefined, false],
-])(
-  'detects whether a session has expired when the connection closes with %s',
-  (_name, code, reason, expired) => {
-    expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
-  },
-)
+  ['the code for a policy violation', 1008, 'whatever', true],
+  ['the text for an expired session', 1000, 'Remote access session expired', true],
+  ['a similar text', 1000, 'Remote access session expired.', false],
+  ['neither code nor text', undefined, undefined, false],
+])('a session has expired if its connection closes with %s: $3', (_name, code, reason, expired) => {
+  expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
+})

@@ -5,7 +5,7 @@ import { useWhatsNewStore } from '../../shell/news/useWhatsNewStore.ts'
 import { NewsLine } from './NewsLine.tsx'
 import { useNewsLineStore } from './useNewsLineStore.ts'
 
-it('closes the card of a change with Escape, even right after opening it', async () => {
+it('Escape closes the details of a news item, even right after opening them', async () => {
   const change = { kind: 'fixed', text: 'The terminal keeps its last lines.' } as const
   const release = { version: '0.0.0', date: '2026-01-01', title: 'First', summary: '', changes: [change] }
   useWhatsNewStore.setState({ releases: [release] })

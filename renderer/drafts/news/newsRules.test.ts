@@ -171,7 +171,7 @@ it.each([
   expect(pickUsageAlert(snapshots, ['codex'])?.window.id).toBe(windowId)
 })
 
-it('suggests a thread beside others only if there are others', () => {
+it('suggests opening a thread beside others only while others are open', () => {
   const tips = (hasPanes: boolean) =>
     buildTipItems(1, new Set(), DEFAULT_KEYBINDINGS.keybindings, 'linux', hasPanes).map(
       ({ subject }) => subject,

@@ -30,7 +30,7 @@ it("attaches the worktree's own copy of a file that is dragged in from the proje
     .toMatchObject([{ path: 'src/a.ts' }])
 })
 
-it("can return to a chat in the quick composer after the agent's CLI was used last", async () => {
+it("the quick composer can switch to a chat if the agent's CLI was used last", async () => {
   const presentationModes = ['gui' as const, 'terminal' as const]
   const agent = testAgent('claude', { ...testCapabilities(['oak']), presentationModes })
   useSharedSettingsStore.setState({ lastPresentationModeByAgent: { claude: 'terminal' } })

@@ -93,7 +93,7 @@ describe('a draft starts with', () => {
       false,
       { agentKind: 'both', config: { model: 'small', mode: 'agent' } },
     ],
-    ['its own choice without changes', context(), planned, true, { config: { mode: 'plan' } }],
+    ['its own saved choice, even in plan mode', context(), planned, true, { config: { mode: 'plan' } }],
     [
       "the agent's default model if the last one is gone",
       context({ providerConfigs: { both: { model: 'small' } } }),
@@ -131,7 +131,7 @@ it("uses the effort remembered for another agent's model, not the current one", 
   })
 })
 
-it('keeps a draft as a chat where only chats are possible', () => {
+it('starts a chat where only chats are possible, even if a model was picked for the CLI', () => {
   const pick = { agentKind: 'both', model: 'small', presentationMode: 'terminal' } as const
   expect(pickDraftModel(inChat, context({}, { chatOnly: true }), pick)).toMatchObject({
     presentationMode: 'gui',

@@ -12,7 +12,7 @@ import {
 import { restoreLaunchChoices } from '../../threads/submissions/restoreLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
-it('restores the new worktree of a returned prompt, even if the default is now none', async () => {
+it('a prompt that returns to the composer still gets a new worktree, even if the default is now none', async () => {
   const project = { id: 'p1', location: { kind: 'posix', path: '/p' } }
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ draftContents: { p1: content } })
@@ -31,7 +31,7 @@ it('restores the new worktree of a returned prompt, even if the default is now n
   expect(result.current.mode).toBe('none')
 })
 
-it('still transfers uncommitted changes when the user returns to a draft, while it has text', async () => {
+it('still transfers uncommitted changes after the user returns to a draft, unless its text was deleted', async () => {
   const status = { isRepo: true, branch: 'main', staged: [], unstaged: [{ path: 'a' }] }
   useGitStatusStore.setState({ statuses: { p2: status as never } })
   const project = { id: 'p2', location: { kind: 'posix', path: '/p' } }

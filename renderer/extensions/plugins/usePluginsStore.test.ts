@@ -38,7 +38,7 @@ it('ignores plugins that were loaded before a reset, and loads again', async () 
   expect(names()).toEqual(['new'])
 })
 
-it("keeps its plugins when a host fails, and shows the user's until the project's are loaded", async () => {
+it("shows the user's plugins for a project whose own plugins couldn't be loaded", async () => {
   host.mockResolvedValueOnce(found('oven')).mockRejectedValueOnce(new Error('away'))
   await load()
   const { revision } = usePluginsStore.getState()

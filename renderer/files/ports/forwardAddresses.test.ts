@@ -11,7 +11,7 @@ it.each([
   ['https://192.168.1.4:4750', false],
   ['http://relay.test/s/abc', false],
   ['nonsense', false],
-])('detects whether %s leads directly to the host', (endpoint, isDirect) => {
+])('detects whether %s leads directly to the host: %s', (endpoint, isDirect) => {
   expect(isDirectPlainHttpEndpoint(endpoint)).toBe(isDirect)
 })
 

@@ -7,7 +7,7 @@ function Screen(props: { isOpen: boolean; close: () => void; isBeneath?: boolean
   return null
 }
 
-it('closes the topmost page first, even if a panel below it opened later', async () => {
+it('the back button closes the topmost page first, even if a panel below it opened later', async () => {
   const closePage = vi.fn()
   const closePanel = vi.fn()
   const screens = (isPanelFloating: boolean) => (

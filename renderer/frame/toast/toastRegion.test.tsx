@@ -217,7 +217,7 @@ it('stops measuring the page once the last toast has closed', async () => {
   expect(look).not.toHaveBeenCalled()
 })
 
-it('shows a plain toast whose action keeps its own class', async () => {
+it('a toast without a type has the default look, and its action keeps its own CSS class', async () => {
   await render(<ToastRegion />)
   keys.push(toast('Moved', { timeout: 0, actionProps: { children: 'Undo', className: 'wide' } }))
   await expect.element(page.getByRole('button', { name: 'Undo' })).toHaveClass('xv-toast__action', 'wide')

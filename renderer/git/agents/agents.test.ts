@@ -37,9 +37,12 @@ it.each([
   ['auto', ['first', 'second'], 'Auto commit generation failed. first: Tired | second: Tired'],
   ['first', ['first'], 'Tired'],
   ['mute', [], 'No agent available to generate commit message'],
-])('explains why there is no message with agent %s if %j fail', async (provider, failing, message) => {
-  await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
-})
+])(
+  'explains why there is no commit message with the agent setting %s if the agents %j fail',
+  async (provider, failing, message) => {
+    await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
+  },
+)
 
 it.each<[Partial<SharedSettings>, string, string]>([
   [{ conflictResolverModel: 'unlisted' }, 'mute', 'large'],

@@ -81,7 +81,7 @@ it('keeps a half-written comment with its line when the file has changed meanwhi
   expect(sent).toContainEqual(expect.objectContaining(expected))
 })
 
-it('keeps a half-written comment with its line when the layout changes after the file', async () => {
+it('keeps a half-written comment with its line when first the file and then the layout changes', async () => {
   const view = (diff: string, layout: 'split' | 'unified') => (
     <CommentableDiffView
       target={target}

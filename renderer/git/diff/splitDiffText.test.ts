@@ -16,7 +16,7 @@ test.each([
   ['two edits of the same line', file('a.ts') + file('a.ts'), ['a/a.ts b/a.ts 1', 'a/a.ts b/a.ts 1']],
   ['a new file', '--- /dev/null\r\n+++ b/n.ts\r\n@@ -0,0 +1 @@\r\n+one\r\n', ['/dev/null b/n.ts 1']],
   ['lines that look like a header', '@@ -1 +1 @@\n--- comment\n+++ counter', ['a/x.txt b/x.txt 1']],
-])('splits %s into files that can be built', (_name, diffText, files) => {
+])('splits a diff with %s into parts that can be displayed', (_name, diffText, files) => {
   const pieces = splitDiffText(diffText, 'x.txt')
   expect(
     pieces.map(({ oldName, newName, diff }) => `${oldName} ${newName} ${diff.match(/^@@/gm)?.length}`),
@@ -25,7 +25,7 @@ test.each([
     expect(buildDiffFile({ ...piece, key: '', fileLang: 'ts' }, 'dark').bundle).not.toBeNull()
 })
 
-test('separates only hunks that overlap', () => {
+test('splits the diff of a file only between hunks that overlap', () => {
   const pieces = splitDiffText([hunk(1), hunk(1), hunk(9)].join('\n'), 'x.txt').flatMap(splitOverlappingHunks)
   const header = 'diff --git a/x.txt b/x.txt\n--- a/x.txt\n+++ b/x.txt\n'
   expect(pieces.map(({ diff }) => diff)).toEqual([

@@ -12,7 +12,7 @@ it.each([
   ['M', 'unified', ['a.c', 'same', '-- comment', '++i;']],
   ['A', 'split', ['a.c', 'same', '-- comment', '++i;']],
 ] as const)(
-  'searches a file with status %s by the lines that the %s layout shows',
+  'searches each line of a file with status %s as often as the %s layout shows it',
   (status, layout, texts) => {
     const entry = diffEntryOf(testChange('a.c', { status }), { staged: {}, unstaged: { 'a.c': DIFF } })
     expect(diffSearchLinesFromText(entry, layout).map(({ text }) => text)).toEqual(texts)

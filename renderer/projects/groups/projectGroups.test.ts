@@ -74,7 +74,7 @@ describe('with projects on two machines', () => {
     attachments,
   })
 
-  it("moves a draft in front of the target's text, and leaves its files on their machine", () => {
+  it('moves a draft before the text on the other machine, and attaches its files from where they are', () => {
     const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
     useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })

@@ -235,7 +235,7 @@ it.each([
   { minutes: 2, since: 'was seen elsewhere', told: 0 },
   { minutes: 20, since: 'waited', told: 0 },
 ])(
-  'after $minutes minutes offline, a finished thread that $since causes $told notifications',
+  'notifies of a thread that finished while offline, if it was recent and not seen elsewhere ($minutes minutes, $since: $told notifications)',
   async (example) => {
     const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
     setConnectionResumePoint('desk', 4, 'one')

@@ -141,9 +141,9 @@ it.each([
 })
 
 it.each([
-  ['uses a thread that has just changed', 0, 0],
-  ['reloads the list if it missed the change, because the thread may be out of date', Infinity, 1],
-])('receiving a changed thread: the client %s', (_what, readySeq, reads) => {
+  ['uses it without reloading the list', 0, 0],
+  ['also reloads the list if the change is from before this connection', Infinity, 1],
+])('when a host sends a changed thread, the client %s', (_what, readySeq, reads) => {
   vi.mocked(applyChangedThreadRows).mockReturnValueOnce(true)
   tell({ type: 'remote-threads-changed', rows: [thread] }, readySeq)
   expect(scheduleServerRefresh).toHaveBeenCalledTimes(reads)

@@ -88,7 +88,7 @@ describe('a pairing link that the app has found', () => {
     ['just paired', seen({ tracker: succeeded }), 'ignore'],
     ['used before', seen({ consumedFingerprints: new Set([fingerprint]) }), 'ignore'],
     ['without an address', seen({}, true, ''), 'ignore'],
-  ])('is paired, stored or ignored: %s', (_name, { effect }, expected) => expect(effect).toBe(expected))
+  ])('%s leads to $2', (_name, { effect }, expected) => expect(effect).toBe(expected))
 
   it('waits while another link is being paired', () => {
     const begin = (state: PairingIntentState) => beginPairingIntent(state, 'http://desk', 'secret')

@@ -176,7 +176,7 @@ it('keeps a thread that an event changed while its page was loading, and reads i
   expect(world.rows[0]).toEqual(testThread('a'))
 })
 
-it("applies a thread sent with an event only if it is listed, and the list isn't newer", async () => {
+it("updates a thread from an event only if the thread is in the list and the list isn't newer", async () => {
   const renamed = { ...testThread('a'), title: 'Newer' }
   expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(false)
   start()

@@ -58,7 +58,7 @@ test('a repeated cursor is an error, not a shorter list', async () => {
   await expect(client.snapshot()).rejects.toMatchObject({ status: 502, code: 'thread_list_cursor_loop' })
 })
 
-test('a host may lack bounded reads, but must not drop them after the first page', async () => {
+test('a host may ignore size limits, but not after it has applied them to the first page', async () => {
   const { client } = await catalogOf({ 'GET /api/threads': { json: { threads: [], nextCursor: null } } })
   expect(await client.boundedThreadListPage()).toMatchObject({ negotiation: 'legacy' })
   await expect(client.boundedThreadListPage({ after: { reads } })).rejects.toMatchObject({
@@ -100,7 +100,7 @@ test.each([
   })
 })
 
-test('a refusal of bounded reads is reported as an unavailable route or a wrong cursor', async () => {
+test('when a host refuses a size-limited read, the error tells a missing route from a wrong cursor', async () => {
   const refuse = (code: string): TestAnswer => ({ status: 400, json: { error: { code, message: 'No.' } } })
   const unknown = await catalogOf({})
   await expect(unknown.client.boundedProjectListPage()).rejects.toMatchObject({ code: 'route_unavailable' })

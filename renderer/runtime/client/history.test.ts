@@ -51,7 +51,7 @@ test('an unchanged history is taken from the cache', async () => {
   }
 })
 
-test('a history can also be loaded from a host without bounded reads', async () => {
+test('a history can also be loaded from a host that ignores size limits', async () => {
   const { client } = await historyOf({
     'GET /api/threads/t1/history': { json: { ...history, reads: undefined } },
   })
@@ -101,7 +101,7 @@ test.each([
   ['are out of order', [batch(5), batch(7), batch(6)], 'out of sequence'],
   ['go beyond the announced end', [batch(9)], 'different thread or sequence identity'],
   ['belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
-])('the client validates missed events that %s', async (_name, batches, refusal) => {
+])('the error for missed events that %s is $2', async (_name, batches, refusal) => {
   const resume = { kind: 'events', thread: history.thread, snapshotSeq: 8, batches }
   const { client } = await historyOf({ 'GET /api/threads/t1/history/changes': { json: resume } })
   const answer = client.resumeThreadHistory('t1', 'c1', { afterSeq: 4 })

@@ -120,7 +120,7 @@ test('every message has a command id: the id of its item, or a generated one', a
   })
 })
 
-test('a message of any kind may have arrived even if it gets no answer', async () => {
+test('a message of any kind that gets no answer is reported as possibly delivered', async () => {
   const { client } = await hostThatAnswers({ status: 502 })
   const roads = [
     client.sendThreadInput(input),
@@ -201,7 +201,7 @@ test('a procedure returns its validated result, or undefined if it has none', as
   })
 })
 
-test('a change may have been made even if its answer is invalid', async () => {
+test('a change with an invalid answer is reported as possibly made', async () => {
   const { client } = await hostThatAnswers({ json: { result: 'no record' } })
   const payload = { projectLocation: start.projectLocation }
   await expect(client.callRemoteProcedure('forgeCreatePr' as string, payload)).rejects.toMatchObject({
@@ -245,7 +245,7 @@ test.each(['getThreadSnapshots', 'constructor'])('the procedure %s is never sent
   expect(requests).toHaveLength(0)
 })
 
-test('a command fails if the host ignores the bounded result mode', async () => {
+test('a command that asks for a short answer fails if the host sends a complete list', async () => {
   const { client, requests } = await hostThatAnswers({ json: { projects: [] } })
   const removal = client.projectCommand(
     { kind: 'remove', projectId: 'p1' },

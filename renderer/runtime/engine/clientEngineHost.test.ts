@@ -175,7 +175,7 @@ it('fails a lane whose work waits too long for its turn', async () => {
   expect(await work).toEqual(['ClientEngineTimeoutError', 'ClientEngineTimeoutError'])
 })
 
-it('stops the worker if its unanswered work alone fills the engine', async () => {
+it('stops the worker if work that it never answered uses up the limit for pending work', async () => {
   const { host, lane, worker } = createHost({ maxPending: 3 })
   ignoreFailure(lane.decodeRemote(pong))
   ignoreFailure(lane.decodeRemote(pong))

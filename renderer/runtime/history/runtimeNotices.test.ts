@@ -12,7 +12,7 @@ const gap = { token: 'g1', refusedEvents: 3, refusedBytes: 90 }
 
 afterEach(() => forgetThreadRuntimeNotice('t1'))
 
-it('drops a suspected loss once the host no longer reports it, but keeps an actual one', () => {
+it('drops the notice of a possible loss of events once the host no longer reports it, but not of an actual loss', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   recordThreadRuntimeNotice('t1', 'mac', undefined)
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null })

@@ -58,7 +58,7 @@ describe('a tool that reads an image', () => {
       },
       ['/tmp/a.png', '/tmp/c.png'],
     ],
-  ])('has its file paths read from %o', (call, paths) => {
+  ])('can name its files in %o', (call, paths) => {
     expect(toolCallImagePaths(call)).toEqual(paths)
   })
 
@@ -87,7 +87,7 @@ it.each([
   [png, { kind: 'base64', mime: 'image/png' }],
   [` ${png}`, undefined],
   ['iVy league', undefined],
-])('classifies %s', (text, classification) => {
+])('detects an inline image in %j: $1', (text, classification) => {
   expect(classifyInlineImage(text)).toEqual(classification)
 })
 

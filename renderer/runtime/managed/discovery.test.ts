@@ -31,10 +31,13 @@ it.each([
   ['http://127.0.0.1.example.com', 0],
   ['http://notlocalhost', 0],
   ['http://192.168.0.2', 0],
-])('sends the pairing token to %s %i times', async (endpoint, times) => {
-  await discover(endpoint)
-  expect(refuseEverything).toHaveBeenCalledTimes(times)
-})
+])(
+  'sends the pairing token only to this machine, not to others: %s (requests: %i)',
+  async (endpoint, times) => {
+    await discover(endpoint)
+    expect(refuseEverything).toHaveBeenCalledTimes(times)
+  },
+)
 
 it('ignores a token in the query of a link', async () => {
   await discover('http://localhost', 'http://localhost/?token=secret')

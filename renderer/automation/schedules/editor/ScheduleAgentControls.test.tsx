@@ -9,7 +9,7 @@ import { ScheduleAgentControls } from './ScheduleAgentControls.tsx'
 it.each([
   ['a mode in which the agent asks', ['auto', 'approve'], 'approve', /the run waits for you/],
   ['that the agent never asks', ['turbo', 'build'], 'turbo', /without asking you/],
-])('shows %s if the user has selected no permissions', async (_name, ids, shown, consequence) => {
+])('a schedule without selected permissions shows %s', async (_name, ids, shown, consequence) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
   const capabilities = testCapabilities(['m'], { approvalPolicies, defaultApprovalPolicy: ids[0]! })
   const agent = testAgent('acp-generic:goose', capabilities)

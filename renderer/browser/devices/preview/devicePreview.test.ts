@@ -63,7 +63,7 @@ it.each<[string, ArrayBuffer[], boolean]>([
   ['65 unread messages', Array.from({ length: 65 }, () => record(5)), false],
   ['4 MiB unread', [record(2 * MIB), record(2 * MIB)], true],
   ['more than 4 MiB unread', [record(2 * MIB), record(2 * MIB), record(5)], false],
-])('accepts or rejects a video stream with %s', async (_what, messages, isFine) => {
+])('keeps a video stream open after %s: $2', async (_what, messages, isFine) => {
   const { socket, body } = await openStream()
   for (const message of messages) socket.receive(message)
   expect(socket.isOpen).toBe(isFine)
@@ -95,28 +95,28 @@ async function openRelay(allowsInput = true) {
 }
 
 it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; sent: string[] }]>([
-  ['input that was sent too early', { before: [key], sent: [] }],
-  ['a reset that was sent too early', { before: [reset, reset], sent: [framed(7, ownReset)] }],
-  ['text input', { after: [key], sent: [framed(7, key)] }],
+  ['drops input that is sent too early', { before: [key], sent: [] }],
   [
-    'binary input',
+    'sends a reset later, and only once, if it came too early',
+    { before: [reset, reset], sent: [framed(7, ownReset)] },
+  ],
+  ['passes on text input', { after: [key], sent: [framed(7, key)] }],
+  [
+    'passes on binary input as base64',
     { after: [new Uint8Array([1, 2])], sent: ['{"version":1,"epoch":7,"binary":true,"data":"AQI="}'] },
   ],
   [
-    'input of a user who may only view',
+    'drops the input of a user who may only view, but not a reset',
     { allowsInput: false, after: [key, reset], sent: [framed(7, reset)] },
   ],
-])(
-  'sends the right messages to the device for %s',
-  async (_what, { allowsInput, before = [], after = [], sent }) => {
-    const { socket, relayed, seen } = await openRelay(allowsInput)
-    for (const message of before) relayed.send(message)
-    socket.receive(geometry(7))
-    for (const message of after) relayed.send(message as string)
-    expect(socket.sent).toEqual([firstCredit, ...sent])
-    expect(seen).toEqual([])
-  },
-)
+])('a device preview %s', async (_what, { allowsInput, before = [], after = [], sent }) => {
+  const { socket, relayed, seen } = await openRelay(allowsInput)
+  for (const message of before) relayed.send(message)
+  socket.receive(geometry(7))
+  for (const message of after) relayed.send(message as string)
+  expect(socket.sent).toEqual([firstCredit, ...sent])
+  expect(seen).toEqual([])
+})
 
 it.each<[string, unknown, boolean]>([
   ['32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],

@@ -43,7 +43,7 @@ it.each([
     { modelFamilies: [{ ...family, members: [] }] },
   ],
   [
-    'an unknown redundant value',
+    'a model family with an unknown redundant value',
     ProviderCapabilitiesSchema,
     { modelFamilies: [{ ...family, redundantValues: { mode: [] } }] },
   ],
@@ -68,16 +68,28 @@ it.each([
 it.each([
   ['the selected policy', 'yolo', 'default', ['default', 'yolo'], 'yolo'],
   [
-    'the default if the agent asks under it',
+    'the default policy if the agent asks for permission under it',
     undefined,
     'acceptEdits',
     ['default', 'acceptEdits'],
     'acceptEdits',
   ],
-  ["Codex's default", undefined, 'workspace-write', ['read-only', 'workspace-write'], 'workspace-write'],
-  ['no unknown default', undefined, 'auto', ['auto', 'approve'], 'approve'],
-  ['no unknown default in place of a policy that is gone', 'old', 'turbo', ['turbo', 'ask'], 'ask'],
-  ['the default of an agent that never asks', undefined, 'build', ['mine', 'build'], 'build'],
+  [
+    "Codex's default policy",
+    undefined,
+    'workspace-write',
+    ['read-only', 'workspace-write'],
+    'workspace-write',
+  ],
+  ['a stricter policy than an unknown default', undefined, 'auto', ['auto', 'approve'], 'approve'],
+  [
+    'a stricter policy than an unknown default if the selected one is gone',
+    'old',
+    'turbo',
+    ['turbo', 'ask'],
+    'ask',
+  ],
+  ['the default policy of an agent that never asks', undefined, 'build', ['mine', 'build'], 'build'],
 ])('runs schedules with %s', (_name, selected, defaultApprovalPolicy, ids, policy) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
   expect(scheduledPolicy({ approvalPolicies, defaultApprovalPolicy }, selected)).toBe(policy)
@@ -129,7 +141,7 @@ it.each<[string, Partial<BuiltInMcpRequest>, object]>([
   expect(resolveBuiltInMcpToggles(request)).toEqual(toggles)
 })
 
-it('lets an agent with its own MCP settings lead a crew only if requests name its session', () => {
+it('lets an agent with its own MCP settings lead a crew only if its MCP requests identify the session', () => {
   const own = { mcpConfigSource: 'agentSettings', mcpScope: { gui: 'always' } } as const
   expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'thread-token' }, 'gui')).toBe(false)
   expect(allowsCrossagentMcp({ ...own, crossagentMcpRouting: 'provider-session' }, 'gui')).toBe(true)

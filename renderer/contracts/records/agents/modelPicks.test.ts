@@ -10,11 +10,15 @@ it('reads a stored model pick without a mode as a terminal pick', () => {
 
 it.each([
   ['a selection that was never used', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
-  ['an override without tasks', RoutingOverrideSchema, { ...override, tags: [] }],
-  ['six tags', RoutingOverrideSchema, { ...override, tags: Array(6).fill('a') }],
-  ['a tag of 33 characters', RoutingOverrideSchema, { ...override, tags: ['a'.repeat(33)] }],
+  ['a routing override without tags', RoutingOverrideSchema, { ...override, tags: [] }],
+  ['a routing override with six tags', RoutingOverrideSchema, { ...override, tags: Array(6).fill('a') }],
   [
-    'four fallbacks',
+    'a routing override with a tag of 33 characters',
+    RoutingOverrideSchema,
+    { ...override, tags: ['a'.repeat(33)] },
+  ],
+  [
+    'a routing override with four fallbacks',
     RoutingOverrideSchema,
     { ...override, fallbacks: Array(4).fill({ agentKind: 'codex' }) },
   ],

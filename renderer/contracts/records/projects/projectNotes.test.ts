@@ -11,6 +11,6 @@ it.each<[string, object, boolean]>([
   ['over a revision id that is too long', { ...guarded, baseRevision: 'r'.repeat(129) }, false],
   ['with additional fields', { ...guarded, replacement: { ...content, updatedAt: 'now' } }, false],
   ['with a document that is not JSON', { ...guarded, replacement: { ...content, doc: () => 1 } }, false],
-])('checks whether project notes can be saved %s', (_name, save, valid) => {
+])('project notes can be saved %s: $2', (_name, save, valid) => {
   expect(ProjectNotesSaveSchema.safeParse(save).success).toBe(valid)
 })

@@ -31,7 +31,7 @@ it.each<[string, Partial<ThreadConfig>, boolean]>([
   ],
   ['the WSL distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
   ['the effort level', { effort: '' }, false],
-])('compares thread configurations that differ by %s', (_name, change, equal) => {
+])('treats thread configurations that differ by %s as equal: $2', (_name, change, equal) => {
   expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
   expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)
 })

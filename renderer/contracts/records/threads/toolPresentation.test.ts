@@ -68,7 +68,7 @@ it.each([
     false,
   ],
   ['a list instead of a manifest', ToolPresentationManifestSchema, [], false],
-])('checks whether tool presentation data is valid: %s', (_name, schema, value, valid) => {
+])('accepts %s as tool presentation data: $3', (_name, schema, value, valid) => {
   expect(schema.safeParse(value).success).toBe(valid)
 })
 

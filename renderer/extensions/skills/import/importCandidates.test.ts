@@ -25,7 +25,7 @@ it.each([
     'available',
   ],
 ] as const)(
-  'finds out whether a skill can be imported into %s',
+  'the import of a skill into %s has the state $4',
   (_name, target, availability, destinationScan, state) => {
     const source = { target: user, scan }
     const [candidate] = listImportCandidates(source, { target, availability, scan: destinationScan })

@@ -23,7 +23,7 @@ const listed = (name: string, skill: Partial<SkillEntry>, pluginName?: string): 
   pluginName,
 })
 
-it('sorts skills: early providers, then skills of all agents, then the others by name', () => {
+it('sorts groups of skills: providers with priority, then skills of all agents, then the others by name', () => {
   const groups = groupSkills(
     [
       listed('a', { providerId: 'oven', pluginId: 'oven', providerGroupOrder: 1 }, 'Oven'),

@@ -8,7 +8,7 @@ it.each([
   ['the branch under another local name', { branch: 'mine', tracking: 'origin/fix' }, 'fix', true],
   ['a new branch that was created from it', { branch: 'mine', tracking: 'origin/main' }, 'main', false],
   ['another branch', { branch: 'main', tracking: 'origin/main' }, 'fix', false],
-])('detects whether the branch of a pull request is checked out: %s', (_name, status, head, isThere) => {
+])('detects whether the branch of a pull request is checked out: %s ($3)', (_name, status, head, isThere) => {
   expect(isCheckedOut({ ...status, commit: 'a' }, { headBranch: head }, { branches })).toBe(isThere)
 })
 

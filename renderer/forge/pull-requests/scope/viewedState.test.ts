@@ -12,7 +12,7 @@ it.each([
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 
-it('makes the marks of viewed files exact once the diff is loaded, unless it contradicts them', () => {
+it("adds the diff's fingerprint to the mark of a viewed file, unless the file has changed", () => {
   const marks = { a: 'pending:1:0', b: 'pending:1:0' }
   const current = [
     { path: 'a', fingerprint: 'ready:1:0:x' },

@@ -69,14 +69,17 @@ it('delivers a pong at once, after the frames that arrived before it', () => {
 it.each([
   [1, false],
   [2, true],
-])('after an acknowledgement for socket %i, a full queue overflows: %s', (socketId, overflows) => {
-  while (seq < 4096) emit(state())
-  delivered()
-  relay.take({ v: 1, socketId, type: 'ack', batchId: 1 })
-  emit(state())
-  expect(socket.isClosed).toBe(overflows)
-  expect(reports.at(-1)?.type).toBe(overflows ? 'overflow' : 'frames')
-})
+])(
+  'only an acknowledgement for its own socket makes room in a full queue (socket %i, overflows: %s)',
+  (socketId, overflows) => {
+    while (seq < 4096) emit(state())
+    delivered()
+    relay.take({ v: 1, socketId, type: 'ack', batchId: 1 })
+    emit(state())
+    expect(socket.isClosed).toBe(overflows)
+    expect(reports.at(-1)?.type).toBe(overflows ? 'overflow' : 'frames')
+  },
+)
 
 it('handles many frames in short slices, pongs first, and acknowledges even dropped ones', async () => {
   const routed: string[] = []

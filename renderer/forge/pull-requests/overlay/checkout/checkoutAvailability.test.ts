@@ -110,7 +110,7 @@ it.each([
   ['neither branch', 'bbb', 'aaa', 'remote'],
   ['the remote branch, but not the local one', 'aaa', 'bbb', 'local'],
 ])(
-  'detects whether the branch has moved since it was reviewed, if the commit is on %s',
+  'finds the branch that has moved since the review, if the reviewed commit is on %s: $3',
   (_name, onRemote, local, other) => {
     const branches = [
       { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },
