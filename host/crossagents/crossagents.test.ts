@@ -194,16 +194,16 @@ describe("a crew's lead", () => {
   }
   it.each<[string, ScriptStep[], string]>([
     [
-      'uses the fallback model if a helper only reported why it cannot work',
+      'restarts a failed helper with the fallback model if its only message was an error',
       [{ say: 'API Error: No network' }],
       'steady',
     ],
     [
-      "uses the fallback model if a helper's login has expired",
+      "restarts a failed helper with the fallback model if the helper's login has expired",
       [{ say: 'API Error: 401 Token has expired' }, { signIn: true }],
       'steady',
     ],
-    ['uses no fallback model if the helper had already run a command', [{ updates: [push] }], 'quick'],
+    ['does not restart a failed helper that had already run a command', [{ updates: [push] }], 'quick'],
   ])('%s', async (_name, steps, model) => {
     const failing = spawn(...steps, { fail: 'API Error: No network' })
     const role = { fallbacks: [{ ...selection, model: 'steady' }] }

@@ -204,7 +204,7 @@ describe("a repository's own settings", () => {
         outer.write({ '.git': 'gitdir: real \n' })
       },
     ],
-  ])('are searched for programs in %s', async (_, arrange) => {
+  ])('start no program without permission, not even from %s', async (_, arrange) => {
     const outer = testRepository({ f: 'old', '.gitattributes': '* filter=x\n' })
     const mark = join(outer.path, '..', `found-${process.pid}`)
     onTestFinished(() => rmSync(mark, { force: true }))

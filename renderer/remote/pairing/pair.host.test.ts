@@ -132,7 +132,7 @@ it('completes a pairing that a reload interrupted, with the same link', async ()
   expect(sessionStorage).toHaveLength(0)
 })
 
-it('can repeat a pairing whose answer was lost with the same link, but only on the same device', async () => {
+it('can use a pairing link again after a lost answer, but only on the same device', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   const { clientFactory } = state()
   remoteServers.setState({

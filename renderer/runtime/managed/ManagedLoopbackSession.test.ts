@@ -68,7 +68,7 @@ it.each([
   expect(session.isActive).toBe(true)
 })
 
-it('notifies its creator when the host ends the session for another reason', async () => {
+it('reports that the host has revoked the session, and does not reconnect', async () => {
   const onCredentialExhausted = vi.fn()
   await start({ onCredentialExhausted })
   sockets[0]!.onclose!({ code: 1008, reason: 'Revoked' })

@@ -144,7 +144,7 @@ it.each([
     '<details><summary>Why &lt;Button&gt; fails</summary>Map&lt;string, User&gt; if a &lt;b then</details>',
   ],
   ['2. a\n5. b', '<ol start="2"><li value="2">a</li><li value="5">b</li></ol>'],
-])('renders %s', (written, html) => {
+])('renders %j as %s', (written, html) => {
   expect(shownHtml(written)).toBe(html)
 })
 

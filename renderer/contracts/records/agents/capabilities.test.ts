@@ -95,7 +95,7 @@ it.each([
   expect(scheduledPolicy({ approvalPolicies, defaultApprovalPolicy }, selected)).toBe(policy)
 })
 
-it('keeps the fields that belong to the type of a sign-in method', () => {
+it('keeps the arguments of a terminal sign-in method, and accepts a method without a type', () => {
   const method = { id: 'a', name: 'A' }
   expect(AuthMethodSchema.parse({ ...method, type: 'terminal', args: ['login'] })).toHaveProperty('args', [
     'login',

@@ -8,6 +8,6 @@ it.each([
   ['set_the_value', 'Typing'],
   ['go_back', 'Going to a page'],
   ['Click', 'Using the screen'],
-])('describes what the tool %s does', (toolName, label) => {
+])('shows a call of the tool %s as "%s"', (toolName, label) => {
   expect(JSON.stringify(visionActionLabel(toolName))).toContain(label)
 })

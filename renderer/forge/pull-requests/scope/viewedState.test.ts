@@ -8,7 +8,7 @@ it.each([
   ['pending:1:0', 'ready:1:0:a', 'viewed'],
   ['pending:1:0', 'ready:2:0:a', 'changed'],
   ['ready:1:0:a', 'pending:1:0', 'viewed'],
-])('treats a file that was viewed as %s and is now %s as %s', (marked, current, state) => {
+])('a file with the diff fingerprint %s when viewed and %s now counts as %s', (marked, current, state) => {
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 

@@ -126,7 +126,7 @@ it('removes effort levels from models when the profile has disabled them', () =>
   expect(modelChoicesFrom([], CLAUDE_EFFORT_TIERS)).toEqual({})
 })
 
-it('keeps variables that another window added, changed or removed while the user edited others', () => {
+it("keeps another window's changes to variables while the user edits others", () => {
   const [region, oldKey, stale] = stored()
   const form = { name: 'Work', configDir: '~/.work', models: [], tiers: CLAUDE_EFFORT_TIERS }
   const added = newEnvironmentRow({ key: 'MINE', value: '1' })
