@@ -109,7 +109,7 @@ describe('remote access', () => {
     expect(await info()).toMatchObject({ status: 'ready' })
   })
 
-  it('closes the sockets that came through a proxy when disabled, but no local ones', async () => {
+  it('closes connections through a proxy when disabled, but keeps local ones', async () => {
     const other = await startTestHost()
     await other.callAsWindow('setRemoteAccessEnabled', { enabled: true })
     await other.callAsWindow('setRemoteAccessAdvertisedUrl', { url: 'https://lan.test' })

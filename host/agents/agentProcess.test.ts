@@ -68,7 +68,7 @@ it.each([
   ['intern.example', 'intern.example,localhost,127.0.0.1'],
   // In `NO_PROXY`, `*` only disables the proxy if it's the only entry, so nothing may be added.
   ['*', '*'],
-])('excludes local servers from the proxy of agents, in addition to "%s"', async (known, expected) => {
+])('lets agents reach local servers without the proxy if NO_PROXY is "%s"', async (known, expected) => {
   onTestFinished(() => void vi.unstubAllEnvs())
   vi.stubEnv('no_proxy', undefined)
   vi.stubEnv('NO_PROXY', known)

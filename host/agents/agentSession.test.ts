@@ -30,7 +30,7 @@ const ENDS_FIRST = `
 it.each([
   ['injected', true],
   ['promptRequired', false],
-])('treats a late steering message as read only if confirmed (%s: %s)', async (outcome, isRead) => {
+])('marks a message as read if the agent answers "%s" after its turn: %s', async (outcome, isRead) => {
   const session = await startAgentSession({
     definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
     cwd: ownPlace(testFolder().path),
@@ -60,7 +60,7 @@ const TAKES_UP_NOTHING = `
     else send({ id, error: { code: -32603, message: 'thread not found: ' + params.sessionId } })
   })`
 
-it('starts a new session if the agent reports only at the next message that it lost the old one', async () => {
+it('starts a new session after a message has shown that the agent lost the old one', async () => {
   const takeUp = () =>
     startAgentSession({
       definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', TAKES_UP_NOTHING] },
@@ -248,7 +248,7 @@ it.each([
   ['/review it', 'reviewed'],
   ['/etc/hosts is empty', 'answered'],
   ['\n/** What does this do? */', 'answered'],
-])('gets an answer to %j from an agent that drops unknown commands', async (said, answer) => {
+])('gets an answer to %j even if the agent ignores unknown commands', async (said, answer) => {
   const onUpdate = vi.fn<(update: object) => void>()
   const session = await startScript(DROPS_COMMANDS, { listener: { onUpdate } })
   await session.prompt([{ type: 'text', text: said }])
@@ -256,7 +256,7 @@ it.each([
   await session.close()
 })
 
-it('sends a command without added context, and adds memories to the next message instead', async () => {
+it('adds memories to the message after a command, not to the command itself', async () => {
   const onUpdate = vi.fn<(update: object) => void>()
   const echo = DROPS_COMMANDS.replaceAll("'review'", "'team/review'").replace(
     "name === 'team/review' ? 'reviewed' : 'answered'",
@@ -272,7 +272,7 @@ it('sends a command without added context, and adds memories to the next message
   await session.close()
 })
 
-it('sends memories that a command left out even after the agent has restarted', async () => {
+it('adds memories to the message after a command even if the agent has restarted', async () => {
   const onWithheld = vi.fn<(texts: string[]) => void>()
   const onUpdate = vi.fn<(update: object) => void>()
   const listener = { onUpdate, onWithheld }
@@ -363,7 +363,7 @@ it.each([
     ],
   ],
   ['Claude', [['_claude/sdkMessage', { sessionId: 's', message: result }]]],
-])('reports why work failed that %s began by itself', async (_agent, told) => {
+])('reports why a turn failed that %s had started by itself', async (_agent, told) => {
   const onOwnFailure = vi.fn<(message: string) => void>()
   const script = `
     const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

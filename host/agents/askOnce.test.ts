@@ -25,7 +25,7 @@ it.each<[ScriptStep, string]>([
   await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
 })
 
-it("runs a one-off task in a thread's process after its turn, or in a new process if the thread ends", async () => {
+it("runs a one-off task in a thread's process once the thread's turn has ended", async () => {
   const definition = {
     ...practiceAgent(),
     env: { PLACE: 'beside' },
@@ -64,7 +64,7 @@ it("runs a one-off task in a thread's process after its turn, or in a new proces
   expect(await late).toContain('alone')
 })
 
-it('replaces half a character that was left over when the prompt was shortened', async () => {
+it('replaces an emoji that was cut in half when the prompt was shortened', async () => {
   const prompt = `${'Diff 🥐'.slice(0, -1)}\n${script({ echo: true })}`
   const errand = { definition: { ...practiceAgent(), withoutTools: {} }, config: { model: 'quick' }, prompt }
   const answer = await askOnce({ ...errand, host, signal: new AbortController().signal })

@@ -13,9 +13,12 @@ it.each([
   // Claude hasn't moved as long as there is no response: the move was refused, or has only begun.
   ['EnterWorktree', undefined, undefined],
   ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
-])('reads from %s where Claude has moved its session', (toolName, toolResponse, move) => {
-  expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
-  expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
-    undefined,
-  )
-})
+])(
+  'detects when Claude has entered or left a worktree, and ignores other calls: %s',
+  (toolName, toolResponse, move) => {
+    expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
+    expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
+      undefined,
+    )
+  },
+)

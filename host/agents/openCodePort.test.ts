@@ -31,7 +31,7 @@ it("counts only what a turn added to the tokens of its session and of the sessio
   server.close()
 })
 
-it('lists the sessions of all folders, and signs in with the password', async () => {
+it("lists OpenCode's sessions in all folders", async () => {
   const session = {
     id: 's',
     projectID: 'p',

@@ -68,7 +68,7 @@ it.each(['claude', 'codex', 'copilot', 'gemini', 'opencode', 'qwen'])(
   },
 )
 
-it('keeps what is needed to follow a Claude workflow, without the text for the model', () => {
+it('stores the id, folder and summary of a Claude workflow', () => {
   const [call] = replay('claudeWorkflow')
   expect(call?.payload).toMatchObject({
     name: 'Workflow',

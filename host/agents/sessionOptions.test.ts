@@ -22,7 +22,7 @@ it.each<[string, ThreadConfig, string[]]>([
     { model: 'small', approvalPolicy: 'trust' },
     ['mode: trust'],
   ],
-  ['nothing that it does not support', { model: 'huge', approvalPolicy: 'magic' }, []],
+  ['no unsupported model or permissions', { model: 'huge', approvalPolicy: 'magic' }, []],
 ])('asks the agent for %s', (_name, config, changes) => {
   const wanted = wantedChanges(readSessionChoices(answer), config)
   expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)

@@ -38,6 +38,6 @@ it.each([
     String.raw`& 'C:\Users\Jo O''Hara\baker.cmd' auth 'a b'`,
   ],
   ['linux', "/home/jo o'hara/baker", String.raw`'/home/jo o'\''hara/baker' auth 'a b'`],
-] as const)('quotes a command line on %s that starts %s', (platform, program, line) => {
+] as const)('on %s, the command line that starts %s is %s', (platform, program, line) => {
   expect(commandLine([program, 'auth', 'a b'], platform)).toBe(line)
 })

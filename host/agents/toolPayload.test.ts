@@ -53,7 +53,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { changes: [{ path, kind: 'update', diff: '@@ -3,4 +3,4 @@\n 3\n 4\n 5\n-old\n+new' }] },
   ],
   [
-    'a complete diff beside the bare edit',
+    'a complete diff, instead of only the changed text',
     { kind: 'edit', content: [diff('old', 'new')], rawOutput: { metadata: { diff: unified } } },
     { changes: [{ path, kind: 'update', diff: unified }], linesAdded: 1, linesRemoved: 1 },
   ],
@@ -128,7 +128,7 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
     { exitCode: 1 },
   ],
   [
-    'a file with the line numbers that the model sees',
+    'a file, without the line numbers that the model sees',
     {
       kind: 'read',
       status: 'completed',

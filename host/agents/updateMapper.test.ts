@@ -18,11 +18,11 @@ const update = (id: string, rest: object): SessionUpdate =>
 const prints = (text: string) => [{ type: 'content', content: { type: 'text', text } }]
 
 it.each<[string, Report[], string[]]>([
-  ['a message in several chunks', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
-  ['a plan that was abandoned', [{ sessionUpdate: 'plan', entries: [] }], ['plan: ']],
-  ['consecutive messages', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
+  ['joins the chunks of a message', [says(''), says('Hel'), says('lo')], ['agent: Hello']],
+  ['shows an abandoned plan as empty', [{ sessionUpdate: 'plan', entries: [] }], ['plan: ']],
+  ['keeps consecutive messages apart', [says('One', 'a'), says('Two', 'b')], ['agent: One', 'agent: Two']],
   [
-    'a file with spaces and brackets in its name',
+    'escapes spaces and brackets in the name of a linked file',
     [
       {
         sessionUpdate: 'agent_message_chunk',
@@ -32,12 +32,12 @@ it.each<[string, Report[], string[]]>([
     ['agent: [a \\[1\\].md](file:///my%20notes/a%20%281%29.md)'],
   ],
   [
-    'messages separated by an empty chunk',
+    'starts a new message after an empty chunk',
     [says('One'), says(''), says('Two')],
     ['agent: One', 'agent: Two'],
   ],
   [
-    'a plan that the agent updates with a tool',
+    'shows a plan that the agent updates with a tool',
     [
       call('1', { title: 'todos', rawInput: {} }),
       update('1', { rawInput: { todos: [{ content: 'Look', status: 'pending' }] }, status: 'completed' }),
@@ -45,12 +45,12 @@ it.each<[string, Report[], string[]]>([
     ['tool_call success: todos', 'plan: Look'],
   ],
   [
-    'a tool call between two messages',
+    'shows a tool call between the messages around it',
     [says('Before'), call('1', { kind: 'read', status: 'completed', title: 'Read a' }), says('After')],
     ['agent: Before', 'tool_call success: Read a', 'agent: After'],
   ],
   [
-    'a tool call that is reported step by step',
+    'combines all reports about a tool call',
     [
       call('1', { kind: 'execute', title: 'Terminal', rawInput: {} }),
       update('1', { rawInput: { command: 'ls' }, title: null }),
@@ -60,7 +60,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: ls > a\nb'],
   ],
   [
-    'a command whose description starts with its folder',
+    "doesn't show the description of a command as its output",
     [
       call('1', { kind: 'execute', title: 'make', status: 'pending', content: prints('[in oven] (Bake)') }),
       update('1', { status: 'completed', content: [] }),
@@ -68,7 +68,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > '],
   ],
   [
-    'a command that has already printed something when it is first reported',
+    'shows output that a command had printed before it was first reported',
     [
       call('1', { kind: 'execute', title: 'make', status: 'in_progress', content: prints('one') }),
       update('1', { status: 'completed', content: prints('one\ntwo') }),
@@ -76,7 +76,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > one\ntwo'],
   ],
   [
-    'output that is repeated in full each time, in a code block',
+    'shows output only once if the agent repeats it in full each time',
     [
       call('1', { kind: 'execute', rawInput: { command: ['npm', 'test'] } }),
       update('1', { content: prints('```console\none\n```') }),
@@ -85,7 +85,7 @@ it.each<[string, Report[], string[]]>([
     ['command error: npm test > one\ntwo'],
   ],
   [
-    'output in pieces, with a separate exit code',
+    'joins output that is reported in pieces',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
@@ -95,7 +95,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > one\ntwo\n'],
   ],
   [
-    'output in pieces, followed by the full output',
+    'shows output only once if the full output follows its pieces',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       update('1', { _meta: { terminal_output_delta: { data: 'one\n' } } }),
@@ -105,7 +105,7 @@ it.each<[string, Report[], string[]]>([
     ['command error: make > one\ntwo'],
   ],
   [
-    'terminal output that arrives before its tool call names the terminal',
+    'shows terminal output that arrives before its tool call names the terminal',
     [
       call('1', { kind: 'execute', rawInput: { command: 'make' } }),
       ['t', 'early '],
@@ -116,7 +116,7 @@ it.each<[string, Report[], string[]]>([
     ['command success: make > early late'],
   ],
   [
-    'tool calls, one of which never ended',
+    'marks a tool call that never ended as failed',
     [
       call('1', { kind: 'search', title: 'First', status: 'completed' }),
       call('2', { kind: 'search', title: 'Second' }),
@@ -124,7 +124,7 @@ it.each<[string, Report[], string[]]>([
     ['tool_call success: First', 'tool_call error: Second'],
   ],
   [
-    'an MCP server that did not start',
+    'shows that an MCP server did not start',
     [
       call('mcp_startup.notes.1', {
         title: 'mcp__notes__startup',
@@ -134,7 +134,7 @@ it.each<[string, Report[], string[]]>([
     ],
     ['error: MCP server `notes` failed to start: gone'],
   ],
-])('converts %s to history items', (_name, reports, lines) => {
+])('%s', (_name, reports, lines) => {
   expect(readTurns([reports])).toEqual(lines)
 })
 
@@ -148,20 +148,23 @@ it('updates a tool call whose result arrives after the end of its turn', () => {
 })
 
 // Some agents report a call as completed after any answer, even a refusal.
-it.each(['failed', 'completed'] as const)('keeps the details of a rejected call that %s', (status) => {
-  const mapper = createUpdateMapper('t')
-  const edit = { path: 'a', oldText: 'old', newText: 'new' }
-  mapper.map(call('1', { kind: 'edit', rawInput: { file: 'a' } }))
-  mapper.mapQuestion({ toolCallId: '1', content: [{ type: 'diff', ...edit }], rawInput: { patch: '…' } })
-  mapper.refuse('1')
-  const events = mapper.map(update('1', { status, content: prints('Do not try again.') }))
-  expect(events).toMatchObject([
-    {
-      type: 'item.completed',
-      payload: { status: 'error', wasCancelled: true, changes: [{ path: 'a' }], linesAdded: 1 },
-    },
-  ])
-})
+it.each(['failed', 'completed'] as const)(
+  'keeps the details of a call that the user rejected if the agent reports it as %s',
+  (status) => {
+    const mapper = createUpdateMapper('t')
+    const edit = { path: 'a', oldText: 'old', newText: 'new' }
+    mapper.map(call('1', { kind: 'edit', rawInput: { file: 'a' } }))
+    mapper.mapQuestion({ toolCallId: '1', content: [{ type: 'diff', ...edit }], rawInput: { patch: '…' } })
+    mapper.refuse('1')
+    const events = mapper.map(update('1', { status, content: prints('Do not try again.') }))
+    expect(events).toMatchObject([
+      {
+        type: 'item.completed',
+        payload: { status: 'error', wasCancelled: true, changes: [{ path: 'a' }], linesAdded: 1 },
+      },
+    ])
+  },
+)
 
 it('adds the known details to a permission request that contains only the id of its call', () => {
   const mapper = createUpdateMapper('t')
@@ -266,13 +269,16 @@ it('shows an approved plan as the user had edited it', () => {
 it.each([
   ['API Error: 400 No', ['agent: ']],
   ['Something else', ['agent: API Error: 400 No']],
-])('removes an answer only if it repeats the error: %s', (failure, lines) => {
-  const histories = createHistories(openStore(':memory:'))
-  const mapper = createUpdateMapper('t')
-  const events = [says('API Error: '), says('400 No')].flatMap((sent) => mapper.map(sent))
-  histories.apply('t', [...events, ...mapper.endTurn({ kind: 'failed', message: failure, told: failure })])
-  expect([...histories.items.backwards('t')].map(({ item }) => toLine(item))).toEqual(lines)
-})
+])(
+  `shows an answer only if it doesn't repeat the error: answer "API Error: 400 No", error "%s"`,
+  (failure, lines) => {
+    const histories = createHistories(openStore(':memory:'))
+    const mapper = createUpdateMapper('t')
+    const events = [says('API Error: '), says('400 No')].flatMap((sent) => mapper.map(sent))
+    histories.apply('t', [...events, ...mapper.endTurn({ kind: 'failed', message: failure, told: failure })])
+    expect([...histories.items.backwards('t')].map(({ item }) => toLine(item))).toEqual(lines)
+  },
+)
 
 it('puts the steps of a helper under the call that started it', () => {
   const mapper = createUpdateMapper('t')

@@ -282,7 +282,7 @@ it("declines a page's confirm dialog if no user can answer it", async () => {
   await expect.poll(() => titles(host)).toEqual(['Kept'])
 })
 
-it('hides the file picker API, which no client could show, so that pages save with a download', async () => {
+it('hides the file picker API from pages, so that they save files as downloads', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   await host.callAsWindow('browserCreateTab', { url: `${site}/drawing` })
   await expect.poll(() => titles(host)).toEqual(['Downloads'])

@@ -8,7 +8,7 @@ it.each([
   ['a dense screen', { width: 800, height: 600, pixelRatio: 2 }, {}, 2],
   ['a large window on a dense screen', { width: 2000, height: 1000, pixelRatio: 2 }, {}, 1],
   ['a phone that another device mirrors', phone, { isMirrored: true }, 2],
-])('draws a page for %s at the highest resolution that is still fast', (_name, size, look, density) => {
+])('uses a pixel ratio of $3 to draw a page for %s', (_name, size, look, density) => {
   const { drawn, ...metrics } = pageMetrics(size, look)
   expect(Math.round(metrics.density)).toBe(density)
   expect(drawn.width).toBe(Math.round(size.width * metrics.density))

@@ -71,7 +71,7 @@ it('lists the threads, queued messages and schedules that end when a project is 
   await client.post('/api/projects/command', { kind: 'remove', projectId })
 })
 
-it('keeps a project in which a thread was started while the others were deleted', async () => {
+it("doesn't remove a project if a thread was started in it meanwhile", async () => {
   const store = openStore(':memory:')
   const [catalog, events] = [createCatalog(store), createEventHub()]
   const context = { store, catalog, events, signals: createHostSignals() } as unknown as HostContext

@@ -68,7 +68,7 @@ describe('loading an image from another site', () => {
     }
   }
 
-  it('needs permission for the local network, and follows no redirect to another server there', async () => {
+  it('needs permission for each server in the local network, even after a redirect', async () => {
     const [site, router] = [await startImages(), await startImages()]
     await expect(fetchImage({ url: site.at('/a') }, signal)).rejects.toMatchObject({ code: 'own_network' })
     expect(site.asked).toEqual([])

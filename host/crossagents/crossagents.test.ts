@@ -76,7 +76,7 @@ async function withOpenCode(test: (own: TestHost) => Promise<void>): Promise<voi
 }
 
 describe("a crew's lead", () => {
-  it("knows its roles, and gets the result of a helper, which has the role's model and cannot delegate", async () => {
+  it('knows the roles of its crew, and gets the result of its helper', async () => {
     const thread = await lead(script({ echo: true }, spawn({ crossagents: 'list_runs' }), wait))
     await thread.until('finished')
     expect(await thread.said()).toContain('- Builder: Writes the code.')
@@ -105,7 +105,7 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
   })
 
-  it('gets the result even after it went on without a prompt, and counts as working until then', async () => {
+  it('gets the result of a helper that it started after the end of its turn', async () => {
     const steps = [spawn({ wait: 1000 }, { say: 'All built.' })]
     const thread = await lead(script({ afterwards: 'More.', steps }))
     await expect.poll(thread.said).toContain('"status":"running"')
@@ -128,7 +128,7 @@ describe("a crew's lead", () => {
     expect(await thread.said()).toMatch(/I hear you\..*These runs have ended.*All built\./s)
   })
 
-  it('applies changed permissions only from the next message while a helper works, and warns the user', async () => {
+  it('warns the user if changed permissions apply only from the next message', async () => {
     await withOpenCode(async (own) => {
       const input = { agent: PRACTICE_AGENT_KIND, prompt: script({ say: 'Starting.' }, { silence: true }) }
       const config = { model: 'quick', approvalPolicy: 'ask' }
@@ -173,7 +173,7 @@ describe("a crew's lead", () => {
     )
   })
 
-  it('gets a fallback when the first choice for a role cannot start, and can steer it', async () => {
+  it('gets a helper with the fallback model if the first choice for its role cannot start', async () => {
     const steer = {
       crossagents: 'steer_agent',
       input: { run_id: 'run-1', message: script({ say: 'Turned.' }) },

@@ -41,7 +41,7 @@ it.each<[string, Wish, string]>([
   expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
 })
 
-it('prefers a model that was requested for similar tasks, but learns nothing from its own ranking', () => {
+it('prefers a model that was requested for similar tasks before', () => {
   const wish = { tags: ['Maps'] }
   const route = (crossagentSelectionUsage: RoutingSettings['crossagentSelectionUsage']) =>
     routeTask(wish, undefined, helpers, {
@@ -66,23 +66,29 @@ it.each<Wish>([{ agent: 'paused' }, { model: 'hidden' }, { role: 'Builder' }])(
 const lead = agent('a', [], ['bypass', 'acceptEdits', 'default'])
 const other = agent('b', [], ['yolo', 'acceptEdits', 'ask'])
 it.each([
-  ["the lead's agent keeps the lead's mode", { approvalPolicy: 'acceptEdits' }, lead, false, 'acceptEdits'],
   [
-    'another agent asks, even if it has a mode of the same name',
+    "with the same agent as its lead gets the lead's mode",
+    { approvalPolicy: 'acceptEdits' },
+    lead,
+    false,
+    'acceptEdits',
+  ],
+  [
+    'with another agent than its lead must ask, even if both agents have the same mode',
     { approvalPolicy: 'acceptEdits' },
     other,
     false,
     'ask',
   ],
-  ['full access applies to every agent', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
-  ['a role that may not edit asks', { approvalPolicy: 'bypass' }, lead, true, 'default'],
+  ['has full access if its lead has it', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
+  ['must ask if its role forbids edits', { approvalPolicy: 'bypass' }, lead, true, 'default'],
   [
-    'every agent asks while the lead is in plan mode',
+    'must ask while its lead is in plan mode',
     { approvalPolicy: 'bypass', mode: 'plan' as const },
     other,
     false,
     'ask',
   ],
-])('permissions of a helper: %s', (_name, thread, member, noEdits, policy) => {
+])('a helper %s', (_name, thread, member, noEdits, policy) => {
   expect(runRights(thread, lead, member, noEdits).approvalPolicy).toBe(policy)
 })

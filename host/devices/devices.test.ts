@@ -116,7 +116,7 @@ it.skipIf(!adb)(
   },
 )
 
-it.skipIf(!adb)('lets an agent use a device, which the user sees and can restrict', async () => {
+it.skipIf(!adb)('lets an agent control a device, unless the user allows only viewing', async () => {
   await startAdb(adb!)
   const screen = `<hierarchy><node class="Frame" text="" bounds="[0,0][1000,2000]">
       <node class="Button" text="Order" clickable="true" bounds="[400,900][600,1100]" /></node></hierarchy>`

@@ -16,7 +16,7 @@ const [FIRST, SECOND, NEXT] = [
 const STREAM = Buffer.from([SEQUENCE, PICTURES, FIRST, SECOND, NEXT].flatMap((unit) => [...START, ...unit]))
 
 it.each([1, 3, STREAM.length])(
-  'converts an H.264 stream to records, whatever the size of its chunks (%i)',
+  'splits an H.264 stream into records if it arrives in chunks of %i bytes',
   (length) => {
     const records: [number, string][] = []
     const video = createVideoRecords((tag, record) => {
@@ -54,7 +54,7 @@ it('sends each movement of a finger to the device, or only the whole gesture to 
   ])
 })
 
-it('types characters that have no key code, and combines turns of the wheel into one swipe', () => {
+it('types characters that have no key code, and combines turns of the mouse wheel into one swipe', () => {
   vi.useFakeTimers()
   const lines: string[] = []
   const play = createLiveInput((line) => lines.push(line), size, true)

@@ -82,18 +82,18 @@ it('reuses a running connection attempt when the user connects to the same envir
 
 it.each([
   {
-    what: 'after a host could not be started',
+    what: 'the remote host did not start',
     code: 'far_host_failed',
     state: 'needs-repair',
     minutes: [5, 10],
   },
   {
-    what: 'after a login failed because the SSH key is locked',
+    what: 'the SSH key is locked',
     code: 'ssh_login_refused',
     state: 'credential-missing',
     minutes: [5, 5],
   },
-])('retries $what, but only every few minutes', async ({ code, state, minutes }) => {
+])('keeps trying to connect, but only every few minutes: $what', async ({ code, state, minutes }) => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
@@ -133,7 +133,7 @@ it('does not stop agents of an environment that was disabled while its upgrade w
   expect(stopRemoteHost).not.toHaveBeenCalled()
 })
 
-it('stays disconnected if another window was just checking the connection', async () => {
+it('stays disconnected if the user disconnects while the connection is being checked', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)
@@ -145,7 +145,7 @@ it('stays disconnected if another window was just checking the connection', asyn
   expect(await asked).toMatchObject({ state: 'disconnected' })
 })
 
-it('connects to a machine that was reinstalled once the user trusts its new key', async () => {
+it('connects to a reinstalled machine only after the user has trusted its new key', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   await environments.connect(id)

@@ -57,14 +57,14 @@ const isRunning = () => running.exitCode === null && running.signalCode === null
 it.skipIf(process.platform !== 'linux').each([
   { name: 'stops an older host', build: 'earlier', version: '1.9.0', kind: 'done', survives: false },
   {
-    name: 'keeps a host that another window has already updated',
+    name: 'keeps a host that is already updated',
     build: 'ours',
     version: '1.10.0',
     kind: 'done',
     survives: true,
   },
   {
-    name: 'does not stop a newer host, and reports that as a failure',
+    name: 'refuses to stop a newer host',
     build: 'later',
     version: '1.11.0',
     kind: 'failed',
@@ -77,7 +77,7 @@ it.skipIf(process.platform !== 'linux').each([
 })
 
 it.skipIf(process.platform !== 'linux')(
-  'ends no other program that has the process id of a former host',
+  "doesn't kill another program that now has the old host's process id",
   async () => {
     startBuild('earlier', '1.9.0', join(home, 'bakery.js'))
     expect(await stopThere()).toMatchObject({ kind: 'failed', reason: expect.stringContaining('by hand') })

@@ -6,25 +6,25 @@ import { explainSshFailure, runSsh } from './ssh.ts'
 
 it.each([
   {
-    name: 'a machine that requires a password or code',
+    name: 'the machine requires a password',
     said: 'baker@oven: Permission denied (keyboard-interactive).',
     code: 'ssh_login_refused',
     advice: 'baker@oven requires a password or code',
   },
   {
-    name: 'a jump host that refuses the key',
+    name: 'the jump host refuses the key',
     said: 'gate: Permission denied (publickey,password).\r\nkex_exchange_identification: Connection closed by remote host',
     code: 'ssh_login_refused',
     advice: 'gate refused the login',
   },
   {
-    name: 'a jump host whose host key is unknown',
+    name: 'the key of the jump host is unknown',
     said: 'Host key verification failed.\r\nkex_exchange_identification: Connection closed by remote host',
     code: 'ssh_host_key_refused',
     advice: 'Run "ssh oven" in a terminal',
   },
   {
-    name: 'a login banner that contains "Permission denied"',
+    name: 'a banner says "Permission denied"',
     said: 'Permission denied to strangers.\nssh: connect to host oven port 22: No route to host',
     code: 'ssh_failed',
     advice: 'No route to host',

@@ -61,7 +61,7 @@ async function machine() {
   return { connect, remove: () => machines.disconnect(id) }
 }
 
-it('makes one attempt at a time, and keeps reconnecting after an attempt by the user has failed', async () => {
+it("keeps reconnecting after the user's own attempt to connect has failed", async () => {
   const { connect } = await machine()
 
   let fail = (_error: Error) => {}
@@ -87,7 +87,7 @@ it('reconnects once the user unlocks a key that was locked when the connection w
   expect(pauses).toEqual([1000, 300_000])
 })
 
-it('reconnects by itself only after a lost connection, and after a refusal only when the user asks', async () => {
+it("doesn't reconnect by itself to a machine that refused the connection", async () => {
   const { connect } = await machine()
   await connect({ isAutomatic: true })
   expect(startRemoteHost).toHaveBeenCalledTimes(1)

@@ -9,7 +9,7 @@ import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import { openTunnel } from './tunnel.ts'
 
 it.skipIf(!hasSshServer)(
-  "a tunnel works beside the user's own forwards, and closes if its connection died during sleep",
+  "a tunnel works beside the user's own port forwards, and closes if it died during sleep",
   () =>
     withSshMachine(async ({ target, port, identityFile, home }) => {
       let isReached = true

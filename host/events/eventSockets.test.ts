@@ -150,7 +150,7 @@ it('leaves no gaps in the event numbers of a client that follows other threads',
   await socket.close()
 })
 
-it('accepts a ticket only once', async () => {
+it('accepts a ticket for a connection only once', async () => {
   const { ticket } = await host.client.post<{ ticket: string }>('/api/auth/websocket-ticket')
   const first = await host.client.connect({ ticket })
   await expect(host.client.connect({ ticket })).rejects.toThrow('401')

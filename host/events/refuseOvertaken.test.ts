@@ -36,7 +36,7 @@ it.each([
   },
 )
 
-it('refuses to delete a thread if another device has queued a message since', async () => {
+it('refuses to delete a thread with a queued message that the user has not seen yet', async () => {
   const thread = await driveThread(host.client, script({ ask: 'May I?' }))
   await thread.until('needs_approval')
   const asSeen = await seenNow()
@@ -48,7 +48,7 @@ it('refuses to delete a thread if another device has queued a message since', as
   await thread.post('command', { kind: 'delete', asSeen: await seenNow() })
 })
 
-it('still refuses an outdated deletion after the host was restarted', async () => {
+it('refuses to delete a thread with unseen messages even after the host was restarted', async () => {
   const thread = await driveThread(host.client, script({ say: 'Yes?' }))
   await thread.until('finished')
   const asSeen = await seenNow()

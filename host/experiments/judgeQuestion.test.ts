@@ -23,6 +23,6 @@ it.each([
   ['{"winner": 1}', /incomplete/],
   ['{"winner": 2, "rationale": "Best"}', /doesn't exist/],
   ['{"winner": 1, "rationale": " "}', /no reason/],
-])("refuses the judge's answer %j", (answer, message) => {
+])("refuses the judge's answer %j with the error $1", (answer, message) => {
   expect(() => readVerdict(answer, solutions)).toThrow(message)
 })

@@ -210,7 +210,7 @@ describe('texts', () => {
     ['a binary file without null bytes', Buffer.from([0x89, 0x50, 1, 2]), { status: 'binary', sizeBytes: 4 }],
     ['a binary file with a null byte', Buffer.from([1, 0, 2]), { status: 'binary', sizeBytes: 3 }],
     ['a file that is too large', Buffer.alloc(6_000_000, 'a'), { status: 'too_large', sizeBytes: 6_000_000 }],
-  ])('reads %s', async (_name, bytes, expected) => {
+  ])('reads %s as $2', async (_name, bytes, expected) => {
     const folder = testFolder()
     writeFileSync(join(folder.path, 'file'), bytes)
     expect(await call('readProjectFile', { projectLocation: folder.location, path: 'file' })).toMatchObject(
@@ -235,7 +235,7 @@ describe('texts', () => {
     },
   )
 
-  it('saves only over the version that was read, and keeps BOM, permissions and links', async () => {
+  it("doesn't overwrite a file that changed since it was read, and keeps BOM, permissions and links", async () => {
     const folder = testFolder()
     const projectLocation = folder.location
     folder.write({ real: '\uFEFFone' })

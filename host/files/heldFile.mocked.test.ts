@@ -29,7 +29,7 @@ vi.mock('node:fs/promises', async (original) => {
   }
 })
 
-it('saves a file that can be written, but not replaced, and keeps its text on a full disk', async () => {
+it('saves a file that can be written, but not replaced, and keeps the old text if the disk is full', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'held-'))
   const place = join(folder, '.env')
   writeFileSync(place, 'PORT=1')

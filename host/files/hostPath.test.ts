@@ -17,7 +17,7 @@ it.each([
   ['C:\\work\\tree', 'C:/work/tree-2', win32, false],
   ['/work/tree/', '/work/tree', posix, true],
   ['/work/Tree', '/work/tree', posix, false],
-])('detects whether %s and %s are the same path', (one, other, platform, isSame) => {
+])('considers %s and %s the same path: $3', (one, other, platform, isSame) => {
   expect(isSamePath(one, other, platform)).toBe(isSame)
 })
 

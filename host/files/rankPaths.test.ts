@@ -28,7 +28,7 @@ it.each([
   ['read', 'usage/reads'],
   ['list orders', 'orders/shipped/List view.tsx'],
   ['list  VIEW', 'orders/shipped/List view.tsx'],
-])('finds a file by a query as people type it: %s', (query, path) => {
+])('the query "%s" finds %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => toCandidate(each, 'file')),
     query,

@@ -37,7 +37,7 @@ it.each([
     { ada: true },
   ],
   ['nobody', 'You are not logged into any GitHub hosts.', {}],
-])('reads who is signed in: %s', async (_name, status, expected) => {
+])('reads who is signed in (%s): $2', async (_name, status, expected) => {
   const host = await hostWithGh(status)
   const accounts = Object.entries(expected).map(([login, active]) => ({ host: 'github.com', login, active }))
   expect(await host.callAsWindow('ghListAccounts', { runtime })).toEqual({ accounts })

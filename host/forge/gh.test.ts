@@ -34,7 +34,7 @@ it('runs at most four gh commands at once', async () => {
   expect(Math.max(...counts)).toBeLessThanOrEqual(4)
 })
 
-it('finds the account of a token in the environment, and can still act as another one', async () => {
+it('detects the account of the GH_TOKEN variable, and can still use another account', async () => {
   const program = join(testFolder().path, 'gh')
   const status = [
     '  ✓ Logged in to github.com account robot (GH_TOKEN)\n  - Active account: true',

@@ -103,7 +103,7 @@ esac
 it.each([
   ['the SSH key works', 'git@github.com:team/shop.git'],
   ['no SSH key works', 'https://github.com/team/shop.git'],
-])('clones with a URL that works if `gh` prefers SSH and %s', async (_name, origin) => {
+])('if `gh` prefers SSH and %s, clones from %s', async (_name, origin) => {
   const { path: folder } = testFolder()
   const script = `#!/bin/sh\ncase "$*" in *git_protocol) echo ssh ;; *user) echo ada ;; *) echo '✓ Logged in to github.com account ada' ;; esac\n`
   writeFileSync(join(folder, 'gh'), script, { mode: 0o755 })

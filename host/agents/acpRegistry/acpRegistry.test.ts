@@ -86,7 +86,7 @@ it("skips damaged entries of the registry's index, and keeps the last valid inde
   await useIndex(registry.indexUrl)
 })
 
-it('installs a package, keeps it through a broken and an interrupted update, updates and removes it', async () => {
+it('keeps an installed agent if its update is broken or interrupted', async () => {
   function offer(version: string, script = RUN_PRACTICE_AGENT) {
     registry.publish('@makers/scout', version, script, { bin: { scout: 'main.sh' } })
     registry.list([entry('scout', { npx: { package: `@makers/scout@${version}` } }, { version })])

@@ -45,7 +45,7 @@ it('shows a goal as one item in the timeline, and updates it when the goal chang
   expect(shown()?.payload.action).toBe('cleared')
 })
 
-it('confirms a change once the agent has stored it, without waiting for the turn that it starts', async () => {
+it('confirms a changed goal once the agent has stored it, without waiting for the next turn', async () => {
   const endless = new Promise(() => undefined)
   const goals = follow(() => {
     goal = { ...goal!, objective: 'Bake more' }
@@ -91,7 +91,7 @@ it.each([
   ['was stopped', ['task_started', 'turn_aborted'], false],
   ['started a turn long ago', ['item_completed'], true],
   ['has no session file', undefined, false],
-])('detects whether Codex works by itself when it %s', async (_case, types, expected) => {
+])('considers Codex to be working if it %s: $2', async (_case, types, expected) => {
   const home = { path: testFolder().path }
   const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
   const folder = join(home.path, 'sessions', '2026', '12', '28')

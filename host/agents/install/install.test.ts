@@ -69,7 +69,7 @@ async function runInThread(line: string): Promise<string | undefined> {
   return (await thread.lines()).at(-1)
 }
 
-it('installs the adapter for a program that was just installed, and keeps it if an update is broken', async () => {
+it('installs the adapter for a newly installed agent, and keeps it if its update is broken', async () => {
   const started = join(folder, 'started')
   const noteStart = `echo "$ADAPTER_VERSION $CLAUDE_CODE_EXECUTABLE" > '${started}'\n${RUN_PRACTICE_AGENT}`
   const versionThatRuns = async () => {

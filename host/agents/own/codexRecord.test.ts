@@ -14,7 +14,7 @@ function record(home: string, time: number, cwd: string, originator = 'codex-tui
   return id
 }
 
-it('follows a Codex terminal that has switched to another session', async () => {
+it('finds the session to which a Codex terminal has switched', async () => {
   const home = testFolder().path
   const since = Date.now()
   const written = (id: string, time: number, begun = since) => {

@@ -35,7 +35,7 @@ it.each([
   ['tools', 'web_search success: Search the web'],
   ['images', 'tool_call success: Take a screenshot'],
   ['/many 4', 'command success: echo 4 > 4\n'],
-])('answers "%s"', async (prompt, line) => {
+])('the practice agent answers "%s" with $1', async (prompt, line) => {
   const thread = await ask(prompt, { effort: 'high', approvalPolicy: 'bypass' })
   await thread.until('finished')
   expect(await thread.lines()).toContain(line)
@@ -50,7 +50,7 @@ it.each([
   'Fix the failing test in my project',
   'Add a test for the parser',
   'List the faults in this module',
-])('explains what it is and how to get a real agent when asked "%s"', async (prompt) => {
+])('the practice agent explains how to get a real agent when asked "%s"', async (prompt) => {
   const thread = await ask(prompt)
   await thread.until('finished')
   const lines = await thread.lines()
@@ -65,16 +65,19 @@ it.each([
   ['form', 'permission', { action: 'accept', content: { name: 'Oak' } }, '- name: Oak'],
   ['link', 'permission', { action: 'decline' }, 'You did not go there.'],
   ['question', 'permission', { answers: { 0: 'SQLite' } }, '- Database: SQLite'],
-])(`opens a "%s" request and receives the user's answer`, async (prompt, requestType, response, heard) => {
-  const thread = await ask(prompt)
-  await thread.until('needs_reply')
-  expect((await thread.request())?.payload.requestType).toBe(requestType)
-  await thread.answer(response)
-  await thread.until('finished')
-  expect((await thread.lines()).at(-1)).toContain(heard)
-})
+])(
+  `the practice agent asks the user with a "%s" request, and gets the answer`,
+  async (prompt, requestType, response, heard) => {
+    const thread = await ask(prompt)
+    await thread.until('needs_reply')
+    expect((await thread.request())?.payload.requestType).toBe(requestType)
+    await thread.answer(response)
+    await thread.until('finished')
+    expect((await thread.lines()).at(-1)).toContain(heard)
+  },
+)
 
-it('shows answers in the timeline, but no secret', async () => {
+it("shows the user's answers in the timeline, but no secrets", async () => {
   const thread = await ask('questions')
   await thread.until('needs_reply')
   await thread.answer({ answers: { 0: 'SQLite', 1: ['Lint', 'Tests'], 2: 'Oak', 3: 'swordfish' } })
@@ -89,7 +92,7 @@ it('shows answers in the timeline, but no secret', async () => {
   expect(JSON.stringify(runtimeItems)).not.toContain('swordfish')
 })
 
-it('only proposes in plan mode, and leaves it when the plan is approved', async () => {
+it('the practice agent leaves plan mode once the user has approved its plan', async () => {
   const thread = await ask('edit notes.md', { mode: 'plan' })
   await thread.until('needs_approval')
   expect((await thread.request())?.payload).toMatchObject({
@@ -125,7 +128,7 @@ it("shows a sub-agent's output under its row, and marks it as cancelled after a 
   expect(second).toMatchObject({ state: 'completed', payload: { subAgentStatus: 'cancelled' } })
 })
 
-it('leaves a background command running, whose output can be read and which can be stopped', async () => {
+it('lets the user read the output of a background command and stop it', async () => {
   const { threadId, until } = await ask('background', { approvalPolicy: 'bypass' })
   await until('finished')
   const tasks = () => host.client.call<BackgroundTask[]>('readThreadBackgroundTasks', { threadId })

@@ -83,7 +83,7 @@ describe('profiles', () => {
     expect((await stat(join(host.dataDir, 'secrets.json'))).mode & 0o777).toBe(0o600)
   })
 
-  it('keep a masked secret when it is renamed, and never store the mask as a secret', async () => {
+  it('keep a secret when its variable is renamed, and never store its mask instead', async () => {
     await create({ id: 'kept', driver: 'cursor', environment: { A: secret('first'), B: secret('second') } })
     const set = (environment: object) => command({ kind: 'set-environment', instanceId: 'kept', environment })
     await command({ kind: 'update', instanceId: 'kept', displayName: 'Kept' })
@@ -93,7 +93,7 @@ describe('profiles', () => {
     expect(await variablesOf('cursor:kept', ['A', 'B', 'C'])).toEqual({ C: 'first' })
   })
 
-  it("accept no secrets from a window's settings, and lose theirs when a window deletes the profile", async () => {
+  it('keep their secrets when a window changes the settings, until it deletes the profile', async () => {
     await create({ id: 'gone', driver: 'cursor', environment: { A: secret('farewell') } })
     const { agentInstances } = host.settings()
     const write = (gone?: object) =>
@@ -150,7 +150,7 @@ describe('profiles', () => {
     expect(windows.find(({ kind }) => kind === agentKind)?.authState).toBe('unknown')
   })
 
-  it('pass a new key to an open thread, whose next message fails once the profile is removed', async () => {
+  it('pass a changed key to a thread that is already open', async () => {
     await create({ id: 'open', driver: 'cursor', environment: { TOKEN: secret('old') } })
     const conversation = await start('cursor:open', ['TOKEN'])
     expect(await told(conversation)).toEqual({ TOKEN: 'old' })
@@ -223,7 +223,7 @@ describe('profiles', () => {
 })
 
 describe('settings', () => {
-  it("are passed to the agent's process, which restarts for another context size", async () => {
+  it('are passed to the agent, also after a restart for another context size', async () => {
     await host.client.post('/api/settings', {
       agentSettings: { codex: { maxSubagents: '3', subagentModel: '' } },
     })

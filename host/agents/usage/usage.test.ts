@@ -26,7 +26,7 @@ it.each([
     'thinking tokens that are part of the output',
     { inputTokens: 10, cachedReadTokens: 90, outputTokens: 5, thoughtTokens: 3, totalTokens: 105 },
   ],
-])('counts each token once with %s', (_name, usage) => {
+])('counts each token once if the agent reports %s', (_name, usage) => {
   const meter = createTurnMeter({})
   meter.noteAnswer(usage)
   expect(meter.take().tokens).toEqual({ input: 10, output: 5, cacheRead: 90, cacheWrite: 0 })
@@ -103,19 +103,16 @@ it('adds the cost of sub-agents to the turn, but not to the reported cost of the
 it.each([
   [undefined, [10, 30]],
   [true, [10, 20]],
-] as const)(
-  "counts each turn's tokens, also if the agent reports running totals (sumsTokens: %s)",
-  (sumsTokens, inputs) => {
-    const meter = createTurnMeter({ sumsTokens })
-    const counted = [10, 30].map((inputTokens) => {
-      meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
-      return meter.take().tokens?.input
-    })
-    expect(counted).toEqual(inputs)
-  },
-)
+] as const)('counts the tokens of each turn (the agent reports running totals: %s)', (sumsTokens, inputs) => {
+  const meter = createTurnMeter({ sumsTokens })
+  const counted = [10, 30].map((inputTokens) => {
+    meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })
+    return meter.take().tokens?.input
+  })
+  expect(counted).toEqual(inputs)
+})
 
-it("sums up an agent's last 30 days, and leaves out costs that were never reported", () => {
+it("sums up an agent's usage of the last 30 days, without costs that were never reported", () => {
   const store = openStore(':memory:')
   const told: string[] = []
   const usage = createUsageLog(store, (provider) => told.push(provider))

@@ -89,7 +89,7 @@ it.each([
   ['/etc/workflows/passwd.json', 'a'],
   [`/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`, 'a'],
   ['', '../../../../secret'],
-])('refuses to read other files: %s %s', async (path, agentId) => {
+])("refuses to read files that don't belong to a workflow: %s %s", async (path, agentId) => {
   await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
   expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
 })

@@ -75,7 +75,7 @@ async function drive(steps: ScriptStep[], config: object = { browserMcp: true })
   return { ...thread, answers: await answers(), newest: async () => (await answers()).at(-1)! }
 }
 
-it('has every tool that clients list', () => {
+it('offers exactly the browser tools that clients list', () => {
   expect(Object.keys(BROWSER_TOOLS)).toEqual(BUILT_IN_MCP_TOOLS.browser)
 })
 
@@ -165,7 +165,7 @@ it("limits an agent to its thread's tabs and its own cookies, until the user han
 })
 
 it.each([
-  ['on the phone that the user emulates', 'browserSetDeviceEmulation', { emulation: PHONE }],
+  ['while the user emulates a phone', 'browserSetDeviceEmulation', { emulation: PHONE }],
   ['on a page that the user has zoomed', 'browserSetZoomFactor', { zoomFactor: 1.5 }],
 ] as const)('clicks the right element %s', async (_name, procedure, look) => {
   const thread = await drive([open('/shop')])

@@ -13,7 +13,7 @@ it.each([
   ['a file that is not a workflow', '- one\n- two', [], false],
   ['invalid YAML', 'on: [push', [], false],
   ['an empty file', '', [], false],
-])('reads what starts a workflow: %s', (_name, source, triggers, dispatchable) => {
+])('reads the triggers of a workflow (%s): $2', (_name, source, triggers, dispatchable) => {
   expect(readDefinition(source)).toEqual({ triggers, dispatchable, inputs: [] })
 })
 

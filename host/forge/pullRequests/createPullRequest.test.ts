@@ -20,7 +20,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ])
   })
 
-  it('is opened from a fork in the repository that `gh` uses by default, and found by its branch', async () => {
+  it("is opened in the default repository of `gh` if the user's branches are in a fork", async () => {
     const { project, shop, call } = world
     project.git('remote', 'rename', 'origin', 'upstream')
     project.git('config', 'remote.upstream.gh-resolved', 'base')
@@ -82,7 +82,7 @@ describe.skipIf(!hasGh)('a new pull request', () => {
     ['', 'team/shop', 'robin/shop'],
     [' (both were renamed)', 'team/booth', 'rob/booth'],
   ])(
-    "doesn't target the user's fork if the original is also a remote, unless the fork is `gh`'s default%s",
+    'needs a default repository in `gh` if the remotes are a fork and its original%s',
     async (_name, original, own) => {
       const { project, forge, shop, call } = world
       const fork = forge.serve('shop', shop.folder, 'robin')

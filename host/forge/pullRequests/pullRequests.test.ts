@@ -339,7 +339,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
   })
 
   it.each(['all', 'each'] as const)(
-    "returns pull requests without the checks if the token can't read them: %s",
+    'returns pull requests without their checks if the forge hides %s of them',
     async (hidesChecks) => {
       openOne()
       world.shop.run('fix', 'Tests', { unit: 'success' })

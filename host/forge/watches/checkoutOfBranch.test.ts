@@ -31,7 +31,7 @@ function setUp() {
   return { host, folder, project, remote, checkout }
 }
 
-it('runs the setup of a new worktree once, and again only if the host ended before it finished', async () => {
+it('repeats the setup of a new worktree only if the host ended before the setup had finished', async () => {
   const { folder, remote, checkout } = setUp()
   const { worktreePath } = await checkout(AbortSignal.abort())
   const ready = join(worktreePath!, 'ready')

@@ -285,7 +285,7 @@ it('sends the next agent without delay once the user has pushed', async () => {
   expect(runs).toHaveLength(4)
 })
 
-it('sends an agent soon after the user has dealt with unpushed commits', async () => {
+it('sends an agent once there are no more unpushed commits', async () => {
   const { forge, runs, watch, pass, refuseCheckout } = setUp()
   const unpushed = new HostError(409, 'unpushed_commits', 'Never pushed.')
   refuseCheckout(unpushed)
@@ -382,7 +382,7 @@ it('sends another agent for a commit that was pushed before the first one got it
   expect(runs).toHaveLength(2)
 })
 
-it('sends an agent only once for each comment, even if it leaves one unanswered', async () => {
+it('sends only one agent for a comment, even if the agent leaves the comment unanswered', async () => {
   const { forge, runs, pass } = setUp()
   const [typo, name] = [comment('grace', 'Typo?'), comment('linus', 'Rename it?')]
   forge.threads = [typo, name]
@@ -490,7 +490,7 @@ it("sends an agent for people's new comments and reviews, but not for approvals"
   expect(runs[0]!.schedule.prompt).toContain('\ngrace: Add a test.\nlinus: Rename it.\n')
 })
 
-it('stops after ten replies, in case another agent answers them, and merges nothing', async () => {
+it('sends at most ten agents to answer comments, until the user pushes', async () => {
   const { forge, runs, merged, watch, pass } = setUp({ autoMerge: true })
   await pass()
   const answer = async () => {
@@ -563,7 +563,7 @@ it('sends no agent and merges nothing once the watch is switched off', async () 
   expect(merged).toEqual([])
 })
 
-it('merges a commit whose checks have passed for a while, unless an agent is working, and then ends', async () => {
+it('merges a commit once its checks have passed for a while and no agent is working', async () => {
   const { forge, merged, watch, pass, useCheckout } = setUp({ autoMerge: true })
   await pass(2)
   forge.sha = 'b'
@@ -610,7 +610,7 @@ it.each<[string, RegExp, (scene: Scene) => unknown]>([
   expect(scene.watch()?.lastError).toMatch(told)
 })
 
-it("keeps showing why it doesn't merge: the forge refuses, or an agent waits for an answer", async () => {
+it('keeps showing why a merge failed while it tries again', async () => {
   const { merged, toldMeanwhile, watch, pass, refuseMerge, useCheckout } = setUp({ autoMerge: true })
   refuseMerge(new Error('Sign your commits.'))
   await pass(5)
@@ -654,30 +654,33 @@ it.each<[string, string, (scene: Scene) => unknown]>([
       return restart()
     },
   ],
-])("doesn't merge if the agent for a comment %s, even if it fixes checks later", async (_name, told, end) => {
-  const scene = setUp({ autoMerge: true })
-  const { forge, runs, merged, watch, pass, switchOffAndOn } = scene
-  await pass()
-  forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)
-  await pass()
-  runs[0]!.onPrompted()
-  await end(scene)
-  await pass(4)
-  forge.checks.unit = 'FAILURE'
-  await pass()
-  runs[1]!.onPrompted()
-  runs[1]!.end({ status: 'succeeded' })
-  forge.checks.unit = 'SUCCESS'
-  await pass(4)
-  expect(merged).toEqual([])
-  expect(watch()).toMatchObject({ lastError: told })
+])(
+  "doesn't merge if the agent for a comment %s, even if another fixes the checks",
+  async (_name, told, end) => {
+    const scene = setUp({ autoMerge: true })
+    const { forge, runs, merged, watch, pass, switchOffAndOn } = scene
+    await pass()
+    forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)
+    await pass()
+    runs[0]!.onPrompted()
+    await end(scene)
+    await pass(4)
+    forge.checks.unit = 'FAILURE'
+    await pass()
+    runs[1]!.onPrompted()
+    runs[1]!.end({ status: 'succeeded' })
+    forge.checks.unit = 'SUCCESS'
+    await pass(4)
+    expect(merged).toEqual([])
+    expect(watch()).toMatchObject({ lastError: told })
 
-  switchOffAndOn()
-  await pass(4)
-  expect(merged).toEqual(['squash a'])
-})
+    switchOffAndOn()
+    await pass(4)
+    expect(merged).toEqual(['squash a'])
+  },
+)
 
-it('merges once its agent has handled a comment, after the user has answered its question', async () => {
+it('merges after an agent has handled a comment, even if it had to ask the user first', async () => {
   const { forge, runs, merged, pass } = setUp({ autoMerge: true })
   await pass()
   forge.comments.push(comment('grace', 'This loses orders.').comments[0]!)

@@ -88,7 +88,7 @@ describe.skipIf(!hasGh)('watched pull requests', () => {
 
   it.each([
     ['a member with write access', []],
-    ["the owner of a fork, who can't see the access of others", ['robin']],
+    ['the owner of a fork', ['robin']],
   ])('ignores comments by members with read-only access if the user is %s', async (_name, readers) => {
     const { host, forge, shop, project } = await startHostWithForge()
     const projectId = await addProject(host.client, project.path)
