@@ -85,7 +85,7 @@ describe('with a remote', () => {
     await expect(push(stranger)).rejects.toThrow('--no-rebase --allow-unrelated-histories origin main')
   })
 
-  it('refuses to pull back pushed commits that the user has rewritten, but pulls those of others', async () => {
+  it('refuses to sync after the user has amended a pushed commit, and suggests a force push', async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     const { location } = mine
     commit(mine, { a: '2' })
@@ -196,7 +196,7 @@ describe('with a remote', () => {
     expect(remote.git('branch', '--list', 'main')).toContain('main')
   })
 
-  it('does not recreate a main branch that was renamed on the remote until the clone knows the new name', async () => {
+  it('does not push the main branch under its old name after it was renamed on the remote', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine
     mine.git('remote', 'set-head', 'origin', 'main')
@@ -300,7 +300,7 @@ describe('with a remote', () => {
     expect(switched).toEqual({ branch: 'feature/x', tracking: 'origin/feature/x', ahead: 0, behind: 0 })
   })
 
-  it("switches to origin's branch if several remotes have one of that name, unless a remote is given", async () => {
+  it("switches to origin's branch if several remotes have the branch, unless a remote is given", async () => {
     const { mine, theirs } = twoClones({ a: '1' })
     for (const branch of ['fix', 'oat']) theirs.git('branch', branch)
     theirs.git('push', '--quiet', 'origin', 'fix', 'oat')
@@ -492,7 +492,7 @@ describe('with a remote', () => {
     expect(mine.git('status', '--porcelain')).toBe('')
   })
 
-  it('reports a conflict between a new file and a pulled one, also when the kept stash is applied', async () => {
+  it('reports a conflict between a new local file and a pulled file with the same name', async () => {
     const { mine, theirs } = twoClones({ a: 'one\n' })
     commit(theirs, { new: 'theirs\n' })
     theirs.git('push', '--quiet', 'origin', 'main')
@@ -510,7 +510,7 @@ describe('with a remote', () => {
     expect(mine.git('status', '--porcelain')).toBe('AA new\n?? other\n')
   })
 
-  it('suggests a command that joins a branch with an unrelated one on the remote', async () => {
+  it('suggests a command that merges the remote branch if its history is unrelated', async () => {
     const { remote } = twoClones({ 'README.md': 'By the forge\n' })
     const mine = testRepository({ a: '1' })
     mine.git('remote', 'add', 'origin', remote.path)
@@ -556,7 +556,7 @@ describe('with a remote', () => {
     await expect.poll(told).toEqual([['my lib'], ['my lib']])
   })
 
-  it('says that a hook stopped the push, with what it printed', async () => {
+  it('shows the output of a pre-push hook that stopped the push', async () => {
     const { mine } = twoClones({ a: '1' })
     commit(mine, { a: '2' })
     const hook = join(mine.path, '.git/hooks/pre-push')
@@ -840,7 +840,7 @@ describe('worktrees', () => {
     )
   })
 
-  it('returns the real path of a new worktree, and hides it from the status, if the project is a symlink', async () => {
+  it('returns the real path of a new worktree if the project is a symlink', async () => {
     const folder = testRepository({ a: '1' })
     const link = join(testFolder().path, 'link')
     symlinkSync(folder.path, link)
@@ -984,7 +984,7 @@ describe('worktrees', () => {
     expect(await list()).toEqual(['lib/a b', 'lib/new', 'lib/old', 'lib/sub', 'lib/ä'])
   })
 
-  it('leaves worktrees inside the checkout out of status and commits, unlike other repositories', async () => {
+  it('ignores worktrees inside the checkout in status and commits, but not other repositories', async () => {
     const folder = testRepository({ a: '1' })
     const projectLocation = folder.location
     folder.git('worktree', 'add', '--quiet', '-b', 'mine', join(folder.path, '.agent/worktrees/mine'))
@@ -1031,7 +1031,7 @@ describe('worktrees', () => {
     ).rejects.toMatchObject({ code: 'no_commit' })
   })
 
-  it('frees a branch whose worktree was deleted by hand, unless its disk may be unplugged', async () => {
+  it('can use a branch again after its worktree was deleted by hand, unless the disk may be unplugged', async () => {
     const folder = testRepository({ a: '1' })
     const on = (branch: string) => ({ projectLocation: folder.location, branch })
     const loseWorktreeOf = (branch: string, disk = '.') => {

@@ -110,7 +110,7 @@ describe('status', () => {
     }
   })
 
-  it('counts the same lines when it reuses an earlier status', async () => {
+  it('returns the same line counts whether or not it reuses an earlier status', async () => {
     const text = 'a\nb\nc\nd\ne\nf\n'
     const folder = testRepository({ again: 'x\n', back: 'x\n', taken: 'x\n', next: 'x\n', 'app/old': text })
     folder.write({ again: 'y\n', back: 'y\n', taken: 'y\n', new: 'y\n' })
@@ -207,7 +207,7 @@ describe('staging and reverting', () => {
     expect(folder.git('status', '--porcelain')).toBe('')
   })
 
-  it('lists a changed submodule once, even with more conflicts than fit on a command line', async () => {
+  it('lists a changed submodule only once, even among very many conflicts', async () => {
     const inner = testRepository({ a: '1' })
     const names = Array.from({ length: 90 }, (_one, index) => `${index}`.padEnd(200, 'x'))
     const withAll = (content: string) => Object.fromEntries(names.map((name) => [name, content]))
@@ -227,7 +227,7 @@ describe('staging and reverting', () => {
     expect([conflicts.length, unstaged]).toEqual([names.length, ['M inner +0 -0']])
   })
 
-  it("lists a submodule with only new files, but doesn't blame it when there is nothing to commit", async () => {
+  it('says that there is nothing to commit if a submodule has only new files', async () => {
     const inner = testRepository({ a: '1' })
     const folder = testRepository({ 'part/b': '1' })
     const projectLocation = folder.location
@@ -332,14 +332,14 @@ describe('staging and reverting', () => {
     expect(folder.git('show', 'HEAD:docs/two')).toBe('both')
   })
 
-  it('unstages both ends of a rename', async () => {
+  it('unstages a renamed file together with the deletion of its old path', async () => {
     const folder = testRepository({ old: 'same\n' })
     folder.git('mv', 'old', 'new')
     await call('gitUnstage', { projectLocation: folder.location, filePath: 'new' })
     expect(await status(folder)).toMatchObject({ staged: [], unstaged: ['D old +0 -1', '? new +1 -0'] })
   })
 
-  it('leaves ignored files alone', async () => {
+  it('never reverts ignored files', async () => {
     const folder = testRepository({ '.gitignore': '.env' })
     folder.write({ '.env': 'secret', 'new/file': 'x' })
     const projectLocation = folder.location
@@ -381,7 +381,7 @@ describe('diffs', () => {
     for (const name of ['old', 'new', 'added']) expect(unstaged[name]).toContain('\n+Brötchen\n')
   })
 
-  it('finds the diff of every file, whatever the names and settings', async () => {
+  it('returns the diff of every file, despite odd file names and Git settings', async () => {
     const files = Object.fromEntries(NASTY.map((name) => [name, `old\n`]))
     const folder = testRepository({ ...files, link: 'a file\n', moved: 'a\nb\nc\nd\ne\n', gap: 'a\n\nb' })
     folder.git('config', 'diff.noprefix', 'true')
@@ -546,7 +546,7 @@ describe('commits', () => {
     })
   })
 
-  it('leaves staged exactly what was staged before when a hook refuses the commit', async () => {
+  it('keeps the staged changes as they were when a hook refuses the commit', async () => {
     const folder = testRepository()
     const { location: projectLocation } = folder
     const hook = join(folder.path, '.git/hooks/pre-commit')
@@ -597,6 +597,6 @@ it("waits until another process releases Git's index lock", async () => {
   expect(await status(folder)).toMatchObject({ staged: ['M a +1 -1'] })
 })
 
-it.runIf(process.platform === 'linux')("shows a new file that can't be read as binary", async () => {
+it.runIf(process.platform === 'linux')("shows a new file as binary if it can't be read", async () => {
   expect(await addedFileDiff('/proc/self', 'mem')).toMatch(/^Binary files .* differ$/m)
 })

@@ -79,7 +79,7 @@ it('commits changes inside the project folder, but not in a neighbouring folder'
 })
 
 it.each([true, false])(
-  'commits files as a hook formatted them, even if an agent commits meanwhile (written message: %s)',
+  'commits files as a hook formatted them, even if an agent commits meanwhile (generated message: %s)',
   async (isWritten) => {
     const folder = testRepository({ a: '1', b: '1' })
     const { location: projectLocation } = folder
@@ -168,29 +168,42 @@ it.each<[string, (folder: TestFolder) => void, RegExp]>([
 })
 
 it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
-  ['a file was edited', ({ write }) => write({ b: 'later' }), /these files have changed .*: b\./],
-  ['a file was staged', ({ git }) => git('add', 'b'), /these files have changed .*: b\./],
-  ['a file was committed', (folder) => commitByAgent(folder, { new: '1' }), /have changed .*: new\./],
-  ['the branch was switched', ({ git }) => git('switch', '--quiet', '--create', 'x'), /another branch/],
-  ['only other files have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
-])(
-  'commits with a typed message only if the changes are still as the user saw them: %s',
-  async (_what, act, refusal) => {
-    const folder = testRepository({ a: '1', b: '1' })
-    const { location: projectLocation } = folder
-    folder.write({ a: '2', b: '2', new: '1' })
-    const { branch, unstaged } = await call('getGitStatus', { projectLocation })
-    const revisions = Object.fromEntries(unstaged.map(({ path, revision }) => [path, revision!]))
-    act(folder)
-    const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
-    const shown = Object.keys(revisions)
-    const asSeen = { branch, revisions }
-    const made = call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, asSeen })
-    if (!refusal) return expect(await made).toMatchObject({ commit: { subject: 'Mine' } })
-    await expect(made).rejects.toThrow(refusal)
-    expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
-  },
-)
+  [
+    'refuses to commit if a file was edited',
+    ({ write }) => write({ b: 'later' }),
+    /these files have changed .*: b\./,
+  ],
+  [
+    'refuses to commit if a file was staged',
+    ({ git }) => git('add', 'b'),
+    /these files have changed .*: b\./,
+  ],
+  [
+    'refuses to commit if a file was committed',
+    (folder) => commitByAgent(folder, { new: '1' }),
+    /have changed .*: new\./,
+  ],
+  [
+    'refuses to commit if the branch was switched',
+    ({ git }) => git('switch', '--quiet', '--create', 'x'),
+    /another branch/,
+  ],
+  ['commits if only other files have changed', (folder) => commitByAgent(folder, { other: '1' }), undefined],
+])('%s since the user looked at the changes', async (_what, act, refusal) => {
+  const folder = testRepository({ a: '1', b: '1' })
+  const { location: projectLocation } = folder
+  folder.write({ a: '2', b: '2', new: '1' })
+  const { branch, unstaged } = await call('getGitStatus', { projectLocation })
+  const revisions = Object.fromEntries(unstaged.map(({ path, revision }) => [path, revision!]))
+  act(folder)
+  const before = [folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]
+  const shown = Object.keys(revisions)
+  const asSeen = { branch, revisions }
+  const made = call('gitCommit', { projectLocation, message: 'Mine', addAll: true, shown, asSeen })
+  if (!refusal) return expect(await made).toMatchObject({ commit: { subject: 'Mine' } })
+  await expect(made).rejects.toThrow(refusal)
+  expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
+})
 
 it('commits without a file that the user has unstaged a moment ago', async () => {
   const folder = testRepository({ a: '1', b: '1' })
@@ -218,7 +231,7 @@ it('unstages what a refused merge commit has staged', async () => {
   expect(folder.git('status', '--porcelain')).toBe('M  a\n M b\n?? new\n')
 })
 
-it('leaves no changes behind after a commit whose hook outlives the host', async () => {
+it('completes a commit whose hook is still running when the host is killed', async () => {
   const folder = testRepository({ a: 'one\n' })
   const { location: projectLocation } = folder
   folder.write({ '.git/info/exclude': 'began\ngo\n', a: 'two\n', new: '1' })

@@ -57,7 +57,7 @@ it('restores files as they were at a message, but leaves ignored files and commi
   expect(folder.read('other/new')).toBe('after\n')
 })
 
-it("keeps a message's first checkpoint, and leaves later changes out of a turn whose end is reported late", async () => {
+it('leaves changes after the next message out of a turn whose end is reported late', async () => {
   const folder = testRepository({ a: '1' })
   const at = { threadId: 't2', projectLocation: folder.location }
   const create = async (checkpointItemId: string) =>
@@ -118,7 +118,7 @@ it("reverts only files that the agent's turns have changed, and can undo that", 
   ])
 })
 
-it('keeps what the user changed after a refused message when that message is reverted', async () => {
+it("a revert to a refused message keeps the user's changes since then", async () => {
   const folder = testRepository({ code: 'one\n', notes: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   await checkpoints.create(folder.path, 't16', 'refused')
@@ -130,7 +130,7 @@ it('keeps what the user changed after a refused message when that message is rev
 })
 
 it.each(['again', 'with the next one'])(
-  'keeps what the user changed before an undelivered message was sent %s',
+  'a revert keeps what the user changed before an undelivered message was sent %s',
   async (how) => {
     const folder = testRepository({ code: 'one\n', notes: 'one\n' })
     const store = openStore(':memory:')
@@ -257,7 +257,7 @@ it("says which of the agent's changes were already pushed", async () => {
   expect(found).toMatchObject({ files: ['a', 'b'], pushed: ['a'] })
 })
 
-it('keeps and lists files that were changed after the host was killed', async () => {
+it('a revert keeps and lists files that were changed after the host was killed', async () => {
   const folder = testRepository({ code: 'one\n', notes: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   await checkpoints.create(folder.path, 't14', 'm1')

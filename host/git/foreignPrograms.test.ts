@@ -115,7 +115,7 @@ it("runs no hooks from a contributor's branch when it is checked out", async () 
 })
 
 describe("a repository's own settings", () => {
-  it('start no filter until the user allows it, and block staging until then', async () => {
+  it('start no Git filter until the user allows it', async () => {
     const inner = testRepository({ a: '1' })
     const outer = testRepository({ f: 'old', '.gitattributes': '* filter=a=b.c\n' })
     const mark = join(outer.path, '..', `filtered-${process.pid}`)
@@ -316,7 +316,7 @@ describe("a repository's own settings", () => {
     ['protocol.file.allow', 'always', undefined],
     ['merge.ours.driver', 'true', undefined],
     ['gpg.ssh.program', './f', './f'],
-  ])('are checked for the program that they start: %s = %s → %s', (key, value, command) => {
+  ])('with %s = %s require permission to start: %s', (key, value, command) => {
     const printed = `global\0${key}\n${value}\0local\0core.bare\0local\0${key}\n${value}\0`
     expect(listPrograms(printed).map((program) => program.command)).toEqual(command ? [command] : [])
   })

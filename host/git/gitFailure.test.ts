@@ -94,7 +94,7 @@ fatal: the remote end hung up unexpectedly`,
 usage: git fetch [<options>] [<repository> [<refspec>...]]`,
     "This machine's git is too old for this. Update git, then try again.",
   ],
-])('explains why Git or the remote refused (case %#)', (errors, sentence) => {
+])('explains a failed Git command: $1', (errors, sentence) => {
   const failure = new GitFailure(['push'], { exitCode: 1, output: Buffer.alloc(0), errors })
   expect(failure.sentence.trim()).toBe(sentence)
 })

@@ -13,7 +13,7 @@ import { unstashChanges } from './unstash.ts'
 
 const { call, host } = hostForFolders()
 
-it('restores a checkpoint without deleting files that it had left out', async () => {
+it('keeps ignored and very large files when it restores a checkpoint', async () => {
   const folder = testRepository({ '.gitignore': '.env\ncache/\n*.log\n' })
   folder.write({ '.env': 'secret', 'cache/a/b': 'old', 'logs/a.log': 'old', large: '' })
   truncateSync(join(folder.path, 'large'), 21 * 1024 * 1024)
@@ -158,7 +158,7 @@ it.each([
   expect(next.log).toEqual([...log, ...log])
 })
 
-it('notes the changes that a sync stashes for its rebase, in case the host dies', async () => {
+it('stores which changes a sync has stashed, so that a restarted host can restore them', async () => {
   const remote = testRepository({ a: '1', b: '1' })
   remote.git('config', 'receive.denyCurrentBranch', 'ignore')
   const folder = testFolder(join(testFolder().path, 'clone'))
@@ -278,13 +278,9 @@ describe('an unfinished merge', () => {
 
   it.each([
     ['committed', ['commit', '--quiet', '--all', '--message=merged'], 'draft'],
-    [
-      'committed, and the user has already restored them',
-      ['commit', '--quiet', '--all', '--message=merged'],
-      'newer',
-    ],
+    ['committed and they are restored', ['commit', '--quiet', '--all', '--message=merged'], 'newer'],
     ['aborted', ['merge', '--abort'], 'draft'],
-  ])('restores the changes stashed for it when it is %s in a terminal', async (_how, command, text) => {
+  ])('restores stashed changes only once when it is %s in a terminal', async (_how, command, text) => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
     folder.write({ new: 'draft' })
@@ -305,7 +301,7 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.git('stash', 'list'), { timeout: 15_000 }).toBe('')
   })
 
-  it('restores the changes stashed for it only after a rebase that replaced it is finished', async () => {
+  it('restores stashed changes only after a rebase that the user started instead', async () => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
     folder.write({ new: 'draft' })
@@ -322,7 +318,7 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.read('new'), { timeout: 15_000 }).toBe('draft')
   })
 
-  it('keeps its conflicts when all files are unstaged and staged, even without conflict markers', async () => {
+  it('still has its conflicts after all files were unstaged and staged', async () => {
     const folder = testRepository({ text: '1\n', picture: '\0one', gone: '1\n', b: '1\n' })
     const commitAll = (files: Record<string, string>) => {
       folder.write(files)
@@ -408,7 +404,7 @@ describe('an unfinished merge', () => {
     },
   )
 
-  it('tells its conflict markers from those in a text about Git', async () => {
+  it('ignores conflict markers that are part of a text about Git', async () => {
     const sampleOf = (branch: string) => `<<<<<<< HEAD\nyours\n=======\ntheirs\n>>>>>>> ${branch}\n`
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
@@ -461,7 +457,7 @@ describe('an unfinished merge', () => {
     )
   })
 
-  it("reports that a rebase can't continue until all changes are committed, and then continues it", async () => {
+  it('refuses to continue a rebase if only some changes are committed', async () => {
     const folder = conflicting('rebase')
     folder.git('config', 'user.name', 'Me')
     folder.write({ a: 'resolved\n', b: 'changed with it\n' })
@@ -643,7 +639,7 @@ function commitOn(folder: TestFolder, branch: string, files: Record<string, stri
   folder.git('commit', '--quiet', `--message=${branch}`)
 }
 
-it('keeps files that a stash would leave out, whether a merge is refused or stashes the other changes', async () => {
+it("keeps local files that Git can't stash when it merges another branch", async () => {
   const folder = testRepository({ a: '1\n', b: '1\n', settings: 'shared\n', place: 'file\n' })
   folder.git('branch', 'feature')
   commitOn(folder, 'feature', { a: '2\n' })

@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { listOnlyHere } from './listOnlyHere.ts'
 import { testRepository } from './testRepository.ts'
 
-it('finds changes in a submodule even if the repository of another one is missing', async () => {
+it("finds changes in a submodule even if another submodule's repository is missing", async () => {
   const [library, project] = [testRepository({ a: '1' }), testRepository()]
   for (const name of ['broken', 'changed', 'clean'])
     project.git('-c', 'protocol.file.allow=always', 'submodule', '--quiet', 'add', library.path, name)

@@ -238,7 +238,7 @@ it('restores stashed changes if a merge would overwrite a file that is too large
   expect([folder.read('a'), folder.git('stash', 'list')]).toEqual(['mine', ''])
 })
 
-it("doesn't report a new copy to hosts that have ended, in whichever order they ended", async () => {
+it("doesn't report new copies to hosts that have ended", async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
   const follow = (name: string) =>

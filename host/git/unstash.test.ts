@@ -134,7 +134,7 @@ it('reverts only files with conflicts when a pull is aborted, and keeps only the
   expect(folder.git('status', '--porcelain')).toBe('M  a\nUU b\nUU c\n?? draft\n')
 })
 
-it('finds the stash of a conflict between a link and the pulled file in its place', async () => {
+it('keeps stashed changes if a local symlink conflicts with a pulled file', async () => {
   const folder = testRepository({ a: text(), b: text() })
   stageFiles({ b: text({ 2: 'mine' }) })(folder)
   rmSync(join(folder.path, 'a'))

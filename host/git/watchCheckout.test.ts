@@ -56,8 +56,8 @@ it('reports which files were changed, deleted or created, except temporary ones'
 })
 
 it.each([
-  ['that existed before', false],
-  ['that was added since', true],
+  ['that existed when the watcher started', false],
+  ['that was added after the watcher started', true],
 ])('reports a commit in a submodule %s', async (_, isLate) => {
   const library = testRepository({ a: '1' })
   const folder = testRepository({ b: '1' })

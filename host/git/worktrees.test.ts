@@ -121,24 +121,27 @@ it('removes a worktree whose submodule commit has disappeared from its remote', 
 })
 
 it.each([
-  ['upstream', 'which has newer commits', 'old', { upstream: 'new' }],
-  ['origin', "the user's fork, which has newer commits", 'new', { upstream: 'old' }],
+  ['upstream', 'upstream has newer commits', 'old', { upstream: 'new' }],
+  ['origin', "origin, the user's fork, has newer commits", 'new', { upstream: 'old' }],
   ['origin', 'both have the same commits', 'old', { upstream: 'old' }],
-  ['origin', "a contributor's fork with newer commits is ignored", 'old', { eve: 'new' }],
-])('starts from the right remote if two have the branch: %s, %s', async (remote, _case, origin, others) => {
-  const folder = testRepository({ a: '1\n' })
-  folder.git('tag', 'old')
-  folder.git('commit', '--quiet', '--allow-empty', '--message=newer')
-  folder.git('tag', 'new')
-  for (const [name, commit] of Object.entries({ origin, ...others })) {
-    folder.git('remote', 'add', name, `/srv/${name}.git`)
-    for (const branch of ['rye', 'oat']) folder.git('update-ref', `refs/remotes/${name}/${branch}`, commit)
-  }
-  const own = { branch: 'bake', createBranch: true, startPoint: 'rye', worktreeRoot: testFolder().path }
-  const { path } = await addWorktree(folder.path, own)
-  expect(testFolder(path).git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/rye`))
-  const switched = await switchBranch(folder.path, { branch: 'oat', createNew: false })
-  expect(folder.git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/oat`))
-  // Pushes go to `origin`, the user's fork, even if the branch's commits come from another remote.
-  expect(switched).toMatchObject({ tracking: 'origin/oat' })
-})
+  ['origin', "the other is a contributor's fork", 'old', { eve: 'new' }],
+])(
+  'starts a worktree from %s if two remotes have the branch and %s',
+  async (remote, _case, origin, others) => {
+    const folder = testRepository({ a: '1\n' })
+    folder.git('tag', 'old')
+    folder.git('commit', '--quiet', '--allow-empty', '--message=newer')
+    folder.git('tag', 'new')
+    for (const [name, commit] of Object.entries({ origin, ...others })) {
+      folder.git('remote', 'add', name, `/srv/${name}.git`)
+      for (const branch of ['rye', 'oat']) folder.git('update-ref', `refs/remotes/${name}/${branch}`, commit)
+    }
+    const own = { branch: 'bake', createBranch: true, startPoint: 'rye', worktreeRoot: testFolder().path }
+    const { path } = await addWorktree(folder.path, own)
+    expect(testFolder(path).git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/rye`))
+    const switched = await switchBranch(folder.path, { branch: 'oat', createNew: false })
+    expect(folder.git('rev-parse', 'HEAD')).toBe(folder.git('rev-parse', `${remote}/oat`))
+    // Pushes go to `origin`, the user's fork, even if the branch's commits come from another remote.
+    expect(switched).toMatchObject({ tracking: 'origin/oat' })
+  },
+)

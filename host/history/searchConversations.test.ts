@@ -78,7 +78,7 @@ it('finds words in a language without spaces as a whole, not by their single cha
 it.each([
   ['accents', 'zurich', 'Zürich'],
   ['punctuation', '(tram) "zoo', 'tram'],
-])('shows an excerpt around a match that has other %s', async (_name, query, place) => {
+])('shows an excerpt around a match that has other %s than the query', async (_name, query, place) => {
   say(`${'word '.repeat(100)} The tram to the zoo of Zürich`)
   const [found] = (await search(query)).entries
   expect(found!.excerpt).toContain(place)

@@ -107,19 +107,22 @@ it('has a route for every path that the client requests', async () => {
 describe('a view-only device', () => {
   const decided = (kind: keyof typeof FOR_WATCHING) => FOR_WATCHING[kind].split(/\s+/).filter(Boolean)
 
-  it.each(['GET', 'POST', 'DELETE'] as const)('may %s only the listed paths', async (method) => {
-    const { accessToken } = await host.pair(SCOPE_PRESETS.viewer)
-    const request = { method, headers: { authorization: `Bearer ${accessToken}` } }
-    const admitted: string[] = []
-    for (const path of clientPaths()) {
-      const body = method === 'GET' ? {} : { body: '"nothing"' }
-      const answer = await (await fetch(host.address + path, { ...request, ...body })).text()
-      if (!/scope_missing|method_not_allowed|nothing at that path/.test(answer)) admitted.push(path)
-    }
-    expect(admitted).toEqual(decided(method))
-  })
+  it.each(['GET', 'POST', 'DELETE'] as const)(
+    'may %s only the paths listed in FOR_WATCHING',
+    async (method) => {
+      const { accessToken } = await host.pair(SCOPE_PRESETS.viewer)
+      const request = { method, headers: { authorization: `Bearer ${accessToken}` } }
+      const admitted: string[] = []
+      for (const path of clientPaths()) {
+        const body = method === 'GET' ? {} : { body: '"nothing"' }
+        const answer = await (await fetch(host.address + path, { ...request, ...body })).text()
+        if (!/scope_missing|method_not_allowed|nothing at that path/.test(answer)) admitted.push(path)
+      }
+      expect(admitted).toEqual(decided(method))
+    },
+  )
 
-  it('may call only the listed procedures', async () => {
+  it('may call only the procedures listed in FOR_WATCHING', async () => {
     const watcher = await host.pair(SCOPE_PRESETS.viewer)
     const admitted: string[] = []
     for (const procedure of Object.keys(RemoteOwnerRouteTable)) {

@@ -37,7 +37,7 @@ describe('access', () => {
     ['another page on this machine', { origin: 'http://127.0.0.1:1' }, 401],
     ["the host's own page", {}, 200],
     ["the host's own page, with large cookies of other local apps", { cookie: 'a'.repeat(100_000) }, 200],
-  ])('describes the host only to its own page: %s', async (_name, headers, status) => {
+  ])('describes the host only to its own page (%s: status $2)', async (_name, headers, status) => {
     expect((await raw({ path: '/.well-known/quorvane/environment', headers })).status).toBe(status)
   })
 

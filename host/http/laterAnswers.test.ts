@@ -43,7 +43,7 @@ it.each([
   },
 )
 
-it('runs a repeated request once, and reports one as lost only if the host was running when it was sent', async () => {
+it('reports a request as lost only if the host was already running when it was sent', async () => {
   const { answer, route } = createLaterAnswers({ publish: vi.fn() })
   const ask = asker(route)
   const name = crypto.randomUUID()

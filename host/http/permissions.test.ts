@@ -149,10 +149,10 @@ it("refuses to generate a commit message in a folder that isn't a project", asyn
   await expect(operator.call('generateCommitMessage', payload)).rejects.toMatchObject(refused)
 })
 
-describe('a known command id', () => {
+describe('a repeated command id', () => {
   const once = { commandId: 'known' }
 
-  it("is ignored for reads, and doesn't block other procedures", async () => {
+  it('is ignored for reads and for other procedures', async () => {
     const folder = testRepository({ a: 'secret' })
     const projectLocation = folder.location
     const read = {
@@ -182,7 +182,7 @@ describe('a known command id', () => {
     await expect(operator.post('/api/projects/command', command, once)).rejects.toMatchObject(refused)
   })
 
-  it("doesn't return a token again", async () => {
+  it("doesn't return an earlier token again", async () => {
     const pair = (credential: string | null) =>
       host().client.post('/oauth/token', { grantType: 'pairing-token', credential }, once)
     await pair(new URLSearchParams(new URL(host().pairingLink()).hash.slice(1)).get('token'))

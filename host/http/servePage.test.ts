@@ -41,14 +41,17 @@ it.each([
   ['gzip, br', 'br'],
   ['gzip, br;q=0', 'gzip'],
   ['identity', null],
-])('compresses a script for a browser that accepts "%s" as %s', async (accepted, encoding) => {
-  const code = 'console.log(1)\n'.repeat(1000)
-  writeFileSync(join(folder, 'assets', 'a.js'), code)
-  const answer = await get('/assets/a.js', { 'accept-encoding': accepted })
-  expect(answer.headers.get('content-encoding')).toBe(encoding)
-  expect(await answer.text()).toBe(code)
-  expect((await get('/assets/a.js', { 'if-none-match': answer.headers.get('etag') })).status).toBe(304)
-})
+])(
+  'for a browser that accepts "%s", sends a script with the content encoding %s',
+  async (accepted, encoding) => {
+    const code = 'console.log(1)\n'.repeat(1000)
+    writeFileSync(join(folder, 'assets', 'a.js'), code)
+    const answer = await get('/assets/a.js', { 'accept-encoding': accepted })
+    expect(answer.headers.get('content-encoding')).toBe(encoding)
+    expect(await answer.text()).toBe(code)
+    expect((await get('/assets/a.js', { 'if-none-match': answer.headers.get('etag') })).status).toBe(304)
+  },
+)
 
 it('serves images, but no files outside its folder', async () => {
   writeFileSync(join(folder, 'assets', 'a.png'), 'image')

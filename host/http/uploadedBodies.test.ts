@@ -5,7 +5,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { HEADERS } from '../../renderer/contracts/wire/names.ts'
 import { startTestHost } from '../testing/startTestHost.ts'
 
-it('deletes an uploaded body once its request was answered, even with a refusal', async () => {
+it('deletes an uploaded request body once the request was answered, even if it was refused', async () => {
   const { client, dataDir, stop } = await startTestHost()
   onTestFinished(stop)
   const id = randomUUID()

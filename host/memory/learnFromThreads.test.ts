@@ -50,7 +50,7 @@ beforeEach(() => {
   return () => vi.useRealTimers()
 })
 
-it("learns from the user's messages once a thread has settled, and reads each message only once", async () => {
+it("learns from the user's messages once a thread has been idle for a while, and reads each only once", async () => {
   const learning = start()
   expect(learning.waitingCount()).toBe(0)
   say('1', 'Bake rolls.\n“Always use”  **rye** flour, please.')

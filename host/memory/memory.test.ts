@@ -95,7 +95,7 @@ it('keeps a note in its project when another host changes it, although two proje
 
 it.each([
   ['before the project was added', {}],
-  ["while only that host's project was known", { 'remote:a:project:a': 'forge/bakery' }],
+  ['when only that host had the project', { 'remote:a:project:a': 'forge/bakery' }],
 ])('gives a project the notes that another host had sent %s', (_when, homes) => {
   const [a, b] = [memoriesWith(), memoriesWith()]
   const repoA = { a: 'forge/bakery' }

@@ -47,7 +47,7 @@ it.each([
     threads.map(({ config }) => config.model),
   ],
 ])(
-  'limits which threads the agent for memory may read: %s',
+  'lets the agent for memory read threads of local models only if the user chose it: %s',
   (_who, dreamProvider, windows, expected, readable) => {
     const host = {
       settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },

@@ -68,7 +68,7 @@ it('installs a plugin only in the version that the user has reviewed', async () 
   expect((await call('listPlugins', {})).plugins).toEqual([])
 })
 
-it('names a package without a manifest as its catalog does', async () => {
+it("uses the catalog's name for a package without a manifest", async () => {
   const bare = testRepository({ 'skills/bake/SKILL.md': '---\nname: bake\ndescription: Bakes\n---\n' })
   const source = { type: 'git', url: bare.path, path: '.' }
   const repository = testRepository({ 'catalog.json': json({ plugins: [{ name: 'toaster', source }] }) })
@@ -142,7 +142,7 @@ it.each([
   await expect(call('pluginCatalog', { action: 'add', source })).rejects.toThrow(reason)
 })
 
-it('removes no files for an unknown source', async () => {
+it('refuses to remove an unknown plugin source, and deletes no files', async () => {
   await expect(call('pluginCatalog', { action: 'remove-source', catalogId: '..' })).rejects.toThrow()
   expect(existsSync(join(host().dataDir))).toBe(true)
 })

@@ -253,6 +253,6 @@ it.each([
     ),
     [{ port: 135, address: '0.0.0.0', pid: 1040 }],
   ],
-])('parses the output of %s', (_program, sockets, expected) => {
+])('finds listening programs in the output of %s', (_program, sockets, expected) => {
   expect(sockets).toEqual(expected)
 })

@@ -74,7 +74,7 @@ const notice = {
   isTerminal: false,
 } as const
 
-it('notifies a device that is away, as its settings allow, and forgets a device that is gone', async () => {
+it('notifies a device as its settings allow, and forgets it once its push subscription has ended', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-push-'))
   const store = openStore(':memory:')
   const host = {
@@ -189,10 +189,10 @@ it('refuses push addresses in the local network', async () => {
 })
 
 it.each([
-  ['a known push service, through a transparent proxy', 'fcm.googleapis.com', '198.18.0.7', true],
-  ['another domain, through the same proxy', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
+  ['a known push service through a transparent proxy', 'fcm.googleapis.com', '198.18.0.7', true],
+  ['an unknown domain through a transparent proxy', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
   ['a known domain at a local address', 'fcm.googleapis.com', '10.0.0.7', false],
   ['a known domain at a local IPv6 address', 'fcm.googleapis.com', 'fd00::7', false],
-])('checks whether it may connect to %s: %s at %s: %s', (_name, host, address, isReached) => {
+])('may send a push message to %s (%s at %s): %s', (_name, host, address, isReached) => {
   expect(addressCheckFor(`https://${host}/send`)(address)).toBe(isReached)
 })

@@ -120,7 +120,7 @@ function setUp(automation: Partial<ScheduleAutomation> = {}) {
   }
 }
 
-it('runs on time, and saving does not move the next run', async () => {
+it('saving a schedule does not move its next run', async () => {
   const { until, runs, scheduler, id, task } = setUp()
   await until(14)
   scheduler.update(id, { ...task, name: 'Renamed' })
@@ -270,7 +270,7 @@ it('reports only once that a thread is busy, however many runs are skipped', asy
   expect([records.inbox({ filter: 'all' }).length, records.unreadCount()]).toEqual([5, 1])
 })
 
-it('marks a run as done once its agent has finished after an answer, but never changes a later run', async () => {
+it('marks a run as succeeded once the user has answered and the agent has finished', async () => {
   const { agent, records, id, until, runs } = setUp()
   const told = () => [runs().at(-1), records.schedule(id)?.lastStatus]
   agent.answer = { status: 'interrupted', stopReason: 'reply-required' }
@@ -289,7 +289,7 @@ it('marks a run as done once its agent has finished after an answer, but never c
   expect(records.schedule(id)?.lastStatus).toBe('interrupted')
 })
 
-it('pauses after its iterations, ignores skipped ones, and counts from zero when resumed', async () => {
+it('pauses a schedule after its maximum number of runs, not counting skipped ones', async () => {
   const { agent, until, next, scheduler, id, task } = setUp({ maxIterations: 2 })
   agent.answer = { status: 'skipped', stopReason: 'target-busy' }
   await until(10)
@@ -465,7 +465,7 @@ it.each([
   },
 )
 
-it('keeps retrying until the limits of a plan are reset', async () => {
+it('keeps retrying until the usage limit of a plan is reset', async () => {
   const { until, runs, agent, records, id } = setUp({ misfirePolicy: 'coalesce' })
   agent.answer = { ...BROKEN, error: LIMIT, stopReason: 'agent-unavailable' }
   await until(310)

@@ -119,7 +119,7 @@ it.each([
   [script({ crash: 1 }), 'failed', 'retry-pending'],
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
-])('a run with the prompt %s ends as %s', async (prompt, status, stopReason) => {
+])('a run with the prompt "%s" ends as %s', async (prompt, status, stopReason) => {
   const schedule = await create({ prompt })
   const run = await schedule.run()
   expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
@@ -373,7 +373,7 @@ it('has the agent judge the stop condition', async () => {
   expect((await watched.ended()).result?.unread).toBe(false)
 })
 
-it('creates one schedule for a repeated command, and none for an impossible time or a read-only user', async () => {
+it('refuses a schedule for an impossible time or from a read-only user', async () => {
   const command = { kind: 'create', task: taskOf({}) }
   const send = () => host.client.post(COMMAND, command, { commandId: 'editor' })
   expect(await send()).toEqual(await send())
@@ -384,7 +384,7 @@ it('creates one schedule for a repeated command, and none for an impossible time
   })
 })
 
-it('neither loses nor repeats a run when the host is killed, before the agent gets the prompt or after', async () => {
+it('neither loses nor repeats a run when the host is killed', async () => {
   const [dataDir, marks] = [join(folder, 'killed'), join(folder, 'marks')]
   writeFileSync(marks, '')
   let running = await startHostProcess(dataDir)

@@ -41,7 +41,7 @@ it('hides a disabled skill from agents and restores it when enabled, even if it 
   expect(folder.read('elsewhere/mix/SKILL.md')).toBe(skill('mix'))
 })
 
-it('moves skills away that were disabled in a folder that OpenCode still reads', async () => {
+it('moves disabled skills out of a folder that OpenCode still reads', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/.disabled/bake/SKILL.md': skill('bake'),
     '.claude/skills/.disabled/mix/SKILL.md': 'older',
@@ -77,7 +77,7 @@ it('changes nothing but the skills that a scan has found', async () => {
   expect(project.read('.agents/skills/bake/SKILL.md')).toBeDefined()
 })
 
-it('imports a skill without its links to outside files, and replaces another only on request', async () => {
+it('imports a skill without its links to outside files, and replaces an existing one only on request', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.claude/skills/bake/steps.md': 'new',
@@ -144,7 +144,7 @@ it('follows no links of a repository out of the project when it moves or replace
   expect(outside.read('mix/notes.md')).toBe('mine')
 })
 
-it('imports a skill once if several agents have the same, and nothing if two skills differ', async () => {
+it('imports identical skills of several agents only once, and refuses different ones with one name', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.codex/skills/bake/SKILL.md': skill('bake'),

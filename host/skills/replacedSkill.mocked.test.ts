@@ -11,7 +11,7 @@ vi.mock('node:fs/promises', async (original) => {
   return { ...real, rename }
 })
 
-it('keeps the former skill where the new one cannot take its place', async () => {
+it("keeps the existing skill if the new one can't replace it", async () => {
   const folder = testFolder()
   folder.write({
     '.claude/skills/bake/SKILL.md': '---\nname: bake\ndescription: Does it\n---\nSteps',

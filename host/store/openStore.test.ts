@@ -88,7 +88,7 @@ it('reports damage that it finds while reading, but only once', () => {
   expect(told).toBe(1)
 })
 
-it('makes all transactions except quick ones wait for the disk, even after a quick one has failed', () => {
+it('waits until the disk has saved a transaction, unless it is a quick one', () => {
   const { store } = openIn()
   const isSynced = () =>
     store.prepare('SELECT * FROM pragma_synchronous').get<{ synchronous: number }>()!.synchronous === 2

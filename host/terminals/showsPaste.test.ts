@@ -32,6 +32,6 @@ it.each([
   ['/help', '> Type your message', '> /help', true],
   ['👍', '> ', '> 👍', true],
   ['?', '> ', '> 1', false],
-])('checks whether %j was pasted into the program on the screen: %s → %s', (text, before, now, isShown) => {
+])('detects whether the screen shows the pasted text $0: $3 (case %#)', (text, before, now, isShown) => {
   expect(showsPaste(before.split('\n'), now.split('\n'), text)).toBe(isShown)
 })

@@ -82,7 +82,7 @@ it('keeps the whole output of a program that prints and ends at once', async () 
   expect(exits.get('short-0')).toBe(3)
 })
 
-it('shows below the output that a program was killed, and reports a failure', async () => {
+it('adds to the output that a program was killed', async () => {
   const terminal = run('killed', "printf 'At work'; kill -9 $$")
   await ended('killed')
   expect(exits.get('killed')).toBe(137)

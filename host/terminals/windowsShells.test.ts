@@ -14,7 +14,7 @@ it.each([
   ['auto', '', PWSH, ['-NoLogo']],
   ['D:\\gone.exe', ' -NoProfile ', PWSH, ['-NoLogo', '-NoProfile']],
   [CMD.toUpperCase(), '/k "C:\\My Tools\\init.bat"', CMD, ['/k', 'C:\\My Tools\\init.bat']],
-])('starts %s with the arguments %j', (windowsShellPath, windowsShellArguments, file, args) => {
+])('for the shell setting %s %j, starts %s %j', (windowsShellPath, windowsShellArguments, file, args) => {
   expect(windowsTerminalShell(shells, { windowsShellPath, windowsShellArguments })).toEqual({ file, args })
 })
 

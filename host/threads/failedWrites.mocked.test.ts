@@ -41,7 +41,7 @@ it.each(['queue', 'steer'])('keeps a waiting message (%s) if its history write f
 
 it.each([
   ['starts the agent', 'command'],
-  ['wakes the agent', 'start'],
+  ['restarts the agent', 'start'],
   ['reaches an idle agent', 'send'],
 ])('after a failed write, runs the repeated message only once when it %s', async (_how, road) => {
   const projectLocation = { kind: 'posix', path: '/' }
@@ -122,7 +122,7 @@ it("keeps all output of a working thread when a message to another thread can't 
   expect(await idle.lines()).not.toContain('user: Lost')
 })
 
-it("runs a revert again if its result wasn't stored, but only after earlier changes to the same checkout", async () => {
+it("repeats a revert whose result couldn't be stored, but waits for earlier changes to the checkout", async () => {
   const folder = testRepository({ 'a.md': 'before' })
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',

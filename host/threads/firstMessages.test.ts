@@ -137,7 +137,7 @@ it.each([
       store.close()
     },
   ],
-])("can send a thread's unsent message from %s, which hides the old error", async (_name, age) => {
+])("can send a thread's unsent message from %s", async (_name, age) => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)

@@ -66,7 +66,7 @@ it.each([
   await vi.waitFor(() => expect(write.mock.calls).toEqual([['\x1b[200~Hello\x1b[201~'], ['\r']]))
 })
 
-it('rejects the questions of all sub-agents, without a reason, before it pastes a message', async () => {
+it('rejects the questions of all sub-agents before it pastes a message', async () => {
   const { agent, write, print, echo } = startAgent({ asksWhy: 'Why not?' })
   print('\x1b[?2004h> ')
   agent.noteState('working')

@@ -119,7 +119,7 @@ it("shows why the agent can't restart after the move", async () => {
 
 it.each([
   ['at the start', false],
-  ['after the changes were moved, while there are others outside the project', true],
+  ['after the changes were moved', true],
 ])('finishes a move to a worktree that a host restart interrupted %s', async (_name, transferUncommitted) => {
   const { folder, thread, row } = await openThread('shop')
   const root = join(testFolder().path, 'rolls')

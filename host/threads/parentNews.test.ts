@@ -55,7 +55,7 @@ it('sends a side chat only what is new in its parent thread, and everything to a
   await expect.poll(heard).toEqual(['Bake rye', 'Done', 'Add salt', 'Salted'])
 })
 
-it('tells a side chat about an unfinished item each time, and once more when it has ended', () => {
+it('repeats an unfinished item in each update to a side chat until it has ended', () => {
   const news = followParentNews(createThreadStateStore(openStore(':memory:')), 'chat')
   function tell(...items: string[]) {
     const { conversationSnapshot } = snapshot(...items)

@@ -36,7 +36,7 @@ it('quotes the line that a review comment is about', async () => {
   ])
 })
 
-it('puts a command before its attachments, and embeds supported images along with their paths', async () => {
+it('puts a slash command before its attachments, and embeds supported images along with their paths', async () => {
   const cwd = testFolder().path
   const attach = (path: string) => {
     writeFileSync(join(cwd, path), 'x')
@@ -53,7 +53,7 @@ it('puts a command before its attachments, and embeds supported images along wit
   expect(await given('Look')).toEqual([places, ...attached, 'Look'])
 })
 
-it('puts a command where the agent expects it, and keeps the mentioned files in its text', async () => {
+it('puts a slash command where the agent expects it, and keeps the mentioned files in its text', async () => {
   const segments = [
     { kind: 'text' as const, content: '/review ' },
     { kind: 'file' as const, path: 'a.ts' },

@@ -14,7 +14,7 @@ it.each([
     ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'],
     'needs_reply',
   ],
-])('detects from %s whether a program needs the user', (_name, chunks, outcome) => {
+])('detects from %s whether a program needs the user: $2', (_name, chunks, outcome) => {
   const read = createAttentionReader()
   let carry = ''
   const heard = chunks.map((chunk) => {

@@ -29,7 +29,7 @@ it.each<[string, RuntimeEvent[]]>([
       { type: 'item.updated', ...call, payload: { subAgentBackground: true } },
     ],
   ],
-])('marks %s as ended that ran in the background when the host was killed', (_name, left) => {
+])('marks %s in the background as ended after the host was killed', (_name, left) => {
   const store = openStore(':memory:')
   const catalog = createCatalog(store)
   catalog.saveThread({ id: threadId, status: 'finished' } as never)
@@ -44,7 +44,7 @@ it.each<[string, RuntimeEvent[]]>([
   expect(histories.items.unfinished(threadId)).toEqual([])
 })
 
-it('leaves the time spent waiting for the user out of a turn during which the host was killed', () => {
+it("doesn't count waiting for the user as working time if the host was killed during the turn", () => {
   vi.useFakeTimers({ toFake: ['Date'], now: 9 * HOUR_MS })
   const store = openStore(':memory:')
   const catalog = createCatalog(store)

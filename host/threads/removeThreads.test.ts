@@ -318,7 +318,7 @@ it.each([
   await expect.poll(status).toBe('inactive')
 })
 
-it('keeps a thread in which somebody writes while many others are deleted', async () => {
+it('keeps a thread that gets a message while it is being deleted with many others', async () => {
   const store = openStore(':memory:')
   const [catalog, events, signals] = [createCatalog(store), createEventHub(), createHostSignals()]
   const ids = Array.from({ length: 50 }, (_, index) => `thread-${index}`)

@@ -222,7 +222,7 @@ it("keeps a sub-agent's question open after the turn, until the agent exits", as
   expect(statuses.at(-1)).toBe('error')
 })
 
-it('keeps an asynchronous question open after the turn, and works again once it is answered', async () => {
+it('keeps an asynchronous question open after the turn, and shows as working once it is answered', async () => {
   const { path } = testFolder()
   const { session, prompt, statuses, send, finishSetup, ask } = setUp({ keepsGoals: true, home: { path } })
   const opened = session.open()
@@ -268,7 +268,7 @@ it('closes a question that was answered elsewhere, without marking the call as c
   expect(marks).toEqual([expect.not.objectContaining({ wasCancelled: true })])
 })
 
-it('puts a command last for an agent that expects it there, also while its helpers work', async () => {
+it('puts a slash command last in the prompt for an agent that expects it there', async () => {
   const crew = { crossagentMcp: true }
   const { session, prompt, send, finishSetup } = setUp({ readsCommandLast: true }, crew)
   onTestFinished(() => void vi.restoreAllMocks())
@@ -320,7 +320,7 @@ it('sends a refused steering message again while the agent waits for its helpers
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
 })
 
-it('sends a steering message that is older than the turn while the agent waits for its helpers', async () => {
+it('while the agent waits for its helpers, sends it a steering message from before the turn', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
@@ -422,7 +422,7 @@ it('warns that an agent keeps its earlier permissions while it works towards its
   expect(shown()).toBe(0)
 })
 
-it('pauses the goal before it ends an agent that would leave a command running after a stop', async () => {
+it("pauses an agent's goal before a stop ends the agent", async () => {
   const { path } = testFolder()
   layGoal(path)
   const codex = { leavesCommandsRunning: true, keepsGoals: true, home: { path } }
@@ -461,7 +461,7 @@ it('shows the goal that a message sets before the agent has answered', async () 
 })
 
 it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
-  'shows an agent as working that continues with its goal by itself, until %s stops both',
+  'shows an agent that pursues its goal by itself as working until %s stops it',
   async (stop) => {
     const { path } = testFolder()
     layGoal(path)
@@ -520,7 +520,7 @@ describe('work that the agent began by itself', () => {
     expect(rows.findLast(({ status }) => status)).toMatchObject({ status: 'idle' })
   })
 
-  it('counts as stopped even if the agent reports its cost before its helpers have ended', async () => {
+  it('counts as cancelled even if the agent reports its cost while it is being stopped', async () => {
     onTestFinished(() => void vi.restoreAllMocks())
     const { session, rows, events, say, tellCost } = testSession({}, {}, { config: { crossagentMcp: true } })
     let helpersGone = () => {}
@@ -536,7 +536,7 @@ describe('work that the agent began by itself', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it("can't ask the user after a stop, and is ended together with the agent if it continues", async () => {
+  it("can't ask the user anything after a stop, and ends with the agent if it continues", async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const close = vi.fn<AgentSession['close']>(async () => {})
@@ -559,7 +559,7 @@ describe('work that the agent began by itself', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it('receives no message after the agent has exited, even before the reason is known', async () => {
+  it('receives no message after the agent has exited', async () => {
     const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
     let explained = () => {}
     const explain = () => new Promise((resolve) => (explained = () => resolve(new Error('Gone'))))
@@ -574,7 +574,7 @@ describe('work that the agent began by itself', () => {
     expect(prompt).not.toHaveBeenCalled()
   })
 
-  it('is kept apart from the answer to a message that arrives meanwhile', async () => {
+  it('is shown separately from the answer to a message that arrives meanwhile', async () => {
     const prompt = vi.fn<AgentSession['prompt']>(async () => {
       say('Half of it.')
       return 'end_turn'
@@ -588,7 +588,7 @@ describe('work that the agent began by itself', () => {
     expect(new Set(said).size).toBe(2)
   })
 
-  it('has its time counted when a message arrives meanwhile', async () => {
+  it('counts as working time even if a message interrupts it', async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const { session, spent, say, send } = testSession({})

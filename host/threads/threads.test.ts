@@ -108,7 +108,7 @@ it('says only once that an agent with a background command keeps its earlier MCP
   await thread.post('close')
 })
 
-it("runs the next message in the project's new folder after a move, or in a newly set worktree", async () => {
+it("runs the next message in the project's new folder after the project was moved", async () => {
   const before = await mkdtemp(join(tmpdir(), 'quorvane-project-'))
   const path = `${before}-moved`
   const command = { kind: 'add-existing', path: before }
@@ -247,7 +247,7 @@ describe('a turn', () => {
     expect(runtimeItems.findIndex(({ id }) => id === 'model')).toBe(2)
   })
 
-  it('names the thread as the agent suggests, unless that is our handoff text', async () => {
+  it('uses the title that the agent suggests for the thread, unless it is our handoff text', async () => {
     const intro = handoffContextIntro({ sourceProvider: 'claude', contentKind: 'transcript' })
     const names = ['Bake bread\nas told', intro].map((title) => ({
       sessionUpdate: 'session_info_update' as const,
@@ -360,7 +360,7 @@ describe('a turn', () => {
 
   it.each([
     ['while it works without a prompt', 'It found', { say: 'Sent a helper' }, 'error: exit code 3'],
-    ['after it has finished, before the user has seen that', '', { say: 'Sent a helper' }, 'finished'],
+    ['before the user has seen the result', '', { say: 'Sent a helper' }, 'finished'],
     ['after it has failed', '', { fail: 'The account is empty.' }, 'error: account is empty'],
   ] as const)('keeps its result or error when the agent exits %s', async (_when, afterwards, step, news) => {
     const thread = await startThread(script({ afterwards, crash: 3 }, step))
@@ -523,7 +523,7 @@ describe('a session', () => {
     expect((await thread.history()).thread.sessionRef?.providerSessionId).toBe(sessionRef?.providerSessionId)
   })
 
-  it('opens only after the last one is saved, if a message comes right after a close', async () => {
+  it('opens only after the previous session of the thread was saved', async () => {
     const thread = await startThread(script({ saves: 2000 }, { say: 'Half a' }, { silence: true }))
     await expect.poll(thread.lines).toContain('agent: Half a')
     const closed = thread.post('close')

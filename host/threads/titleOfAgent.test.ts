@@ -34,7 +34,7 @@ it.each([
   leadBriefing(crew as never),
   leadBriefing(undefined),
   ...beside,
-])("removes our instructions to the agent from a thread's title: %s", (told) => {
+])("removes our instructions to the agent from a thread's title: $0", (told) => {
   const flat = told.replace(/\s+/g, ' ')
   expect(titleOfAgent(`${flat} Bake bread`)).toBeUndefined()
   expect(titleOfAgent(`Bake bread ${flat}`)).toBe('Bake bread')
@@ -46,7 +46,7 @@ it("doesn't use our instructions for questions about a pull request as a title",
   expect(titleOfAgent(told)).toBeUndefined()
 })
 
-it('keeps other titles', () => {
+it('keeps titles that contain none of our instructions', () => {
   expect(beside).toHaveLength(5)
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })
@@ -55,7 +55,7 @@ it.each([
   ['[@Report%20(old).txt](file:///data/attachments/1/Report%20(old).txt)', undefined],
   ['[@a.txt](file:///data/a.txt) [@b.txt](file:///data/attachments/a-long-pa…', undefined],
   ['Compare [@a.txt](file:///data/a.txt) with its draft', 'Compare @a.txt with its draft'],
-])('removes file paths from a title, and drops one that only names attachments: %s', (given, title) => {
+])('without file paths, the title $0 becomes $1', (given, title) => {
   expect(titleOfAgent(given)).toBe(title)
 })
 
@@ -75,6 +75,6 @@ it.each([
   ['Review comment on a.ts:+3 (unstaged): W…', [comment], true],
   ['Look', look, false],
   ['Bake bread', [photo], false],
-])('detects whether a title only repeats a message: %s', (title, content, expected) => {
+])('detects whether the title "%s" only repeats the message: $2', (title, content, expected) => {
   expect(isNamedAfter({ payload: { content } } as never, title)).toBe(expected)
 })

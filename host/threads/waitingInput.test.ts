@@ -18,7 +18,7 @@ async function busyThread(...afterwards: Parameters<typeof script>) {
   return thread
 }
 
-it('sends a message that arrived during a turn right after it, before queued messages', async () => {
+it('when a turn ends, sends a message that arrived meanwhile before the queued ones', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'queued' }), config })
@@ -54,22 +54,19 @@ it.each([
 it.each([
   ['was just stopped', 'interrupt'],
   ['has not started yet', 'close'],
-])(
-  'sends a new message only after the queue that was resumed right before, when the agent %s',
-  async (_name, road) => {
-    const thread = await busyThread()
-    const { threadId } = thread
-    for (const text of ['one', 'two'])
-      await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
-    await thread.post(road)
-    await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
-    await host().client.call('resumeThreadFollowUps', { threadId })
-    await thread.post('send', { prompt: script({ say: 'three' }), config })
-    await expect
-      .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
-      .toEqual(['agent: one', 'agent: two', 'agent: three'])
-  },
-)
+])('sends the messages of a resumed queue before a new message if the agent %s', async (_name, road) => {
+  const thread = await busyThread()
+  const { threadId } = thread
+  for (const text of ['one', 'two'])
+    await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: text }), config })
+  await thread.post(road)
+  await expect.poll(async () => (await thread.history()).followUpQueue?.paused).toBe(true)
+  await host().client.call('resumeThreadFollowUps', { threadId })
+  await thread.post('send', { prompt: script({ say: 'three' }), config })
+  await expect
+    .poll(async () => (await thread.lines()).filter((line) => /^agent: (one|two|three)$/.test(line)))
+    .toEqual(['agent: one', 'agent: two', 'agent: three'])
+})
 
 it.each([
   ['send', 'fails', { fail: 'No.' }],
@@ -392,17 +389,20 @@ it('gives the agent the conversations of the threads that a message mentions', a
   await expect.poll(async () => (await thread.lines()).at(-1)).toContain('Agent: Use tabs.')
 })
 
-it.each(['/compact', 'Look at this'])('puts commands before the context, and text after: %s', (prompt) => {
-  const activeTab = { url: 'https://example.com/', title: 'Example' }
-  const blocks = toPromptBlocks(
-    { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
-    '/',
-    { typed: [], pictures: new Map() },
-  )
-  expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
-    prompt.startsWith('/') ? 0 : 1,
-  )
-})
+it.each(['/compact', 'Look at this'])(
+  'puts a slash command before the context, but other text after it: %s',
+  (prompt) => {
+    const activeTab = { url: 'https://example.com/', title: 'Example' }
+    const blocks = toPromptBlocks(
+      { prompt, config, clientContext: { browserFocus: { activeTab } } } as never,
+      '/',
+      { typed: [], pictures: new Map() },
+    )
+    expect(blocks.findIndex((block) => block.type === 'text' && block.text === prompt)).toBe(
+      prompt.startsWith('/') ? 0 : 1,
+    )
+  },
+)
 
 it('only links an attached image that is missing or a pipe, without reading it', async () => {
   const path = join(testFolder().path, 'pipe.png')

@@ -86,7 +86,7 @@ it('does not trust a folder that only claims to belong to a trusted repository',
   expect(await question(join(clone.path, 'new')), 'a folder that was created inside a clone').toBe('folder')
 })
 
-it('does not extend the trust in a repository of the home folder to the folders inside', async () => {
+it('trusting a home folder that is a repository does not trust the folders inside it', async () => {
   const home = testRepository({ '.bashrc': '' })
   const downloads = join(home.path, 'Downloads')
   mkdirSync(downloads)
@@ -211,7 +211,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     },
     'theirs',
   ],
-])('asks for trust again only for branches of outside contributors: %s', async (_name, checkOut, wanted) => {
+])('after checking out %s, asks for trust in: $2', async (_name, checkOut, wanted) => {
   const { original, fork } = project()
   const clone = cloneOf(original)
   checkOut(clone, fork)
@@ -230,7 +230,7 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
   expect(await question(clone.path, 'colleague')).toBe('none')
 })
 
-it("asks about a branch whose log has expired only if it has others' unpublished commits", async () => {
+it("asks for trust in a branch whose reflog has expired only if it has others' unpublished commits", async () => {
   const { original, fork } = project()
   const clone = cloneOf(original)
   clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)

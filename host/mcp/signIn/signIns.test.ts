@@ -58,7 +58,7 @@ it('signs in to an MCP server, renews expired tokens, and signs out', async () =
   expect(await probe()).toMatchObject({ status: 'auth-required' })
 })
 
-it('names the server that cannot be reached for signing in', async () => {
+it("names the address that can't be reached when the user signs in to an MCP server", async () => {
   const transport = { type: 'http', url: 'http://127.0.0.1:9/mcp' }
   const server = { id: 'away', name: 'away', timeoutMs: 5000, transport }
   await host.client.post('/api/settings/mcp-servers/command', {

@@ -41,7 +41,7 @@ it('sends the token only to the server that it belongs to, even if an agent name
   expect(await ask(`http://${other}/mcp`)).toBe('')
 })
 
-it('sends messages through the gateway even if an SSE server names their full address', async () => {
+it('sends messages through the gateway even if an SSE server gives a full URL for them', async () => {
   const server = await start(async ({ headers }, response) => {
     response.writeHead(200, { 'content-type': 'text/event-stream' })
     const events = `event: endpoint\ndata: http://${headers.host}/messages?session=1\n\ndata: http://${headers.host}/é\n\n`
