@@ -18,7 +18,7 @@ it.each([
     { baseId: 'm', effort: 'xhigh', contextSize: '1m', thinking: false, fast: false },
   ],
   ['m-fast-high', { baseId: 'm-fast', effort: 'high', thinking: false, fast: false }],
-])('reads the options in the model id %s', (id, parsed) => {
+])('reads the model id %s as %j', (id, parsed) => {
   expect(parseModelVariantId(id)).toEqual(parsed)
 })
 

@@ -22,14 +22,14 @@ it.each([
     undefined,
     'claude',
   ],
-  ['the first one with an account', [setUp, withoutAdapter], undefined, 'opencode'],
+  ['the first agent with an account', [setUp, withoutAdapter], undefined, 'opencode'],
   [
     'an agent with free models rather than one without a sign-in',
     [signedOut, neverSetUp],
     undefined,
     'opencode',
   ],
-  ['the agent that was used last, whatever it lacks', [copilot, signedOut], 'claude', 'claude'],
+  ['the agent that was used last, even if it is signed out', [copilot, signedOut], 'claude', 'claude'],
   ['a real agent rather than the practice agent', [practice, signedOut], PRACTICE_AGENT_KIND, 'claude'],
 ])('chooses %s', (_name, agents, last, kind) => {
   expect(chooseDraftAgent(agents, last)?.kind).toBe(kind)

@@ -10,7 +10,7 @@ it.each([
   ['gpt-5-mini', undefined, 'GPT-5 Mini'],
   ['gemini-2.5-pro', 'Other', 'Gemini 2.5 Pro'],
   ['ab_cd/e[fast=true]', undefined, 'Ab Cd e'],
-])('names the model %s', (id, label, name) => expect(modelDisplayName(id, label)).toBe(name))
+])('shows the model %s as $2', (id, label, name) => expect(modelDisplayName(id, label)).toBe(name))
 
 it('names efforts regardless of their spelling, including unknown ones', () => {
   expect(['Extra-High', 'xHigh', 'ultracode'].map(effortLabel)).toEqual([

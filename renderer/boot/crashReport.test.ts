@@ -40,7 +40,7 @@ it.each([
   ['a thrown undefined', undefined, 'undefined'],
   ['a thrown object', { status: 503 }, '{\n  "status": 503\n}'],
   ['an error without a message', new TypeError(), 'TypeError'],
-])('takes the message from %s', (_name, thrown, message) => {
+])('the crash report of %s has the message $2', (_name, thrown, message) => {
   expect(buildCrashReport('unhandled-rejection', thrown).message).toBe(message)
 })
 

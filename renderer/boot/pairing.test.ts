@@ -61,7 +61,7 @@ it('shows whether pairing succeeded, and offers to retry after a failure', async
   expect(toast.info).toHaveBeenCalledTimes(2)
 })
 
-it('offers no retry for a link that was already used, and ignores it if the host is connected', async () => {
+it("doesn't offer to retry a used pairing link, and ignores it if the host is connected", async () => {
   const refusal = new RemoteRequestError('used already', 401, 'pairing_credential_refused')
   servers.pairServer.mockRejectedValue(refusal)
   await consumePairingLink('https://host/#token=d')
@@ -75,7 +75,7 @@ it('offers no retry for a link that was already used, and ignores it if the host
   servers.pairServer.mockReset()
 })
 
-it('asks first if a link names a different host than the one that serves this page', async () => {
+it('asks before it pairs with a different host than the one that serves the page', async () => {
   await consumePairingLink('https://host/#token=c&host=https://stranger')
   expect(servers.pairServer).not.toHaveBeenCalled()
   const [question, options] = vi.mocked(toast.warning).mock.calls[0]!
@@ -84,7 +84,7 @@ it('asks first if a link names a different host than the one that serves this pa
   await vi.waitFor(() => expect(servers.pairServer).toHaveBeenCalledOnce())
 })
 
-it('reconnects environments when the back end that they are reached through is ready or changes', async () => {
+it('reconnects environments when their parent host becomes ready or is replaced', async () => {
   const ready = (hostDesktopId: string) => ({
     status: 'ready',
     authority: { ref: { kind: 'managed', hostDesktopId } },

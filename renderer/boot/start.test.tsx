@@ -65,7 +65,7 @@ it('reports an uncaught error once and keeps the app open, but ignores harmless 
   expect(told).toEqual(['The push never ended'])
 })
 
-it("reports a missing script that a reload hasn't brought back", () => {
+it('reports a script that is still missing after a reload', () => {
   const missing = new Error('Failed to fetch dynamically imported module: https://host/assets/a.js?v=s3cret')
   sessionStorage.setItem('quorvane:stale-build-reload', String(Date.now()))
   window.dispatchEvent(

@@ -53,6 +53,6 @@ it.each([
     'Error: x\n    at https://host/a.js:1:1\n    at chrome-extension://abc/b.js',
   ],
   ['our own file', false, 'https://host/a.js', 'Error: x'],
-])('distinguishes errors of browser extensions from our own: %s', (_name, isForeign, filename, stack) => {
+])('blames a browser extension for an error in %s: $1', (_name, isForeign, filename, stack) => {
   expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(isForeign)
 })

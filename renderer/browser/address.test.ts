@@ -11,7 +11,7 @@ it.each([
   ['  HTTP://a.b ', 'HTTP://a.b'],
   ['about:blank', 'about:blank'],
   ['   ', ''],
-])('opens %j as %s', (typed, address) => {
+])('opens the typed address %j as %j', (typed, address) => {
   expect(normalizeBrowserAddress(typed)).toBe(address)
 })
 

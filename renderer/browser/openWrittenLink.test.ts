@@ -9,10 +9,25 @@ vi.mock('../runtime/clientRuntime.ts', { spy: true })
 afterEach(() => vi.unstubAllGlobals())
 
 it.each([
-  ['a page of the host, from a phone', 'lan.test', 'http://localhost:5173/a', 'browserCreateTab'],
-  ['a page of the host, on the host', 'localhost', 'http://localhost:5173/a', 'openExternal'],
-  ['a page of another site, from a phone', 'lan.test', 'https://a.dev/', 'openExternal'],
-])('opens a link where the page can be reached: %s', (_what, hostname, url, expected) => {
+  [
+    "on a phone, a localhost link opens in the host's browser",
+    'lan.test',
+    'http://localhost:5173/a',
+    'browserCreateTab',
+  ],
+  [
+    "on the host, a localhost link opens in the user's browser",
+    'localhost',
+    'http://localhost:5173/a',
+    'openExternal',
+  ],
+  [
+    "on a phone, a link to another site opens in the user's browser",
+    'lan.test',
+    'https://a.dev/',
+    'openExternal',
+  ],
+])('%s', (_what, hostname, url, expected) => {
   vi.stubGlobal('location', { hostname })
   vi.mocked(isBrowserHost).mockReturnValue(true)
   vi.mocked(callHost).mockResolvedValue(undefined)

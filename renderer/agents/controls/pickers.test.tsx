@@ -56,7 +56,7 @@ it('selects an option in a long list with the keyboard, and nothing with Escape'
   expect(onChange.mock.calls).toEqual([['301']])
 })
 
-it('drops ids that are no longer offered from a multiple choice', async () => {
+it('a change in a multiple choice removes selected values that are no longer offered', async () => {
   const onChange = vi.fn()
   await render(
     <MultiChoiceFieldPicker

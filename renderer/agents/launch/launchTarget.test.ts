@@ -29,7 +29,7 @@ const on = (config: Partial<LaunchTarget['config']>, agentKind = 'a'): LaunchTar
   config: { model: 'a1', ...config },
 })
 
-it("uses another agent's default permissions when it is chosen, and keeps only the tools", () => {
+it('choosing another agent sets its default permissions, and keeps the enabled tools', () => {
   const next = withModelPick(on({ approvalPolicy: 'strict', browserMcp: true, fast: true }), choices, {
     agentKind: 'b',
     model: 'b1',
@@ -62,7 +62,7 @@ it('clears the effort for a model that already implies one, and refuses an unava
   expect(withModelPick(on({ model: 'b1', thinking: true }, 'b'), choices, pick)).toBeUndefined()
 })
 
-it("doesn't change for a presentation mode that no agent supports", () => {
+it('ignores the choice of a presentation mode that no agent supports', () => {
   const target = on({})
   expect(withPresentationMode(target, choices, 'terminal')).toBe(target)
 })

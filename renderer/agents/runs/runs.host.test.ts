@@ -12,7 +12,7 @@ it.skipIf(process.platform === 'win32').each([
   ['exit 3', 3],
   ['if true; then', 2],
   [`( true && test "$KEY" = "it's" )`, 0],
-])('reads the real exit code of `%s`', (command, exitCode) => {
+])('reads the exit code of `%s` as %i', (command, exitCode) => {
   const line = wrapCommandWithCompletionMarker(
     prefixCommandEnv(command, { KEY: "it's", '1-bad': '' }, false),
     false,
@@ -28,7 +28,7 @@ it.each([
   ['Open https://a.example/login\n?code=1.', ['https://a.example/login?code=1']],
   ['http://localhost:1455/done file:///etc/passwd', []],
   ['https://a.example/authorize?response_type=code&client_id=1', []],
-])('finds the sign-in links in %j', (text, urls) => {
+])('finds in %j the sign-in links %j', (text, urls) => {
   expect(findSignInUrls(text)).toEqual(urls)
 })
 

@@ -30,7 +30,7 @@ beforeEach(() => {
 })
 afterEach(() => vi.useRealTimers())
 
-it('keeps an agent with invalid account data or settings, and reads switches in their old format', () => {
+it('keeps an agent even if its account data or settings are invalid', () => {
   const withSettings = (...settingDefs: object[]) => ({
     ...agent('a'),
     providerMetadata: 7,
@@ -49,7 +49,7 @@ it('keeps an agent with invalid account data or settings, and reads switches in 
   ])
 })
 
-it('shows the agents on a first start that the host has already found', async () => {
+it('on a first start, shows the agents that the host has already found', async () => {
   callHost.mockResolvedValue({
     windows: [agent('a'), agent('b', { installed: false })],
     wsl: [],
@@ -76,7 +76,7 @@ describe('the cache', () => {
     [79, ['claude:work', 'grok']],
     [78, ['grok']],
     [40, []],
-  ])('of the older version %i keeps only the agents %j, until they are loaded again', (version, kept) => {
+  ])('from the older version %i restores only the agents %j', (version, kept) => {
     stored.set(
       KEY,
       JSON.stringify({
@@ -101,7 +101,7 @@ describe('status reports', () => {
     expect(state().agentStatuses[0]?.capabilities).toEqual(capabilities)
   })
 
-  it('end the first discovery after one second, without undoing a sign-in in the meantime', () => {
+  it("don't undo a sign-in that happens during the first discovery", () => {
     state().beginStartupDiscovery()
     const signedOut = agent('a', { authState: 'missing' })
     applyAgentStatusEvent({ type: 'agent-detected', status: signedOut })

@@ -75,7 +75,7 @@ describe('the selection of a new thread', () => {
   const last = { agentKind: 'codex', model: 'm1', effort: 'low', mode: 'plan' } as const
   const configs = { codex: { agentKind: 'codex', model: 'm2', effort: 'high', contextSize: '1m' } }
 
-  it('is the last one, but without plan mode and with the effort remembered for its model', () => {
+  it("is the previous thread's selection, but without plan mode", () => {
     const preferences = { codex: { m1: { effort: 'max' } } }
     expect(resolveAgentStartSelection('codex', last, configs, preferences)).toEqual({
       agentKind: 'codex',

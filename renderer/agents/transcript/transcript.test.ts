@@ -116,7 +116,7 @@ describe('background tasks', () => {
     `${completed}\nOutput:\n\`\`\`\nstill coming`,
     `\`\`\`\n${started}\n<task_notification>Task t1</task_notification>\n\`\`\``,
     '<received_message>Hello</received_message>',
-  ])("aren't looked for in incomplete notices, code blocks and other messages: %j", (text) =>
+  ])('stay unchanged in incomplete notices, code blocks and other messages: %j', (text) =>
     expect(formatBackgroundTaskNotices(text)).toBe(text),
   )
 })

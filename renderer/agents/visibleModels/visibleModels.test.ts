@@ -46,7 +46,7 @@ it('merges the models of two runtimes by id or label, and marks models that only
   ])
 })
 
-it("hides a merged model in all runtimes, but a runtime's own model only there", () => {
+it('hides a merged model in all runtimes, but the model of one runtime only in that runtime', () => {
   const { unifiedModels, surfaces } = build(agentWith({ models: models('big') }, { models: models('big') }))
     .groups[0]!
   const shown = modelVisibility({ 'twin-acp': ['gone'] })
@@ -59,7 +59,7 @@ it("hides a merged model in all runtimes, but a runtime's own model only there",
   expect(partly.toggled(unifiedModels)).toEqual({ 'twin-acp': [], 'twin-sdk': [] })
 })
 
-it('hides models by default only if all runtimes hide them, and never if the user has a list', () => {
+it("hides models by default if all runtimes hide them and the user hasn't chosen which to hide", () => {
   const entry = (defaultHiddenModels: string[]) => ({
     kind: 'one',
     label: 'One',
@@ -70,7 +70,7 @@ it('hides models by default only if all runtimes hide them, and never if the use
   expect(resolveHiddenModelsByKey(entries, { one: [] })).toEqual({ one: [] })
 })
 
-it("puts a sub-provider's models under a heading, unless its only model already names it", () => {
+it("groups a sub-provider's models under its name, unless its only model already contains that name", () => {
   const capabilities = testCapabilities([], {
     models: [
       { id: 'x/1', label: 'One' },

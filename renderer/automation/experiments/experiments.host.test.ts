@@ -340,7 +340,7 @@ describe('launching an experiment', () => {
 })
 
 describe('the shared state of experiments', () => {
-  it('gives up after three conflicts, and keeps a title that the user has chosen', async () => {
+  it("fails after three conflicts, and doesn't replace the user's title with a generated one", async () => {
     const { id } = await finishedExperiment()
     faults.replace = thrice(overtake)
     await expect(storeExperimentTitle(id, 'Lost')).rejects.toMatchObject({
@@ -351,7 +351,7 @@ describe('the shared state of experiments', () => {
     expect((await threadsOnHost()).map(({ groupName }) => groupName)).toEqual(['Mine', 'Mine', 'Mine'])
   })
 
-  it('ignores a read that a command has made stale, and keeps its state when a read fails', async () => {
+  it('stays as it is when a response is outdated or missing', async () => {
     const { id } = await finishedExperiment()
     faults.read = [
       (send) => send().then((old) => storeExperimentTitle(id, 'New').then(() => old)),
@@ -410,7 +410,7 @@ describe('merging the winner', () => {
     expect((await threadsOnHost()).filter(({ done, worktreePath }) => done && !worktreePath)).toHaveLength(3)
   })
 
-  it('asks before the cleanup deletes later work in a worktree', async () => {
+  it('asks before the cleanup deletes work that was done after the merge', async () => {
     const { id, threadIds } = await crowned()
     faults.removeExperimentWorktrees = [loseRequest]
     await mergeExperimentWinner(id)
@@ -483,7 +483,7 @@ describe('merging the winner', () => {
     ])
   })
 
-  it('loses nothing in a conflict, and refuses other actions in the meantime', async () => {
+  it("reports a conflict with the base branch, and keeps the candidates' work", async () => {
     const { id, worktrees, threadIds } = await crowned()
     repository.write({ 'from-2.txt': 'mine\n' })
     repository.git('add', '--all')
@@ -514,7 +514,7 @@ describe('a judge', () => {
     useAgentDiscoveryStore.setState({ agentStatuses: windows })
   })
 
-  it('crowns a winner, which can be merged only as it was judged', async () => {
+  it("crowns a winner that can't be merged after it has changed", async () => {
     const { id, worktrees } = await finishedExperiment()
     truncateSync(join(worktrees[2]!.path, 'from-3.txt'), 21 * 1024 * 1024)
     expect(await judgeExperiment(id)).toBe(true)
@@ -530,7 +530,7 @@ describe('a judge', () => {
     expect(repository.read('from-3.txt')).toMatch(/^work\n/)
   })
 
-  it('merges a winner that has merged the base branch itself, and counts only its own lines', async () => {
+  it("doesn't need to decide again after the winner has merged the base branch", async () => {
     const { id, worktrees } = await finishedExperiment()
     await judgeExperiment(id)
     const winner = worktrees[2]!
@@ -569,7 +569,7 @@ describe('a judge', () => {
     expect(said('danger')).toContain('at least two candidates that have finished')
   })
 
-  it("lets the user crown the judge's winner after it has changed", async () => {
+  it('lets the user confirm a winner that has changed since it was judged', async () => {
     const { id, worktrees } = await finishedExperiment()
     await judgeExperiment(id)
     worktrees[2]!.write({ 'late.txt': 'seen\n' })
@@ -593,34 +593,31 @@ describe('a judge', () => {
   })
 })
 
-it.skipIf(!hasGh)(
-  "creates only one pull request if the response is lost, and doesn't discard the experiment meanwhile",
-  async () => {
-    const forge = await startForge({ folder: scratch.path, bin: scratch.path })
-    onTestFinished(() => void forge.close())
-    forge.signIn()
-    scratch.git('init', '--bare', 'remote.git')
-    const shop = forge.serve('shop', `${scratch.path}/remote.git`)
-    repository.git('remote', 'add', 'origin', 'https://github.com/team/shop.git')
-    repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
-    repository.git('push', '--quiet', 'origin', 'main')
-    const { id, threadIds } = await finishedExperiment()
-    // No agent is available to write the pull request's description.
-    useAgentDiscoveryStore.setState({ agentStatuses: [] })
-    faults.ghCreatePr = [loseAnswer]
-    expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
-      true,
-      false,
-    ])
-    expect(shop.pullRequests).toMatchObject([{ title: 'Wait... fix login', body: '', base: 'main' }])
-    expect(shop.git('show', `${shop.pullRequests[0]!.head}:from-1.txt`)).toBe('work\n')
-    expect(
-      (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),
-    ).toHaveLength(3)
-  },
-)
+it.skipIf(!hasGh)('creates only one pull request for an experiment if the response is lost', async () => {
+  const forge = await startForge({ folder: scratch.path, bin: scratch.path })
+  onTestFinished(() => void forge.close())
+  forge.signIn()
+  scratch.git('init', '--bare', 'remote.git')
+  const shop = forge.serve('shop', `${scratch.path}/remote.git`)
+  repository.git('remote', 'add', 'origin', 'https://github.com/team/shop.git')
+  repository.git('config', `url.${scratch.path}/remote.git.insteadOf`, 'https://github.com/team/shop.git')
+  repository.git('push', '--quiet', 'origin', 'main')
+  const { id, threadIds } = await finishedExperiment()
+  // No agent is available to write the pull request's description.
+  useAgentDiscoveryStore.setState({ agentStatuses: [] })
+  faults.ghCreatePr = [loseAnswer]
+  expect(await Promise.all([createExperimentPr(id, threadIds[0]!), discardExperiment(id)])).toEqual([
+    true,
+    false,
+  ])
+  expect(shop.pullRequests).toMatchObject([{ title: 'Wait... fix login', body: '', base: 'main' }])
+  expect(shop.git('show', `${shop.pullRequests[0]!.head}:from-1.txt`)).toBe('work\n')
+  expect(
+    (await threadsOnHost()).filter(({ groupId, worktreePath }) => worktreePath && !groupId),
+  ).toHaveLength(3)
+})
 
-it("doesn't discard a worktree on another branch or with another owner, and keeps its record", async () => {
+it("doesn't discard a worktree that is on another branch or has another owner", async () => {
   const { id, worktrees } = await finishedExperiment()
   const { worktreeBranch, worktreeOwnerToken } = getExperimentById(id)!.candidates[1]!
   worktrees[0]!.git('switch', '--create', 'mine')

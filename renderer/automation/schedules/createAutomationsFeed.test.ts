@@ -79,7 +79,7 @@ it("doesn't bring back a schedule that was deleted during a poll", async () => {
   expect(state().schedules).toEqual([])
 })
 
-it('ignores runs that arrive for a former filter', async () => {
+it('ignores runs that arrive after the user has changed the filter', async () => {
   const { feed, state } = await setUp('succeeded')
   feed.loadMore()
   feed.loadMore()
@@ -99,7 +99,7 @@ it('keeps showing runs while the host is offline, and clears the error when it i
   expect(state().loadError).toBe('')
 })
 
-it("shows the host's current state after a refresh, even if another request overtook it", async () => {
+it("shows the host's current schedules after a refresh, even if another request was under way", async () => {
   const { host, feed, state } = await setUp('succeeded')
   host.schedules = []
   noteScheduleEvent({ type: 'schedules-changed' })

@@ -38,7 +38,7 @@ it.each<[string, ScheduleRecurrence]>([
   ['weekdays', { kind: 'weekly', days: [1, 2, 3, 4, 5], time: '08:00' }],
   ['weekly', { kind: 'weekly', days: [0], time: '23:45', timeZone: 'UTC' }],
   ['custom', { kind: 'weekly', days: [5, 4, 3, 2, 1], time: '08:00' }],
-])('opens a schedule as %s and saves it unchanged', (repeatMode, recurrence) => {
+])('opens a schedule with the repeat mode "%s", and saves it unchanged', (repeatMode, recurrence) => {
   vi.stubEnv('TZ', 'Europe/Berlin')
   const draft = draftOf({ recurrence })
   expect(draft.repeatMode).toBe(repeatMode)

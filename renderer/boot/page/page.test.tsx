@@ -39,12 +39,17 @@ it('copies values stored under the former name, but overwrites nothing', () => {
 })
 
 it.each([
-  ['the last session', '{"appearance":"light","bg":"#eceff4"}', '{"themeMode":"dark"}', 'light'],
-  ['the settings', null, '{"themeMode":"light"}', 'light'],
-  ['the system', null, '{"themeMode":"system"}', 'light'],
-  ['nothing, on a first visit,', null, null, 'dark'],
-  ['nothing, when storage is broken,', '{', '{"themeMode":"light"}', 'dark'],
-])('starts with the appearance from %s', (_name, boot, settings, appearance) => {
+  [
+    'the appearance of the last session',
+    '{"appearance":"light","bg":"#eceff4"}',
+    '{"themeMode":"dark"}',
+    'light',
+  ],
+  ['the appearance in the settings', null, '{"themeMode":"light"}', 'light'],
+  ['the appearance of the system', null, '{"themeMode":"system"}', 'light'],
+  ['a dark appearance on a first visit', null, null, 'dark'],
+  ['a dark appearance if the stored values are invalid', '{', '{"themeMode":"light"}', 'dark'],
+])('starts with %s', (_name, boot, settings, appearance) => {
   root.className = 'dark'
   vi.spyOn(window, 'matchMedia').mockReturnValue({ matches: false } as MediaQueryList) // The system prefers light.
   if (boot) localStorage.setItem('quorvane-boot', boot)

@@ -8,6 +8,6 @@ it.each([
   ['inside the picture', 110, 130, { x: 20, y: 20 }],
   ['on the bar above the picture', 110, 119, null],
   ['at the last corner of the picture', 740, 520, { x: 1280, y: 800 }],
-])('maps a point %s to the page', (_name, x, y, point) => {
+])('maps a point %s to the page position $3', (_name, x, y, point) => {
   expect(mirrorPointToPage(box, page, x, y)).toEqual(point)
 })

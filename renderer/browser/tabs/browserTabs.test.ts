@@ -58,14 +58,14 @@ it('keeps the tab that the user selected until the host has switched to it', () 
   expect(shown()).toBe('[a] b c')
 })
 
-it("returns to the former tab if the host doesn't switch", () => {
+it("returns to the former tab if the host doesn't select the new one", () => {
   browser().beginActivation('a')
   const token = browser().beginActivation('c')
   browser().settleActivation(token, false)
   expect(shown()).toBe('a [b] c')
 })
 
-it('sends no action to a browser other than the one it was meant for', () => {
+it('sends an action only to the browser that it was meant for', () => {
   const edit = beginBrowserTabEdit({ kind: 'close', tabId: 'b' })
   browser().resetOwner()
   browser().setState(report('a b', 'b'))

@@ -16,7 +16,7 @@ it.each([
   [['oat'], ' ORIGIN/ma', 'header-local main'],
   [[], 'fork/', 'header-remote spelt'],
   [[], 'origin/oat', ''],
-])('lists branches for the pins %j and the search "%s"', (pinned, search, rows) => {
+])('with the pinned branches %j, the search "%s" lists "%s"', (pinned, search, rows) => {
   expect(
     listPickerBranches(list, pinned, search)
       .map(({ id }) => id)

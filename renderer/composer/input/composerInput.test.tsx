@@ -289,7 +289,7 @@ it.each([
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('undo and redo restore a replaced prompt together with the other changes of that step', async () => {
+it('undo and redo of a replaced prompt include the other changes that were made with it', async () => {
   const { editor } = await open()
   const beside = { undo: vi.fn(), redo: vi.fn(), dispose: vi.fn() }
   editor.restoreFromSegments([text('draft')])
@@ -340,7 +340,7 @@ it('keeps every kind of chip through a restore and an undo', async () => {
   await expect.element(page.getByRole('button', { name: 'two lines <b>' })).toBeVisible()
 })
 
-it("Enter doesn't send while an input method composes a word, which one undo removes", async () => {
+it('Enter completes a word in an input method instead of sending the message', async () => {
   const { editor, onSubmit } = await open()
   await keyboard('a')
   for (const part of ['に', 'にほ', 'にほん']) {

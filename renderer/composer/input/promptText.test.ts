@@ -68,7 +68,7 @@ describe('pasted text', () => {
   })
 })
 
-it('suggests three recent threads, and for a query the threads that begin with it first', () => {
+it('suggests three recent threads, or those that match the query', () => {
   const threadMentions = ['The login', 'Blog', 'Logs', 'Other'].map(thread)
   const names = (query: string) => buildMentionResults([], query, { threadMentions }).map(({ name }) => name)
   expect([names(''), names('LOG')]).toEqual([
@@ -81,7 +81,7 @@ it.each([
   ['cart', ['cart.ts thread', 'cart.ts file', 'Mend the cart thread']],
   ['cart.ts', ['cart.ts file', 'cart.ts thread']],
   ['the', ['Mend the cart thread', 'cart.ts file']],
-])('orders the suggested files and threads for the query "%s"', (query, rows) => {
+])('suggests for the query "%s" in this order: %j', (query, rows) => {
   const files = [{ type: 'file' as const, path: 'src/cart.ts', name: 'cart.ts' }]
   const threadMentions = ['Mend the cart', 'cart.ts'].map(thread)
   const found = buildMentionResults(files, query, { threadMentions })
@@ -115,7 +115,7 @@ describe('commands', () => {
       'model btw Audit2',
     ],
     [{ skillCommands: [skill('new')], skillCatalogAuthoritative: true }, 'model btw Audit2 new'],
-  ])('lists the available commands for %j', (options, expected) => {
+  ])('lists the available commands for %j: %s', (options, expected) => {
     const model = { ...plain('model'), description: 'Chooses a model' }
     const tour = { ...skill('tour'), description: 'Of tour (user)' }
     const session = [model, plain('btw'), plain('Audit2'), tour]
@@ -133,7 +133,7 @@ describe('commands', () => {
     [[text('/plan')], 'text'],
     [[{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
     [[{ kind: 'text', content: '/audit', selection: true }], 'text'],
-  ])('recognises a skill only at the start of the prompt: %j', (segments, kinds) => {
+  ])('recognises a skill only at the start of the prompt: %j becomes "%s"', (segments, kinds) => {
     expect(
       prepareSlashSegments(segments, [skill('audit'), skill('plan')], gui)
         .map(({ kind }) => kind)
@@ -156,14 +156,14 @@ describe('commands', () => {
     ['/model opus', {}, undefined],
     ['/plans/a.md is wrong', {}, undefined],
   ])(
-    'applies a command at the start of a prompt, if the agent supports it: %j (%j)',
+    'applies a command at the start of a prompt if the agent supports it: %j with %j gives %j',
     (typed, context, expected) => {
       const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
       expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
     },
   )
 
-  it("handles only those commands itself that the agent doesn't handle", () => {
+  it("runs a command itself only if the agent doesn't handle it", () => {
     expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })
     expect(resolveLocalSlashAction('/model opus', gui)).toBeUndefined()
     expect(resolveLocalSlashAction('/plan', { agentKind: 'own' })).toBeUndefined()

@@ -6,7 +6,7 @@ import { AgentSignInNotice } from './AgentSignInNotice.tsx'
 
 vi.mock('../../agents/statuses/detectAgents.ts', { spy: true })
 
-it('looks again whether the agent is signed in when the user comes back from a terminal', async () => {
+it('checks again whether the agent is signed in when the user leaves a terminal', async () => {
   const look = vi.mocked(refreshAgentStatusOn).mockResolvedValue(undefined)
   const agentStatus = { kind: 'claude', label: 'Claude', capabilities: {} } as unknown as AgentStatus
   const { container } = await render(

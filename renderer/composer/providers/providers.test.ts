@@ -51,7 +51,7 @@ it.each([
   expect(controls).toMatchObject([{ iconKind: 'permission', isSelected: false }])
 })
 
-it('sets the policy and the sandbox of a Codex preset together, and calls other pairs custom', () => {
+it('a Codex preset sets the approval policy and the sandbox together', () => {
   const capabilities = testCapabilities(['m'], {
     approvalPolicies: options('on-request', 'never'),
     sandboxModes: options('read-only', 'danger-full-access'),

@@ -10,12 +10,12 @@ const sound = (seconds: number, level: number, rate = 16_000) =>
 
 describe('a recording', () => {
   it.each([
-    ['silence', [sound(1, 0)], 16_000, 0],
-    ['a short noise', [sound(0.2, 0.9)], 16_000, 0],
-    ['a hum', [sound(1, 0.005)], 16_000, 0],
-    ['a word, with short margins', [sound(1, 0), sound(0.1, 0.5), sound(1, 0)], 16_000, 0.4],
-    ['speech at another sample rate', [sound(10, 0.5, 44_100)], 44_100, 10],
-  ])('is trimmed to its speech: %s', (_name, chunks, rate, seconds) => {
+    ['nothing if it is silent', [sound(1, 0)], 16_000, 0],
+    ['nothing if it contains only a short noise', [sound(0.2, 0.9)], 16_000, 0],
+    ['nothing if it contains only a hum', [sound(1, 0.005)], 16_000, 0],
+    ['0.4 seconds if it contains a short word', [sound(1, 0), sound(0.1, 0.5), sound(1, 0)], 16_000, 0.4],
+    ['its full length if it contains only speech', [sound(10, 0.5, 44_100)], 44_100, 10],
+  ])('is trimmed to %s', (_name, chunks, rate, seconds) => {
     expect(conditionRecording(chunks, rate).length).toBe(seconds * 16_000)
   })
 
@@ -73,7 +73,7 @@ it("loads a model once, doesn't retry a failed GPU, and reports partial text", a
   ])
 })
 
-describe("the host's engine", () => {
+describe("the host's speech engine", () => {
   function engine({ supportsWait = true, onFinish = () => {} } = {}) {
     const requests: HexVoiceRequest[] = []
     const client = createHexVoiceClient(async (request) => {
@@ -93,7 +93,7 @@ describe("the host's engine", () => {
   it.each([
     [true, 'begin append append finish wait cancel'],
     [false, 'begin cancel begin append append finish status cancel'],
-  ])('gets the whole recording (supports waiting: %s)', async (supportsWait, expected) => {
+  ])('gets the whole recording (supports long polling: %s)', async (supportsWait, expected) => {
     const { client, requests, actions } = engine({ supportsWait })
     await client.begin(job)
     expect(await client.transcribe(sound(7, -1), job)).toBe('Hello')

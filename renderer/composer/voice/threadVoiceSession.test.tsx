@@ -36,7 +36,7 @@ function stage(gate: Promise<unknown> = Promise.resolve()) {
   return { started, calls, track: microphone.getAudioTracks()[0] }
 }
 
-it('can be muted before it starts, and ends only when its own connection closes', async () => {
+it('a voice conversation can be muted before it starts, and ignores the end of an earlier connection', async () => {
   const { started, calls, track } = stage()
   threadVoiceSession.toggleMuted('talk')
   threadVoiceSession.toggleMuted('another')
@@ -51,7 +51,7 @@ it('can be muted before it starts, and ends only when its own connection closes'
   expect([phase(), track?.readyState, calls[1]?.name]).toEqual(['idle', 'ended', 'disconnectThreadVoice'])
 })
 
-it('ends when the user leaves its thread, and disconnects again if the connection opens late', async () => {
+it('a voice conversation ends when the user leaves its thread, even if it is still connecting', async () => {
   let answer = () => {}
   const { started, calls } = stage(new Promise<void>((resolve) => (answer = resolve)))
   await expect.poll(() => calls).toHaveLength(1)

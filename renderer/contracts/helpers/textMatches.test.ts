@@ -12,7 +12,7 @@ it.each([
   ['请**注意**以下：これは*重要*です', '请注意以下：これは重要です'],
   ['**注意：**请看', '注意：请看'],
   ['_private_name_ and 2**8**2', '_private_name_ and 2**8**2'],
-])('finds the displayed text of the markdown %s', (markdown, query) => {
+])('reads the markdown %j as the displayed text %j', (markdown, query) => {
   expect(textMatchOffsets(withoutMarkup(markdown), query, false)).toEqual([0])
 })
 
@@ -20,6 +20,6 @@ it.each([
   ['  # Keep `*_a_*`\n    if a_:\n* _b_', '  # Keep `*_a_*`\n    if a_:\n* _b_'],
   ['请**注意**以下', '请注意以下'],
   ['**Why** `**so**`?\n```py\nif a:\n  b\n```\n[here](https://a.dev/x)', 'Why `**so**`?\n\nif a:\n  b\nhere'],
-])("finds the displayed text of a user's message: %s", (written, query) => {
+])("reads a user's message %j as the displayed text %j", (written, query) => {
   expect(textMatchOffsets(withoutUsersMarkup(written), query, false)).toEqual([0])
 })

@@ -16,6 +16,6 @@ it.each([
   [String.raw`\\server\wsl.localhost\a`, undefined],
   [String.raw`C:\wsl.localhost\a`, undefined],
   ['/home/me', undefined],
-])('finds the WSL distribution and path in %s: $1', (path, parsed) => {
+])('finds the WSL distribution and path in %s: %j', (path, parsed) => {
   expect(parseWslUncPath(path)).toEqual(parsed)
 })

@@ -148,7 +148,7 @@ it.each([
   ['getThreadSnapshots', [{ ignored: true }], {}],
   ['gitStageAll', [{ projectLocation: location }, 'ignored'], { projectLocation: location }],
   ['ghMergePr', [{ projectLocation: location, prNumber: 1 }], { method: 'merge', admin: false }],
-])('turns the arguments of %s into its payload: %j', (name, args, payload) => {
+])('turns a call of %s with the arguments %j into the payload %j', (name, args, payload) => {
   const built = procedurePayloadFromArgs(name, args)
   if (typeof payload === 'object') expect(built).toMatchObject(payload)
   else expect(built).toEqual(payload)

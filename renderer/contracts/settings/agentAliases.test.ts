@@ -78,9 +78,12 @@ it.each([
   ['gemini-3.5-flash-low', 'Low', false, { model: 'gemini-3.5-flash-low', effort: 'Low' }],
   ['gemini-3.5-flash-low', 'Low', true, { model: 'gemini-3.5-flash', effort: 'Medium' }],
   ['constructor', '', true, { model: 'constructor' }],
-])('converts the old model id %s with effort "%s" (generic agent: %s)', (model, effort, generic, folded) => {
-  expect(foldAntigravityModel(model, effort, generic)).toEqual(folded)
-})
+])(
+  'converts the old model id %s with effort "%s" (generic agent: %s) to %j',
+  (model, effort, generic, folded) => {
+    expect(foldAntigravityModel(model, effort, generic)).toEqual(folded)
+  },
+)
 
 it('keeps the generic Antigravity agent disabled', () => {
   const settings = parseSharedSettings({
@@ -113,7 +116,7 @@ it('prefers the settings of the current Antigravity agent, and converts its old 
   })
 })
 
-it('prefers the settings of the former second OpenCode agent', () => {
+it('prefers the settings of the former second OpenCode agent to those of the first', () => {
   const pick = { modelId: 'm', presentationMode: 'gui' }
   const settings = parseSharedSettings({
     providerOrder: ['opencode', 'claude', 'opencode2'],

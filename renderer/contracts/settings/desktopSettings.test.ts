@@ -24,7 +24,7 @@ it('hides credentials from other machines, and keeps them when those machines ch
   })
 })
 
-it("ignores settings in a patch that other machines can't change", () => {
+it('ignores changes from other machines to settings that only this machine may change', () => {
   expect(DESKTOP_SETTINGS_PATCH_KEYS).toHaveLength(56)
   expect(DesktopSettingsPatchSchema.parse({ newsLineEnabled: false, themeMode: 'light' })).toEqual({})
 })

@@ -45,7 +45,7 @@ it('lets a project override which folders the search excludes, except .git', () 
 it.each([
   [['remote-access', 'working', 'working'] as const, ['working', 'remote-access']],
   [['working', 'always'] as const, ['always']],
-])('simplifies the conditions for preventing sleep %j', (conditions, tidy) => {
+])('simplifies the conditions for preventing sleep %j to %j', (conditions, tidy) => {
   expect(normalizePreventSleepWhen(conditions)).toEqual(tidy)
 })
 
@@ -55,7 +55,7 @@ it.each([
   [1, 1, 'ahbc'],
   [-1, 1, 'ahbc'],
   [3, 0, 'ahbc'],
-])('moves a visible item from %i to %i around hidden ones', (from, to, order) => {
+])('moving a visible item of "ahbc", where h is hidden, from %i to %i gives "%s"', (from, to, order) => {
   expect(reorderVisibleSubset('ahbc'.split(''), 'abc'.split(''), from, to).join('')).toBe(order)
 })
 

@@ -9,6 +9,6 @@ it.each([
     'plan other vision goal agents backgroundTasks images files artifacts info context usage',
   ],
   [THREAD_DOCK_IDS.join(' '), THREAD_DOCK_IDS.join(' ')],
-])('adds the missing docks to the order "%s"', (stored, completed) => {
+])('adds the missing docks to the order "%s": "%s"', (stored, completed) => {
   expect(normalizeThreadDocksOrder(stored.split(' ')).join(' ')).toBe(completed)
 })

@@ -17,6 +17,6 @@ it.each([
   ['e1/proxy/a%2Fb', traversal],
   ['e1/proxy/a\\b', traversal],
   ['e1/proxy/a\nb', traversal],
-])('reads the environment path %j', (path, match) => {
+])('reads the environment path %j as %j', (path, match) => {
   expect(parseEnvironmentProxyPath(`/api/environments/${path}`)).toEqual(match)
 })

@@ -66,7 +66,7 @@ it("ignores text that isn't valid JSON", () => {
   expect(classifyDesktopFrameText(new ArrayBuffer(2))).toEqual({ kind: 'invalid' })
 })
 
-it('counts desktop events separately from host events unless the frame says otherwise', () => {
+it('uses separate sequences for desktop and host events, unless a frame names its sequence', () => {
   const event = { type: 'x' }
   expect(classifyDesktopFrame({ type: 'desktop-event', event })).toEqual({
     kind: 'event',

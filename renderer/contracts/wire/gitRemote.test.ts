@@ -12,7 +12,7 @@ it.each([
     'https://org.visualstudio.com',
     'project/repo',
   ],
-])('finds the repository of %s', (address, host, path) => {
+])('finds the repository $2 of $1 in the remote URL %s', (address, host, path) => {
   expect(parseGitRemoteUrl(address, 'origin')).toEqual({ host, path, remote: 'origin' })
 })
 

@@ -16,7 +16,7 @@ it.each([
   ['/s/', null],
   ['/other/abc', null],
   ['/s/%E0%A4%A', null],
-])('parses the relay path %s', (path, expected) => {
+])('reads the relay path %s as %j', (path, expected) => {
   expect(parseRelayServerPath(path)).toEqual(expected)
 })
 

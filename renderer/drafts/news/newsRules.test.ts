@@ -158,7 +158,7 @@ it('shows a feed item only if its time, version, platform and features match', (
 it.each([
   [[49.9], undefined],
   [[50, 79.6, 79.6], 'b'],
-])('warns about the most used limit in %j', (percents, windowId) => {
+])('if %j percent of the limits a, b, c are used, warns about the limit %s', (percents, windowId) => {
   const windows = percents.map((usedPercent, index) => ({ id: 'abc'[index]!, label: '', usedPercent }))
   const snapshot = { status: 'ok', fetchedAt: 0 } as const
   const full = [{ id: 'full', label: '', usedPercent: 95 }]

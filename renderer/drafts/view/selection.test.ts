@@ -138,7 +138,7 @@ it('starts a chat where only chats are possible, even if a model was picked for 
   })
 })
 
-it('switches to the first agent that has the chosen interface, or stays if none has', () => {
+it('switches to the first agent that has the chosen interface, or changes nothing if none has', () => {
   expect(changeDraftPresentationMode(inChat, context(), 'terminal')).toMatchObject({
     agentKind: 'both',
     presentationMode: 'terminal',
@@ -217,6 +217,6 @@ it.each([
     undefined,
     { ...fresh, worktreeBaseBranch: 'main', worktreeTransferUncommitted: true },
   ],
-] as const)('launches in worktree mode %s with the choice %j', (mode, chosen, fields) => {
+] as const)('the worktree mode %s with the choice %j requests $2', (mode, chosen, fields) => {
   expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
 })

@@ -91,7 +91,7 @@ it('keeps plan mode when a draft moves to another project, until the user turns 
   expect((await show('shed')).result.current.launchConfig).toMatchObject({ mode: 'agent' })
 })
 
-it('adopts what another window selects for a draft, until the draft is sent there', async () => {
+it("adopts another window's selection for the same draft, until that window sends the draft", async () => {
   const agentStatuses = [
     testAgent('codex', { ...testCapabilities(['oak', 'elm']), modes: ['agent', 'plan'] }),
   ]

@@ -51,7 +51,7 @@ it('still transfers uncommitted changes after the user returns to a draft, unles
   expect(draftChoices('p2')).toEqual({})
 })
 
-it('keeps the chosen worktree of a draft in a new tab, and forgets it with the text', async () => {
+it('keeps the chosen worktree of a draft in a new tab, and forgets it when the text is deleted', async () => {
   const project = { id: 'p3', location: { kind: 'posix', path: '/p' } }
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }

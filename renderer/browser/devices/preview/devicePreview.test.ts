@@ -97,7 +97,7 @@ async function openRelay(allowsInput = true) {
 it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; sent: string[] }]>([
   ['drops input that is sent too early', { before: [key], sent: [] }],
   [
-    'sends a reset later, and only once, if it came too early',
+    'delays a video reset that is sent too early, and sends it only once',
     { before: [reset, reset], sent: [framed(7, ownReset)] },
   ],
   ['passes on text input', { after: [key], sent: [framed(7, key)] }],
@@ -106,7 +106,7 @@ it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; 
     { after: [new Uint8Array([1, 2])], sent: ['{"version":1,"epoch":7,"binary":true,"data":"AQI="}'] },
   ],
   [
-    'drops the input of a user who may only view, but not a reset',
+    'drops the input of a user who may only view, but passes on a video reset',
     { allowsInput: false, after: [key, reset], sent: [framed(7, reset)] },
   ],
 ])('a device preview %s', async (_what, { allowsInput, before = [], after = [], sent }) => {
@@ -119,10 +119,10 @@ it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; 
 })
 
 it.each<[string, unknown, boolean]>([
-  ['32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
-  ['more than 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
+  ['JSON of 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
+  ['JSON of more than 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
   ['invalid JSON', 'tap', false],
-])('sends input only if it is JSON of at most 32 KiB: %s', async (_what, input, isSent) => {
+])('sends %s to the device as input: $2', async (_what, input, isSent) => {
   const { socket, relayed } = await openRelay()
   socket.receive(geometry(1))
   relayed.send(input as string)
@@ -135,7 +135,7 @@ it.each<[string, unknown, boolean]>([
   ['a short text that is not JSON', 'x'.repeat(20), false],
   ['a long text', 'x'.repeat(600), true],
   ['a size without a number', '{"type":"device-preview-geometry"}', false],
-])('passes on only valid messages from the device: %s', async (_what, message, isHandedOn) => {
+])('passes on %s from the device: $2', async (_what, message, isHandedOn) => {
   const { socket, seen } = await openRelay()
   socket.receive(message)
   expect(seen).toEqual(isHandedOn ? [message] : [])

@@ -52,7 +52,7 @@ it.each<[Partial<CrewRole>, boolean]>([
   expect(crewBindingChanged(edited, selection, saved)).toBe(differs)
 })
 
-describe('a member that gets another model', () => {
+describe('choosing a model for a crew member', () => {
   const capabilities = ProviderCapabilitiesSchema.parse({
     models: ['large', 'small', 'twin'].map((id) => ({ id, label: id })),
     efforts: ['low', 'medium', 'high'],
@@ -67,11 +67,11 @@ describe('a member that gets another model', () => {
     ['twin', { ...member, model: 'twin' }],
     ['small', { agentKind: 'a', model: 'small', effort: 'medium' }],
     ['unknown', undefined],
-  ])('keeps the settings that the model "%s" also supports', (model, next) => {
+  ])('keeps the settings that the model "%s" also supports: %j', (model, next) => {
     expect(applyCrewMemberPick(capabilities, member, { kind: 'model', model })).toEqual(next)
   })
 
-  it('gets the default effort if it is new', () => {
+  it('selects the default effort for a new member', () => {
     expect(resolveComposerModelSelection(capabilities, 'a', 'large')).toEqual({
       ...selection,
       effort: 'medium',

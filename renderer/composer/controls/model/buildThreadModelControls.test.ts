@@ -71,7 +71,7 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   ['cycle-effort', { effort: 'low' }],
   ['toggle-fast', { fast: true }],
   ['cycle-permission', { approvalPolicy: 'acceptEdits' }],
-])("the shortcut %s changes one setting, unless the thread can't change its settings", (action, patch) => {
+])('the shortcut %s only sets %j', (action, patch) => {
   const config = { model: 'big', effort: 'high' }
   const { controls, changes } = build(config)
   expect(press(action, controls)).toBe(true)

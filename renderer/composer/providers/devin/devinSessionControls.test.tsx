@@ -60,7 +60,7 @@ it('keeps a revised command until it is inserted into the composer', async () =>
   expect(useComposerInputInboxStore.getState().drain('t')).toEqual([[{ kind: 'text', content: 'ls -l' }]])
 })
 
-it('asks before closing discards a half-written request', async () => {
+it('asks before it discards a half-written request', async () => {
   await render(
     <>
       {controls()}
@@ -85,7 +85,7 @@ it('ignores an error from a session that the user has left', async () => {
   expect(danger).not.toHaveBeenCalled()
 })
 
-it('shows an error instead of a list of rules that is partly invalid', async () => {
+it('shows an error instead of the rules if one of them is invalid', async () => {
   invoke.mockResolvedValue({ rules: [{ name: 'Good', path: '/a' }, { name: 'Bad' }] })
   await render(controls())
   await button('Rules').click()

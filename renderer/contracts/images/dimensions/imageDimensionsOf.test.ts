@@ -79,7 +79,7 @@ it.each<[string, string, string | undefined]>([
   ['an SVG in a data URL', `data:image/svg+xml,${encodeURIComponent('<svg width="5" height="6">')}`, '5 x 6'],
   ['a data URL without base64', 'data:image/png,abc', undefined],
   ['a damaged file', dataUrl('image/png', [1, 2, 3]), undefined],
-])('reads the size of %s', (_name, text, size) => {
+])('reads the size of %s as $2', (_name, text, size) => {
   const dimensions = imageDimensionsOf(text, classifyInlineImage(text)!)
   expect(dimensions && `${dimensions.width} x ${dimensions.height}`).toBe(size)
 })

@@ -72,6 +72,6 @@ it.each([
   [`${'a'.repeat(31)} b`, [], 'a'.repeat(31)],
   [`${'a'.repeat(29)} bcd`, [`${'a'.repeat(29)}-bc`], `${'a'.repeat(29)}-2`],
   ['!?', ['role'], 'role-2'],
-])('creates a unique id for the role "%s" if the ids %j exist', (label, used, id) => {
+])('creates a unique id for the role "%s" if the ids %j exist: %s', (label, used, id) => {
   expect(uniqueCrewRoleId(used, label)).toBe(id)
 })

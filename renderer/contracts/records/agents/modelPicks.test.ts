@@ -4,12 +4,12 @@ import { CrossagentSelectionUsageSchema, ModelPickSchema, RoutingOverrideSchema 
 const model = { agentKind: 'claude', modelId: 'm' }
 const override = { tags: ['ui'], agentKind: 'claude', updatedAt: 0 }
 
-it('reads a stored model pick without a mode as a terminal pick', () => {
+it('reads a stored model choice without a presentation mode as one for the terminal', () => {
   expect(ModelPickSchema.parse(model).presentationMode).toBe('terminal')
 })
 
 it.each([
-  ['a selection that was never used', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
+  ['a usage record with the count 0', CrossagentSelectionUsageSchema, { ...model, count: 0, lastUsedAt: 1 }],
   ['a routing override without tags', RoutingOverrideSchema, { ...override, tags: [] }],
   ['a routing override with six tags', RoutingOverrideSchema, { ...override, tags: Array(6).fill('a') }],
   [

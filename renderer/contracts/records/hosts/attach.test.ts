@@ -41,7 +41,7 @@ it.each<[object, string[]]>([
     ['webAppBasePath is web-only', 'activityTokens is iOS-only'],
   ],
   [{ platform: 'ios', deviceToken: 't', activityTokens: {} }, []],
-])('reports every invalid field of a push registration: $1', (registration, messages) => {
+])('reports every invalid field of a push registration for $platform: $1', (registration, messages) => {
   const { error } = PushRegistrationSchema.safeParse({ deviceId: 'd', ...registration })
   expect(error?.issues.map((issue) => issue.message) ?? []).toEqual(messages)
 })

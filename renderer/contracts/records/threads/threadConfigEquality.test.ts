@@ -25,7 +25,7 @@ it.each<[string, Partial<ThreadConfig>, boolean]>([
   ['one more override', { pluginOverrides: { a: true, b: false, c: true } }, false],
   ['empty overrides instead of none', { mcpServerOverrides: {} }, false],
   [
-    'one inert value less',
+    'the values that the model implies',
     { selectionBinding: { ...selectionBinding, inertValues: { effort: 'low' } } },
     false,
   ],

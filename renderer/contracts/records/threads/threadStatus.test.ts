@@ -9,7 +9,7 @@ it.each<[ThreadStatus, active: boolean, atRest: boolean]>([
   ['needs_reply', false, false],
   ['idle', false, true],
   ['error', false, true],
-])('a thread with the status %s is active: %s, at rest: %s', (status, active, atRest) => {
+])('a thread with the status %s is active: %s, can be forked: %s', (status, active, atRest) => {
   expect(isActiveThreadStatus(status)).toBe(active)
   expect(isThreadAtRest({ status })).toBe(atRest)
   expect(isThreadForkEligible({ status, presentationMode: 'gui' })).toBe(atRest)

@@ -19,7 +19,7 @@ it.each<[string, Record<string, number>, string | undefined, string?, string?]>(
   ['claude', {}, undefined],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'claude', 'antigravity:claude'],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'gone', 'antigravity:gemini-pro'],
-])('selects the usage rings of %s from the limits %j', (id, windows, group, outer, inner) => {
+])('shows for %s with the limits %j the usage rings $3 and $4', (id, windows, group, outer, inner) => {
   const rings = pickUsageRings(id, used(windows), group)
   expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
 })

@@ -54,7 +54,7 @@ it('starts the news with an urgent item', () => {
   }
 })
 
-it('plans more news as the user pages through them, and replans the next ones when a new kind appears', () => {
+it('plans more news when few are left, and soon shows news of a new kind', () => {
   const tips = several('tip', 6)
   const first = planNewsStream(emptyStream(1), sources({ tips }), newsStreamTarget(0), 0).stream
   expect(planNewsStream(first, sources({ tips }), newsStreamTarget(2), 2).stream).toBe(first)
