@@ -153,29 +153,25 @@ journey(
   },
 )
 
-journey(
-  "the shortcut for a new thread works everywhere, and others don't affect hidden threads",
-  { on: ['desktop'] },
-  async (app) => {
-    const { page, world } = app
-    const isWriting = () => editorOf(app).and(page.locator(':focus')).waitFor()
-    await page.keyboard.press('Control+n')
-    await isWriting()
-    await page.getByRole('button', { name: 'Settings', exact: true }).focus()
-    await page.keyboard.press('Control+n')
-    await isWriting()
+journey('the shortcut for a new thread works on every screen', { on: ['desktop'] }, async (app) => {
+  const { page, world } = app
+  const isWriting = () => editorOf(app).and(page.locator(':focus')).waitFor()
+  await page.keyboard.press('Control+n')
+  await isWriting()
+  await page.getByRole('button', { name: 'Settings', exact: true }).focus()
+  await page.keyboard.press('Control+n')
+  await isWriting()
 
-    await app.openThread(world.threads.finished)
-    const settings = page.getByRole('searchbox', { name: 'Search settings' })
-    await page.keyboard.press('Control+,')
-    await settings.waitFor()
-    await page.keyboard.press('Control+Shift+A')
-    await page.keyboard.press('Control+n')
-    await settings.waitFor({ state: 'detached' })
-    await isWriting()
-    await app.openThread(world.threads.finished)
-  },
-)
+  await app.openThread(world.threads.finished)
+  const settings = page.getByRole('searchbox', { name: 'Search settings' })
+  await page.keyboard.press('Control+,')
+  await settings.waitFor()
+  await page.keyboard.press('Control+Shift+A')
+  await page.keyboard.press('Control+n')
+  await settings.waitFor({ state: 'detached' })
+  await isWriting()
+  await app.openThread(world.threads.finished)
+})
 
 journey(
   "all controls of a new thread can be reached while a phone's keyboard is open",

@@ -71,7 +71,7 @@ journey(
 )
 
 journey(
-  'shows "Loading…" until its styles have loaded',
+  'shows "Loading…" until the styles of the page have loaded',
   { on: ['browser'], expectedErrors },
   async ({ page, openThread, world }) => {
     let send = () => {}
@@ -126,7 +126,7 @@ journey(
 )
 
 journey(
-  'reloads a conversation after a failed request, and an offline Stop ends no later turn',
+  'reloads a conversation after a failed request, and never applies a Stop to a later turn',
   { on: ['phone'], expectedErrors: [...expectedErrors, /409/] },
   async ({ page, press, openThread, send, world }) => {
     await page.route('**/api/threads/*/history*', (route) => route.abort(), { times: 1 })

@@ -40,7 +40,7 @@ journey(
 )
 
 journey(
-  "a row's badge opens the review, and deleting a worktree with uncommitted files always asks first",
+  'asks before it deletes a worktree with uncommitted files, even if the user disabled that question',
   { on: ['browser'] },
   async (app) => {
     const { page, press, world } = app

@@ -13,11 +13,11 @@ const moduleOf = (body: string) => `import { msg, t } from './text/t.ts' // “w
 
 it.each([
   ['a text that the catalog contains', `t('Open')`, ['given1']],
-  ['a text that it does not contain', `t('Stop')`, [generateMessageId('Stop')]],
+  ['a text that the catalog does not contain', `t('Stop')`, [generateMessageId('Stop')]],
   ['a text with a context', `t(msg('Open', 'state'))`, [generateMessageId('Open', 'state')]],
   ['both texts of a conditional', `t(a ? 'Open' : 'Stop')`, ['given1', generateMessageId('Stop')]],
-  ['a message key, which has none', `t('git.failed')`, []],
-  ['the arguments of other functions, which have none', `a.t('Open') + split('Open')`, []],
+  ['a message key (none)', `t('git.failed')`, []],
+  ['the arguments of other functions (none)', `a.t('Open') + split('Open')`, []],
 ])('finds the ids of %s', (_name, call, ids) => {
   const compiled = compileTextsIn('a.tsx', moduleOf(`const f = () => ${call}`), catalog)
   expect([...compiled.matchAll(/[( ]\{"id":"(.{6})"/g)].map(([, id]) => id)).toEqual(ids)
@@ -33,7 +33,7 @@ it.each([
   [`const f = () => t('{n, plural, one {# in {folder}} other {#}}', { n })`, 'no value for folder'],
   [`const f = () => t("Delete '{name}'?", { name })`, 'apostrophes'],
   [`const f = () => t('Open {name')`, 'not a valid message'],
-])('reports the wrong use of texts in %s', (body, problem) => {
+])('reports the wrong use of texts in %s: %s', (body, problem) => {
   const { texts, misuses } = findTexts('a.ts', moduleOf(body))
   const problems = [
     ...misuses.map((each) => each.problem),
@@ -77,7 +77,7 @@ it.each([
     undefined,
   ],
   ['is missing', 'Hi {name}', '', undefined],
-])('checks a translation that %s', (_name, english, russian, problem) => {
+])('for a translation that %s, reports $3', (_name, english, russian, problem) => {
   const problems = problemsOfTranslations({ a: russian }, { a: english }, 'ru')
   expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : [])
 })

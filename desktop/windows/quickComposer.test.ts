@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { Windows } from './openWindows.ts'
 import { createQuickComposer } from './quickComposer.ts'
 
-it('the quick composer is not notified of being shown if it was dismissed meanwhile', async () => {
+it('does not report the quick composer as shown if the user closed it while it opened', async () => {
   const told: string[] = []
   let finishShowing = () => {}
   const shown = new Promise<void>((resolve) => (finishShowing = resolve))

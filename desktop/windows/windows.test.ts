@@ -151,7 +151,7 @@ it('moves a side chat to a window and back with its draft, and keeps it when its
   await expect.poll(state).toMatchObject({ panel: null, detachedIds: [], threadIds: ['child'] })
 })
 
-it('holds messages from the quick composer until the main window is ready, and toggles it by shortcut', async () => {
+it('holds messages from the quick composer until the main window is ready', async () => {
   const chord = { darwin: 'Meta+Shift+Space', win32: 'Control+Alt+Space' }[process.platform as string]
   const pressChord = () => test.page.keyboard.press(chord ?? 'Control+Shift+Space')
   await test.page.evaluate(() => shell.notifyQuickComposerMainReady())

@@ -35,7 +35,7 @@ async function startStrictServer() {
   return { url: `http://127.0.0.1:${(server.address() as AddressInfo).port}/sse`, streams }
 }
 
-it('repeats the handshake after the stream of a server was interrupted', async () => {
+it('repeats the handshake with an MCP server after the connection was interrupted', async () => {
   const { url, streams } = await startStrictServer()
   const client = new Client({ name: 'test', version: '1' })
   onTestFinished(() => client.close())

@@ -73,7 +73,7 @@ it.each([
   ['monthly', new Date(2026, 2, 31), 28 * 24],
   ['antigravity:nova:2w', new Date(2026, 2, 31), 14 * 24],
   ['antigravity:nova:0h', new Date(2026, 2, 31), undefined],
-])('calculates the length of the period %s that resets on %s', (id, resetsAt, hours) => {
+])('the usage period "%s" that resets on %s lasts $2 hours', (id, resetsAt, hours) => {
   const length = usageWindowLength(id, resetsAt.getTime())
   // Round, because a change to daylight saving time shifts the start of the month by an hour.
   expect(length && Math.round(length / hour / 24) * 24).toBe(hours)

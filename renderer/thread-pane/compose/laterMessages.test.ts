@@ -11,7 +11,7 @@ function setHost(status: 'online' | 'offline') {
   remoteServers.setState({ runtime: { far: { status, projects: [], threads: [] } } })
 }
 
-it('holds a message back until the fate of the previous one is known, even while the host is offline', async () => {
+it('holds a message back until it is known whether the previous one arrived, even while offline', async () => {
   vi.useFakeTimers()
   const thread = testThread('t1', { remoteServerId: 'far' })
   useAppStore.setState({ threads: [thread] })

@@ -52,7 +52,7 @@ it.each([
   ['steer', ['setPendingSteer', ANSWER]],
   ['queue', ['queueThreadFollowUp']],
 ] as const)(
-  'delivers the whole message (%s), and denies the open request unless the message is queued',
+  'a new message (%s) denies an open permission request, unless the message is queued',
   async (intent, order) => {
     showChat({ status: 'needs_approval' })
     const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
@@ -192,9 +192,9 @@ it.each([
 })
 
 it.each([
-  ['before a message is shown', [], ''],
-  ['after an open request is answered, because that may change files', [{ options: [] }], 'Bake'],
-])('creates only one file checkpoint: %s', async (_when, payloads, shownByThen) => {
+  ['before the message is shown', [], ''],
+  ['only after an open request is answered, which may change files', [{ options: [] }], 'Bake'],
+])('creates one checkpoint of the files per message, %s', async (_when, payloads, shownByThen) => {
   showChat()
   const request = { requestId: 'q', threadId: 't1', requestType: 'permission', receivedAt: '' } as const
   useAppStore.setState({
@@ -259,7 +259,7 @@ it('uses the model from when Enter was pressed, but an approval policy that beca
   expect(threadOf('t1')?.config.model).toBe('small')
 })
 
-it("removes the notice that a message wasn't sent after the next one was sent", async () => {
+it('removes the notice about an unsent message once the next one is sent', async () => {
   showChat()
   const shown = new Map<string, unknown>()
   attachToastQueue({

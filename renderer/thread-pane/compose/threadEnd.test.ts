@@ -94,7 +94,7 @@ describe('the error docks', () => {
     ['Gone', [error('Down')], ['Down', 'Gone']],
     ['', [error('Down')], ['Down']],
     ['', [error('Slow', { severity: 'warning' })], ['Slow', 'The agent stopped with an error.']],
-  ])("add the thread's own error %j only if it isn't shown yet", (errorMessage, entries, shown) => {
+  ])("add the thread's own error %j only if it isn't shown yet: $2", (errorMessage, entries, shown) => {
     const all = withStatusError(errorsOf(...entries), statusErrorDockState({ status: 'error', errorMessage }))
     expect(all.map(({ message }) => message)).toEqual(shown)
   })
@@ -111,22 +111,23 @@ describe('the error docks', () => {
 })
 
 it.each<[string, Entry[], string | undefined]>([
-  ['an error', [user('Go'), error('Down')], 'Go'],
-  ['an empty answer', [user('Go'), ['assistant_message', {}, { assistant_text: ' ' }]], 'Go'],
-  ['a cleared goal', [user('Go'), ['goal', { action: 'cleared' }]], 'Go'],
-  ['a message that starts no turn', [user('Go'), user('By the way', { turnIndependent: true })], 'Go'],
+  ['appears after an error', [user('Go'), error('Down')], 'Go'],
+  ['appears after an empty answer', [user('Go'), ['assistant_message', {}, { assistant_text: ' ' }]], 'Go'],
+  ['appears after the goal was cleared', [user('Go'), ['goal', { action: 'cleared' }]], 'Go'],
   [
-    'a partial answer',
+    'appears after a message that starts no turn',
+    [user('Go'), user('By the way', { turnIndependent: true })],
+    'Go',
+  ],
+  [
+    'does not appear after a partial answer',
     [user('Go'), ['assistant_message', {}, { assistant_text: 'I' }], error('Down')],
     undefined,
   ],
-  ['a command', [user('Go'), ['command_execution']], undefined],
-])(
-  'offers to send a message again only if the agent has done nothing since: %s',
-  (_name, entries, prompt) => {
-    const { ids, items } = timeline(...entries)
-    expect(findResendCandidate(ids, items)).toMatchObject(
-      prompt ? { kind: 'resend', prompt } : { kind: 'unavailable' },
-    )
-  },
-)
+  ['does not appear after the agent ran a command', [user('Go'), ['command_execution']], undefined],
+])('the offer to send a message again %s', (_name, entries, prompt) => {
+  const { ids, items } = timeline(...entries)
+  expect(findResendCandidate(ids, items)).toMatchObject(
+    prompt ? { kind: 'resend', prompt } : { kind: 'unavailable' },
+  )
+})

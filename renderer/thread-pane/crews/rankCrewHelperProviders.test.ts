@@ -34,11 +34,11 @@ const offered = (routing?: CrossagentRouting) =>
     capabilities.models.map(({ id }) => id),
   )
 
-it('offers the visible models of all agents that can work', () => {
+it('offers as helpers all visible models of agents that are signed in and not paused', () => {
   expect(offered()).toEqual(['a-max', 'gemini', 'b-pro', 'b-mini', 'b-lite'])
 })
 
-it("follows the host's ranking where there is one", () => {
+it('offers only the models that the host has ranked, in its order, if it has a ranking', () => {
   const ranked = [
     ['b', 'b-lite'],
     ['a', 'a-max'],
@@ -52,7 +52,7 @@ it("follows the host's ranking where there is one", () => {
 it.each([
   ['a', 'a-max', 'b-mini'],
   ['b', 'b-mini', 'b-lite'],
-])('suggests a cheaper, different model as a helper for %s %s', (agentKind, model, helper) => {
+])('for the agent %s with the model %s, suggests %s as a cheaper helper', (agentKind, model, helper) => {
   expect(rankCrewHelperProviders(statuses, settings).defaultSelectionFor({ agentKind, model })?.model).toBe(
     helper,
   )

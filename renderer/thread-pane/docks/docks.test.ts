@@ -29,9 +29,12 @@ it.each([
   ['c', 0, 'a'],
   ['b', 1, undefined],
   ['gone', 0, undefined],
-])('a message %s that is dropped at index %i of the queue a, b, c moves before %s', (id, index, beforeId) => {
-  expect(queuePlaceAt(['a', 'b', 'c'], id, index)).toBe(beforeId)
-})
+])(
+  'dropping %s at index %i of the queue a, b, c puts it before %s (null: last, undefined: no move)',
+  (id, index, beforeId) => {
+    expect(queuePlaceAt(['a', 'b', 'c'], id, index)).toBe(beforeId)
+  },
+)
 
 it("polls a task's output while it is shown, one request at a time, and pauses after a failure", async () => {
   vi.useFakeTimers()

@@ -9,7 +9,7 @@ import { showChat } from '../../threads/actions/testActions.ts'
 import { useThreadDockState } from '../pane/useThreadDockState.ts'
 import { ErrorDocks } from './ErrorDock.tsx'
 
-it('keeps a dismissed error hidden when the host corrects its time, until the thread fails again', async () => {
+it('keeps a dismissed error hidden until the thread fails again, even if the host corrects its time', async () => {
   const failed = { status: 'error', errorMessage: 'No flour.' } as const
   showChat({ ...failed, lastTurnEndedAt: '2026-01-01T08:00:00.000Z' })
   const { result, act } = await renderHook(() => useThreadDockState('t1'))

@@ -34,7 +34,7 @@ test.each([
   ['FILE://nas/a%20b.md', windows, '//nas/a b.md'],
   ['/C:\\x\\y.md', windows, 'C:/x/y.md'],
 ] satisfies [string, ProjectLocation, string][])(
-  'finds the full path of %s in the home project',
+  'finds the full path of %s in the home project: $2',
   (path, location, whole) => {
     expect(toHomeProjectFilePath(path, location)).toBe(whole)
   },

@@ -5,7 +5,7 @@ import { createChatPaneFileActions } from './createChatPaneFileActions.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it("offers no file actions in a page with only a chat, but still provides the project's location", () => {
+it("offers no file actions in a browser's chat sidebar", () => {
   vi.stubGlobal('location', { search: '?surface=chat-sidebar' })
   const project = testProject('p1')
   const targetContext = makeFilesRootContext(project)

@@ -165,7 +165,7 @@ it.each([
   ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
 ])(
-  'the message %j to the request %s %j is given as an answer, sent as a message or kept in the composer: %s',
+  'the message %j to a %s request is given as an answer, sent as a message or kept: $3',
   async (text, type, payload, meaning, responses) => {
     const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
     showChat({ status: 'needs_reply' })
@@ -184,7 +184,7 @@ it.each([
   },
 )
 
-it('focuses the field for a custom answer when its number is sent, and sends no earlier choice', async () => {
+it('focuses the field for a custom answer when the user sends its number', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   showChat({ status: 'needs_reply' })
   const requestId = `r${(count += 1)}`
@@ -398,7 +398,7 @@ it.each([
     },
   ],
 ])(
-  'restores the typed answer to %s when its field is clicked after a choice was selected',
+  'a click on the text field of %s restores the typed answer that a choice had replaced',
   async (_what, type, details) => {
     await open(type, { summary: 'Tell me', details })
     const own = page.getByRole('textbox')
@@ -416,7 +416,7 @@ it.each([
   },
 )
 
-it('restores the choices when a typed answer is deleted, and the typed answer when they are cleared', async () => {
+it('restores the selected choices when the typed answer that replaced them is deleted', async () => {
   const options = [{ label: 'Rye' }, { label: 'Oats' }]
   const questions = [{ question: 'Which flours?', multiSelect: true, options }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
@@ -444,7 +444,7 @@ it('shows a long field title in full', async () => {
   expect(page.getByText(title, { exact: true }).elements().some(isWhole)).toBe(true)
 })
 
-it('focuses the answer after a click on a step, but lets the arrow keys move between the steps', async () => {
+it("a click on a question's tab focuses its answer field", async () => {
   const questions = ['Whose bakery?', 'Which town?'].map((question) => ({ id: question, question }))
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
   const steps = page.getByRole('tab')
@@ -509,65 +509,63 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
       closeRequests()
     },
   ],
-])(
-  'offers a typed answer again only if its question was closed without it: %s',
-  async (_, isOffered, close) => {
-    const { requestId } = await open('tool_user_input', {
-      summary: 'Tell me',
-      details: { userInputForm: { questions: FLOUR } },
-    })
-    await page.getByRole('textbox').fill('Spelt')
-    await page.getByRole('tab').last().click()
-    await page.getByLabelText('Which key?').fill('rye-123')
-    markHistoryHydrated('t1')
-    await close(requestId)
-    await cleanup()
-    await expectOffer(isOffered)
-    // If no answer is offered, its draft must be deleted, unless the question may still be open.
-    const isOpen = !isOffered && givenAnswers('t1')[requestId] !== undefined
-    expect(isOpen).toBe(_ === 'nobody has answered' || _ === 'its history is still being read')
-    if (!isOffered) return
-    await page.getByRole('button', { name: 'Discard' }).click()
-    await expect.element(offer).not.toBeInTheDocument()
-    undo()
-    await page.getByRole('button', { name: 'Restore' }).click()
-    await expect.element(offer).not.toBeInTheDocument()
-    expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
-      [{ kind: 'text', content: 'Which flour?\nSpelt' }],
-    ])
-  },
-)
+])('offers a typed answer to a question again if %s: $1', async (_, isOffered, close) => {
+  const { requestId } = await open('tool_user_input', {
+    summary: 'Tell me',
+    details: { userInputForm: { questions: FLOUR } },
+  })
+  await page.getByRole('textbox').fill('Spelt')
+  await page.getByRole('tab').last().click()
+  await page.getByLabelText('Which key?').fill('rye-123')
+  markHistoryHydrated('t1')
+  await close(requestId)
+  await cleanup()
+  await expectOffer(isOffered)
+  // If no answer is offered, its draft must be deleted, unless the question may still be open.
+  const isOpen = !isOffered && givenAnswers('t1')[requestId] !== undefined
+  expect(isOpen).toBe(_ === 'nobody has answered' || _ === 'its history is still being read')
+  if (!isOffered) return
+  await page.getByRole('button', { name: 'Discard' }).click()
+  await expect.element(offer).not.toBeInTheDocument()
+  undo()
+  await page.getByRole('button', { name: 'Restore' }).click()
+  await expect.element(offer).not.toBeInTheDocument()
+  expect(useComposerInputInboxStore.getState().drain('t1')).toEqual([
+    [{ kind: 'text', content: 'Which flour?\nSpelt' }],
+  ])
+})
 
 it.each([
-  ['another device answered first', new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE), true],
-  ['the agent received it', undefined, false],
-])(
-  'offers an answer again that was being sent when its request closed, unless it arrived: %s',
-  async (_, refusal, isOffered) => {
-    let answer = () => {}
-    const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
-    startFakeHost({ resolveThreadServerRequest: () => isSent })
-    await open('tool_user_input', {
-      summary: 'Tell me',
-      details: { userInputForm: { questions: FLOUR.slice(0, 1) } },
-    })
-    await page.getByRole('textbox').fill('Spelt')
-    await page.getByRole('button', { name: 'Submit' }).click()
-    markHistoryHydrated('t1')
-    closeRequests()
-    await expectOffer(false)
-    answer()
-    if (isOffered) await expect.element(offer).toBeVisible()
-    else await expect.poll(() => givenAnswers('t1')).toEqual({})
-  },
-)
+  [
+    'offers the answer again if another device answered first',
+    new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE),
+    true,
+  ],
+  ['does not offer the answer again if the agent received it', undefined, false],
+])('when a request closes while its answer is being sent, %s', async (_, refusal, isOffered) => {
+  let answer = () => {}
+  const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
+  startFakeHost({ resolveThreadServerRequest: () => isSent })
+  await open('tool_user_input', {
+    summary: 'Tell me',
+    details: { userInputForm: { questions: FLOUR.slice(0, 1) } },
+  })
+  await page.getByRole('textbox').fill('Spelt')
+  await page.getByRole('button', { name: 'Submit' }).click()
+  markHistoryHydrated('t1')
+  closeRequests()
+  await expectOffer(false)
+  answer()
+  if (isOffered) await expect.element(offer).toBeVisible()
+  else await expect.poll(() => givenAnswers('t1')).toEqual({})
+})
 
 it.each([
   ['another message', undefined, true],
   ['another answer', 'Rye', true],
   ['that same answer, sent from a page that was closed', 'Spelt', false],
 ])(
-  'offers a typed reply again unless it was sent, after the questions were closed by %s',
+  'offers a typed reply again if its questions were closed by %s: $2',
   async (_, customAnswer, isOffered) => {
     showChat({ status: 'idle' })
     useAppStore.setState({ runtimeRequestsByThread: {} })

@@ -44,18 +44,15 @@ it.each<[string, PromptSegment[]]>([
 it.each([
   ['asks before changes', ['auto', 'default', 'bypass'], { mode: 'agent', approvalPolicy: 'default' }],
   ['stays in plan mode if the agent never asks', ['build'], { mode: 'plan', approvalPolicy: 'auto' }],
-])(
-  'a side chat about a plan %s, whatever the plan may do once it is approved',
-  (_name, policies, expected) => {
-    const approvalPolicies = policies.map((id) => ({ id, label: id }))
-    const agents = [testAgent('codex', testCapabilities(['m1'], { approvalPolicies }))]
-    const source = testThread('a', { config: { model: 'm1', mode: 'plan', approvalPolicy: 'auto' } })
-    const entry = { source, title: '', context: null, prompt: '', autoStart: true }
-    expect(initialSideChatSelection(entry, agents).config).toMatchObject(expected)
-  },
-)
+])('a side chat of a thread in plan mode %s', (_name, policies, expected) => {
+  const approvalPolicies = policies.map((id) => ({ id, label: id }))
+  const agents = [testAgent('codex', testCapabilities(['m1'], { approvalPolicies }))]
+  const source = testThread('a', { config: { model: 'm1', mode: 'plan', approvalPolicy: 'auto' } })
+  const entry = { source, title: '', context: null, prompt: '', autoStart: true }
+  expect(initialSideChatSelection(entry, agents).config).toMatchObject(expected)
+})
 
-it('keeps the text that is being written when the shell sends the same side chat again', () => {
+it('keeps half-written text in a side chat when the desktop shell sends that side chat again', () => {
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
   setSideChatPanelEntries(entry, [entry])
   updateSideChatPanelEntry('one', 'Half a thought')
@@ -63,7 +60,7 @@ it('keeps the text that is being written when the shell sends the same side chat
   expect(useSideChatPanelStore.getState().entries).toMatchObject({ a: { prompt: 'Half a thought' } })
 })
 
-it('the side chat panel stays hidden after a reload, and opens again after its window was closed', () => {
+it('the side chat panel stays hidden after a reload if the user had hidden it', () => {
   const entry = { id: 'one', source: testThread('a'), title: '', context: null, prompt: '', autoStart: false }
   const isOpen = () => usePanelStore.getState().sideChatPanelOpen
   setSideChatPanelEntries(null, [])
@@ -131,7 +128,7 @@ it.each([
     ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast'],
   ],
   ['the first request, even if that does not fit', 100, ['User:\nFirst', '[earlier turns omitted]']],
-])('a snapshot contains %s', async (_name, budget, parts) => {
+])("a side chat's snapshot of its conversation contains %s", async (_name, budget, parts) => {
   const readFirst = async () => history[1]
   const snapshot = await buildParentConversationSnapshot(history.toReversed(), budget, readFirst)
   expect(snapshot?.text.split('\n\n').slice(1)).toEqual(parts)
@@ -144,7 +141,7 @@ it('includes the whole plan in the snapshot for a side chat', async () => {
   expect(snapshot?.text).toContain(plan)
 })
 
-it('tells the host where each item of a snapshot is, and which ones can still change', async () => {
+it('tells the host where a snapshot contains each item, and which items can still change', async () => {
   const goal = { ...item('goal', { objective: 'Bake', status: 'active' }), state: 'updated' as const }
   const items = [asked('First'), goal, asked('Last')]
   const snapshot = await buildParentConversationSnapshot(items.toReversed(), 20_000, async () => undefined)
@@ -156,7 +153,7 @@ it('tells the host where each item of a snapshot is, and which ones can still ch
   ])
 })
 
-it('makes no snapshot of a conversation without text', async () => {
+it('a side chat gets no snapshot of a conversation without text', async () => {
   expect(await buildParentConversationSnapshot([asked('')], 100, async () => undefined)).toBeUndefined()
 })
 

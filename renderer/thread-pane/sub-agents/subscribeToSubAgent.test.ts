@@ -10,7 +10,7 @@ function watch(subscribe: SubAgentSource['subscribe']) {
   return { unsubscribe, ...subscribeToSubAgent('thread', 'run', source) }
 }
 
-it('retries at increasing intervals, renews after a third of the lease, and unsubscribes once', async () => {
+it('retries a failed subscription at increasing intervals, and renews it before it expires', async () => {
   const times: number[] = []
   const view = watch(async () => {
     if (times.push(Date.now()) <= 3) throw new Error('offline')

@@ -76,7 +76,7 @@ describe('a queue of runtime events', () => {
     expect(queue.peakQueuedBytes).toBe(2 * probe.queuedBytes)
   })
 
-  it('reports the last host message in a batch, and whether the batch ends in the middle of it', () => {
+  it('reports the last complete host message in a batch, and whether the batch splits the next one', () => {
     queue.enqueue('a', words('a', 400), { sequence: 7, space: 'loopback' })
     queue.enqueue('a', words('a', 200), { sequence: 8, space: 'loopback', transcriptComplete: false })
     const [first] = queue.drainBudgeted(any, 4, () => 0).batches

@@ -17,22 +17,30 @@ const batch = (threadId: string) => ({ threadId, events: [turnStarted(threadId)]
 
 describe('a message of a paired host', () => {
   it.each([
-    ['events of other threads', { type: 'thread-runtime-events-multi', batches: [batch('other')] }, null],
     [
-      'events of followed and other threads',
+      'events of threads that this window does not follow is ignored',
+      { type: 'thread-runtime-events-multi', batches: [batch('other')] },
+      null,
+    ],
+    [
+      'events of several threads is reduced to those that this window follows',
       { type: 'thread-runtime-events-multi', batches: [batch('other'), batch('t1')] },
       { type: 'thread-runtime-events-multi', batches: [batch('t1')] },
     ],
-    ['invalid events', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
-    ['the state of another thread', { type: 'thread-state', threadId: 'other' }, null],
+    ['invalid events is ignored', { type: 'thread-runtime-events', threadId: 't1', events: [{}] }, null],
     [
-      'a voice event of a followed thread',
+      'the state of a thread that this window does not follow is ignored',
+      { type: 'thread-state', threadId: 'other' },
+      null,
+    ],
+    [
+      'a voice event of a followed thread is passed on',
       { type: 'thread-voice', threadId: 't1', event: {} },
       { type: 'thread-voice', threadId: 't1', event: {} },
     ],
-    ['an unknown type', { type: 'agent-detected' }, null],
-    ['text instead of an object', 'hello', null],
-  ])('with %s is reduced to the threads that this window follows', (_what, message, expected) => {
+    ['an unknown type is ignored', { type: 'agent-detected' }, null],
+    ['text instead of an object is ignored', 'hello', null],
+  ])('with %s', (_what, message, expected) => {
     expect(filterRuntimeEventsForThreads(message, new Set(['t1']))).toEqual(expected)
   })
 

@@ -130,7 +130,7 @@ it.each([
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
-it('records at once that a first message is being sent, and reverts that if it never was', async () => {
+it("records at once that a first message is being sent, and deletes the record if it can't be", async () => {
   const { ownerId, content } = request()
   useAppStore.getState().saveDraftContent(ownerId, content)
   let refuse = (_error: Error) => {}
@@ -167,7 +167,7 @@ it.each([
   ['Bake ', undefined, undefined],
   ['Boil and eat', undefined, 'Boil and eat'],
 ])(
-  'moves only text that was appended during a launch to the new thread: %s',
+  'after "Bake" was sent from a draft that now says %j, moves $1 to the new thread',
   async (written, inThread, left) => {
     const sent = request(undefined, { kind: 'project', intent: 'launch' })
     const { ownerId, content } = sent

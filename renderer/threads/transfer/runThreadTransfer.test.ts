@@ -68,7 +68,7 @@ it('transfers a thread in pieces, then deletes the package on the source host', 
   expect(hosts.asked).toEqual([...steps, 'source release'])
 })
 
-it("retries the last step of a transfer if its outcome is unknown, and doesn't abort if that fails too", async () => {
+it("doesn't abort a transfer whose last step may have succeeded, but retries that step", async () => {
   let tries = 0
   hosts.answers.commit = () => {
     tries += 1

@@ -81,17 +81,12 @@ describe('the workflow of a thread', () => {
   const workflow = { threadId: 't', itemId: 'i', manifestPath: '/m.json', location }
 
   it.each<[string, () => Promise<{ run: WorkflowRun | null }>, number, boolean]>([
-    [
-      'that is still running',
-      async () => ({ run: run({ status: 'running', startTime: 1 }) }),
-      3 * 3600,
-      true,
-    ],
-    ['that has ended', async () => ({ run: run({ status: 'failed' }) }), 5, false],
-    ['that has not started yet', async () => ({ run: null }), 9 * 60, true],
-    ['that has not started after ten minutes', async () => ({ run: null }), 11 * 60, false],
-    ['whose host is offline', () => Promise.reject(new Error('offline')), 60, true],
-  ])('counts as running only while it may still go on: one %s', async (_name, answer, seconds, live) => {
+    ['it is still running', async () => ({ run: run({ status: 'running', startTime: 1 }) }), 3 * 3600, true],
+    ['it has ended', async () => ({ run: run({ status: 'failed' }) }), 5, false],
+    ['it has not started yet', async () => ({ run: null }), 9 * 60, true],
+    ['it has not started after ten minutes', async () => ({ run: null }), 11 * 60, false],
+    ['its host is offline', () => Promise.reject(new Error('offline')), 60, true],
+  ])('counts as running if %s: $3', async (_name, answer, seconds, live) => {
     host.mockImplementation(answer)
     register(workflow)
     await vi.advanceTimersByTimeAsync(seconds * 1000)
@@ -101,7 +96,7 @@ describe('the workflow of a thread', () => {
   })
 })
 
-it('a cache drops the oldest entries beyond its budget, and those that never fit', () => {
+it('a cache drops its oldest entries when it is full, and stores none that exceed its size', () => {
   const lru = new ByteBudgetLru<string>({ maxEntries: 2, maxBytes: 1000 })
   expect(lru.retain('big', 's', 'x'.repeat(1000))).toEqual(['big'])
   expect([

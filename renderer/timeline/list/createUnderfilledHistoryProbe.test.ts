@@ -23,7 +23,7 @@ function shortHistory() {
   }
 }
 
-test('asks for one page at a time until the view is filled', async () => {
+test('loads one page of history at a time until the view is filled', async () => {
   const { probe, from, answer, scroller, onStartReached } = shortHistory()
   expect([probe.measure(from('c')), probe.measure(from('b'))]).toEqual([true, false])
   await answer(true)
@@ -34,7 +34,7 @@ test('asks for one page at a time until the view is filled', async () => {
   expect(onStartReached).toHaveBeenCalledTimes(2)
 })
 
-test('after a failure, loads again only when the user asks for it', async () => {
+test('after a failure, loads older history again only when the user asks for it', async () => {
   const { probe, from, answer } = shortHistory()
   expect(probe.retry(from('c'))).toBe(false)
   probe.measure(from('c'))
@@ -46,7 +46,7 @@ test('after a failure, loads again only when the user asks for it', async () => 
   ])
 })
 
-test('stops loading when a page has only extended the oldest group', async () => {
+test('stops loading history when a page has only added to the oldest group of steps', async () => {
   const { probe, from, answer } = shortHistory()
   probe.measure(from('c', { oldestGroup: { headId: 'c', tailId: 'z' } }))
   await answer(true)
@@ -54,7 +54,7 @@ test('stops loading when a page has only extended the oldest group', async () =>
   expect([probe.measure(longer), probe.retry(longer)]).toEqual([false, true])
 })
 
-test('a late failure in another thread does not stop loading', async () => {
+test('keeps loading history after a late failure in another thread', async () => {
   const { probe, from, answer } = shortHistory()
   probe.measure(from('c'))
   probe.measure(from('c', { threadId: 'b', scroller: null }))

@@ -58,7 +58,7 @@ it.each([
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])('corrects broken or unfinished Markdown, and nothing else: $1', (repair, text, repaired = text) => {
+])('corrects the Markdown $1 to $2 (undefined: no change)', (repair, text, repaired = text) => {
   expect(repair(text)).toBe(repaired)
 })
 
@@ -67,7 +67,7 @@ it.each(['מוכן', '**מוכן**'])('aligns %s by the direction of its script'
 })
 
 it.each([
-  ['paragraphs', 'a\n\nb', 2],
+  ['two paragraphs', 'a\n\nb', 2],
   ['a pattern that looks like a footnote', '`[^a-z]`\n\nb', 2],
   ['an HTML element with blank lines inside', '<div>\n\na\n\n</div>\n\nb', 2],
   ['a self-closing HTML element', '<div/>\n\na', 2],
@@ -75,7 +75,7 @@ it.each([
   ['dollar signs in code', '```\necho $$\n```\n\na', 2],
   ['a footnote', 'a[^1]\n\n[^1]: b', 1],
   ['a link definition', '[a]\n\n[a]: /b', 1],
-])('splits Markdown into blocks: %s', (_name, text, count) => {
+])('splits Markdown with %s into $2 blocks', (_name, text, count) => {
   const blocks = splitMarkdownBlocks(text)
   expect([blocks.length, blocks.join('')]).toEqual([count, text])
 })
@@ -159,7 +159,7 @@ it.each([
   ['![a][shot]\n\n[shot]: shots/a.png', '/shop/shots/a.png'],
   ['![a](~/shots/a.png)', '/~/shots/a.png'],
   ['<img src="../a.png?raw=true">', '/a.png'],
-])('finds the image file of %s', (text, path) => {
+])('loads the image in %j from the file %s', (text, path) => {
   const context = { markdownImageRoot: '/shop', remoteLocalImageUrl: (url: string) => `shown:${url}` }
   const html = renderToStaticMarkup(
     createElement(ItemMarkdownContext, { value: context }, createElement(ItemMarkdownInner, { text })),
@@ -183,7 +183,7 @@ it.each([
   ['[a](</home/jo x/100% da.md>)', { kind: 'file', path: '/home/jo x/100% da.md' }],
   ['[a](file:///home/jo%20x/100%.md#L3)', { kind: 'file', path: '/home/jo x/100%.md', line: 3 }],
   ['[a](file:///C:/code/a.ts)', { kind: 'file', path: 'C:/code/a.ts' }],
-])('reads the file path in the link %s', (markdown, target) => {
+])('reads the file path in the link %s: %j', (markdown, target) => {
   // Test both path parsers. The first is used if the host can check whether a path exists, and the second if
   // it can't.
   for (const parsePathRef of [readPathCandidate, (text: string) => matchProjectPathRef(text)]) {
@@ -200,7 +200,7 @@ it.each([
   ['请看/home/面包 (1)/src/a.ts:3，谢谢', '/home/面包 (1)', '/home/面包 (1)/src/a.ts'],
   ['(C:/My code/a.ts:3)', 'C:\\My code', 'C:/My code/a.ts'],
   ['See src/a.ts:3 of /home/my shop', '/home/my shop', 'src/a.ts'],
-])('finds the path in %j', (written, folder, path) => {
+])('finds the path in %j in the project %s: %s', (written, folder, path) => {
   const reference = { kind: 'file', path, line: 3 }
   const segments = segmentPlainText(written, folder)
   expect(segments.find(({ kind }) => kind === 'path')).toEqual({ kind: 'path', text: `${path}:3`, reference })
@@ -238,7 +238,7 @@ it.each([
   ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15],
   ['File "src/oven.py", line 12, in bake', 'src/oven.py', 12],
   ['(see cart.ts) line 12', 'cart.ts', undefined],
-])('reads the line number in %j', (written, text, line) => {
+])('in %j, finds the path %s and the line %s', (written, text, line) => {
   const paths = segmentPlainText(written).flatMap((segment) => (segment.kind === 'path' ? segment : []))
   expect(paths.map(({ text, reference }) => [text, (reference as { line?: number }).line])).toEqual([
     [text, line],

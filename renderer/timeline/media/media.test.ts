@@ -18,7 +18,7 @@ it.each([
   ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
   ['[b](https://a.dev/b.zip)', undefined],
   ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
-])('resolves only the paths of local files in %j', (text, rewritten = text) => {
+])('rewrites links to local files in %j: %s (undefined: no change)', (text, rewritten = text) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
 })
 
@@ -81,7 +81,7 @@ describe('a media source', () => {
     expect(release).not.toHaveBeenCalled()
   })
 
-  it('is requested again after a wrong answer, and fails when it expires', async () => {
+  it('fails when it expires after all attempts to renew it have failed', async () => {
     const { renew, onChange } = keep('another')
     await vi.advanceTimersByTimeAsync(60_000)
     expect(renew).toHaveBeenCalledTimes(3)
@@ -113,7 +113,7 @@ describe('gestures in the image viewer', () => {
     expect(gestures.up(1)).toBe(step)
   })
 
-  it('pinching zooms, and dragging then moves the image up to its edge, and not to the next one', () => {
+  it('dragging an enlarged image moves it up to its edge, and does not open the next image', () => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.down(2, { x: 50, y: 0 }, true)
@@ -126,12 +126,15 @@ describe('gestures in the image viewer', () => {
 
   it.each([
     ['a photo', box, 2, 4],
-    ['a tall screenshot, up to its original size', { width: 40, height: 400 }, 30, 30],
-  ])('zooming enlarges %s', (_name, image, atDoubleClick, largest) => {
-    const gestures = create(image, 1200)
-    gestures.toggle({ x: 0, y: 0 })
-    expect(gestures.transform.scale).toBe(atDoubleClick)
-    gestures.zoomTo(99, false)
-    expect(gestures.transform).toMatchObject({ scale: largest, isLargest: true })
-  })
+    ['a tall screenshot', { width: 40, height: 400 }, 30, 30],
+  ])(
+    'a double click enlarges %s $2 times, and zooming $3 times at most',
+    (_name, image, atDoubleClick, largest) => {
+      const gestures = create(image, 1200)
+      gestures.toggle({ x: 0, y: 0 })
+      expect(gestures.transform.scale).toBe(atDoubleClick)
+      gestures.zoomTo(99, false)
+      expect(gestures.transform).toMatchObject({ scale: largest, isLargest: true })
+    },
+  )
 })

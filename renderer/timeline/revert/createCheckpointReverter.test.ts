@@ -24,7 +24,7 @@ const request = { itemId: 'prompt', userItemId: 'prompt', seen: seenNow() }
 
 afterEach(() => void vi.useRealTimers())
 
-test('repeats an unanswered request with the same key, and an answered one with a new key', async () => {
+test('retries an unanswered revert with the same key, but uses a new key after an answer', async () => {
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockRejectedValueOnce(new Error('offline'))
@@ -38,7 +38,7 @@ test('repeats an unanswered request with the same key, and an answered one with 
   expect([second === first, third === first]).toEqual([true, false])
 })
 
-test('a double press reverts once', async () => {
+test('a double click on Revert reverts only once', async () => {
   const revertCheckpoint = vi
     .fn<CheckpointActions['revertCheckpoint']>()
     .mockResolvedValue({ outcome: 'completed' })
@@ -68,7 +68,7 @@ test("returns a reverted message to the composer even if the host's answer was l
   expect(useDraftRestoreStore.getState().take('thread')).toEqual([{ kind: 'text', text: 'Build it' }])
 })
 
-test('after a reload, returns a reverted message once, as soon as the host no longer has it', async () => {
+test('after a reload, returns a reverted message to the composer once the host has removed it', async () => {
   vi.useFakeTimers()
   addPrompt()
   const revertCheckpoint = () =>
@@ -142,9 +142,9 @@ test('offers to restore files again after a failure, but not if others have chan
 })
 
 test.each([
-  ["only the user's words if the thread was switched to another agent", true, 'Go on'],
-  ['all of the message if the thread began with it', false, `${intro}Go on`],
-])('returns %s', async (_what, isSwitched, text) => {
+  ['without the history that was added for another agent', true, 'Go on'],
+  ['as a whole if the user wrote all of it', false, `${intro}Go on`],
+])('returns a reverted message to the composer %s', async (_what, isSwitched, text) => {
   const threadId = `switched-${isSwitched}`
   const add = (itemId: string, itemType: string, payload: RuntimePayload) =>
     useAppStore

@@ -12,7 +12,7 @@ const picture = {
   alt: 'A',
 }
 
-it('shows more images when the pointer is over the last tile, and Escape only hides them', async () => {
+it('shows more images while the pointer is over the last tile, until Escape is pressed', async () => {
   const onKeyDown = vi.fn()
   await render(
     <div onKeyDown={onKeyDown}>

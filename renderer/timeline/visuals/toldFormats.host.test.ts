@@ -3,7 +3,7 @@ import { VISUAL_FORMATS } from '../../../host/threads/visualFormats.ts'
 import { parseNativeVisualSpec } from './native/nativeVisualSpec.ts'
 import { splitAssistantText } from './splitAssistantText.ts'
 
-it('recognises every example in the instructions for agents', () => {
+it('recognises every visual that the instructions for agents give as an example', () => {
   const visuals = splitAssistantText(VISUAL_FORMATS).filter((segment) => 'version' in segment)
   expect(visuals.map(({ kind, title, complete }) => [kind, title, complete])).toEqual([
     ['native', 'Cost of seats', true],

@@ -56,7 +56,7 @@ it('returns no result for a formula if one of its steps has none', () => {
   expect(evaluateNativeVisualFormula({ op: 'min', args: [infinite, 1] }, new Map())).toBeNull()
 })
 
-it('snaps to the steps of an input', () => {
+it('rounds a value to the steps of its input, and keeps it within the limits', () => {
   expect([0.31, 7].map((value) => snapToInputGrid(input, value))).toEqual([0.3, 1])
 })
 
@@ -64,7 +64,7 @@ it("places a diagram's node after all nodes that lead to it", () => {
   expect(layerDiagramNodes(graph('ab', 'ac', 'bc'))?.get('c')).toBe(2)
 })
 
-it('sorts numbers first and gaps last, whatever the direction', () => {
+it('sorts a table with numbers before texts and empty cells last, in both directions', () => {
   const rows = [[{ input: 'gone' }], ['a'], [1], ['b'], [2]]
   const view = { query: '', sort: { column: 0, direction: 'descending' as const } }
   const sorted = tableRows({ type: 'table', columns: [{ label: 'a' }], rows }, new Map(), view, 'en')

@@ -6,7 +6,7 @@ it.each([
   ['all online devices if one is offline', { scope: 'all' }, 'offline', 'Desk, Laptop'],
   ['this device', { scope: 'device', deviceId: 'desk' }, 'online', undefined],
   ['another device', { scope: 'device', deviceId: 'remote:attic' }, 'online', 'Attic'],
-] as const)('names the devices whose statistics are shown: %s', (_case, chosen, status, expected) => {
+] as const)('for the statistics of %s, shows the device names $3', (_case, chosen, status, expected) => {
   const names = nameCountedDevices({
     devices: [
       { id: 'desk', label: 'Desk', platform: 'linux' },

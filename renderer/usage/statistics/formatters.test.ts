@@ -29,6 +29,6 @@ it.each([
   [profileInitials('  '), '?'],
   [profileInitials('ada'), 'AD'],
   [profileInitials('Ada de Lovelace'), 'AL'],
-])('formats a value as %s', (written, expected) => {
+])('formats a value as $1', (written, expected) => {
   expect(written).toBe(expected)
 })

@@ -22,7 +22,7 @@ it.each([
   ['ended the day before', ['2025-02-27', '2025-02-26', '2025-02-28'], '2025-03-02', 0, 3],
   ['has no days', [], '2025-03-01', 0, 0],
   ['contains an invalid date', ['today'], 'today', 1, 1],
-])('counts a streak that %s', (_name, days, today, current, longest) => {
+])('for a streak that %s, counts $3 current days and $4 at most', (_name, days, today, current, longest) => {
   expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })
 

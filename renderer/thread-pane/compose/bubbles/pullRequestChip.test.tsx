@@ -24,17 +24,18 @@ it("hides the project's changes in a thread whose worktree is still being create
 })
 
 it.each([
-  ['commits to push', { ahead: 2 }, 1],
-  ['a branch that was never pushed', { tracking: '' }, 1],
-  ['nothing to push', {}, 0],
-  ['a branch that was merged and deleted on the forge', { tracking: '', headSha: 'merged' }, 0],
-])(
-  'shows the review button on phones only if there is something to push: %s',
-  async (_name, fields, shown) => {
-    const pullRequest = { state: 'merged', headSha: 'merged' } as PrSummary
-    const prData = { [targetPrKey('bakery')]: pullRequest }
-    useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) }, prData })
-    await render(<PullRequestChip compact thread={working} />)
-    expect(chip.elements()).toHaveLength(shown)
-  },
-)
+  ['shows the review button if there are commits to push', { ahead: 2 }, 1],
+  ['shows the review button if the branch was never pushed', { tracking: '' }, 1],
+  ['hides the review button if there is nothing to push', {}, 0],
+  [
+    'hides the review button if the branch was merged and deleted on the forge',
+    { tracking: '', headSha: 'merged' },
+    0,
+  ],
+])('on phones, %s', async (_name, fields, shown) => {
+  const pullRequest = { state: 'merged', headSha: 'merged' } as PrSummary
+  const prData = { [targetPrKey('bakery')]: pullRequest }
+  useGitStatusStore.setState({ statuses: { bakery: testStatus(fields) }, prData })
+  await render(<PullRequestChip compact thread={working} />)
+  expect(chip.elements()).toHaveLength(shown)
+})

@@ -36,7 +36,7 @@ function openComposer({ isAndroid = false } = {}) {
   }
 }
 
-it('focuses the editor once the keyboard stops rising, and lifts the composer at once the next time', () => {
+it('focuses the editor only once the on-screen keyboard has stopped rising', () => {
   const { focus, seen, keyboardAt, focused } = openComposer()
   focus.focusComposer('touch')
   for (const height of [60, 200, 300]) {
@@ -53,7 +53,7 @@ it('focuses the editor once the keyboard stops rising, and lifts the composer at
   expect([focused(), seen.liftOffset]).toEqual(['primer', 300])
 })
 
-it('focuses the editor after a while if no keyboard opens, and at once the next time', () => {
+it('focuses the editor after a while if no on-screen keyboard opens', () => {
   const { focus, seen, focused } = openComposer()
   focus.focusComposer('touch')
   vi.advanceTimersByTime(760)
@@ -81,7 +81,7 @@ it('inserts text that is typed while the composer waits for the on-screen keyboa
   expect(document.activeElement?.textContent).toBe('Text and more.')
 })
 
-it('keeps the composer lifted until a pressed control was clicked, and then ignores keyboards of other fields', () => {
+it('ignores on-screen keyboards that open for other fields', () => {
   const { focus, seen, keyboardAt } = openComposer({ isAndroid: true })
   // A keyboard that opens and closes before the composer has the focus belongs to a menu, and is ignored.
   for (const height of [300, 0]) keyboardAt(height)
@@ -103,7 +103,7 @@ it('keeps the composer lifted until a pressed control was clicked, and then igno
   expect(seen.dismissals).toBe(1)
 })
 
-it('keeps the composer lifted until a pressed control was clicked, even while the keyboard is still rising', () => {
+it('moves the composer down only once a tapped control got its click, even while the keyboard rises', () => {
   const { focus, seen, keyboardAt } = openComposer()
   for (const height of [300, 0]) keyboardAt(height)
   focus.focusComposer('touch')
@@ -113,7 +113,7 @@ it('keeps the composer lifted until a pressed control was clicked, even while th
   expect(seen).toMatchObject({ measuringKeyboard: false, liftOffset: 0 })
 })
 
-it('takes neither the click nor the focus from a control that is pressed while the keyboard opens', () => {
+it('a control that is tapped while the keyboard opens gets the click and keeps the focus', () => {
   const { focus, keyboardAt, seen } = openComposer()
   const editor = document.querySelector('[contenteditable]')!
   const model = document.querySelector('button')!

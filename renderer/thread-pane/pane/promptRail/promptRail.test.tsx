@@ -38,7 +38,7 @@ function Pane() {
   )
 }
 
-it("keeps a prompt's mark under the pointer after a click", async () => {
+it("a click on a mark in the prompt rail doesn't move the mark away from the pointer", async () => {
   await render(<Pane />)
   await page.getByRole('textbox').hover()
   const mark = page.getByRole('button', { name: 'Prompt 20' })

@@ -36,7 +36,7 @@ const run: WorkflowRun = {
 }
 const button = (name: string) => page.getByRole('button', { name })
 
-it('groups the agents of a run by planned phase, and updates the selected conversation', async () => {
+it("groups a workflow's agents by planned phase, and updates the conversation that is open", async () => {
   let current = run
   const host = startFakeHost({
     workflowGetRun: () => ({ run: current }),
@@ -80,7 +80,7 @@ it('groups the agents of a run by planned phase, and updates the selected conver
   await expect.element(page.getByText('Heat the oven')).toBeVisible()
 })
 
-it('shows that the records of a run are gone instead of waiting for them', async () => {
+it('says that the records of a workflow run are gone, instead of loading forever', async () => {
   startFakeHost({ workflowGetRun: () => ({ run: null }) })
   const unplanned = { ...workflow, plannedAgents: [] }
   await render(

@@ -166,7 +166,7 @@ describe('changing a thread', () => {
     expect(view()).toBe(shown)
   })
 
-  it('stays on the page that the user has opened since when the host refuses', async () => {
+  it('does not leave a page that the user opened before the host refused the change', async () => {
     startOwningHost({}, { sendThreadCommand: async () => refused() })
     archiveThreadCommand('t1')
     useAppStore.getState().openSchedules()
@@ -176,24 +176,21 @@ describe('changing a thread', () => {
   })
 
   it.each([
-    ['at once', 0, 1],
-    ['after others may have continued the thread', 60_000, 0],
-  ])(
-    'ends the agent of a done thread only if the host confirms soon: %s, %i ms later',
-    async (_when, lateMs, ended) => {
-      const host = startFakeHost({ closeThread: () => undefined })
-      const now = Date.now()
-      const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
-      startOwningHost({}, { sendThreadCommand: async () => clock.mockReturnValue(now + lateMs) })
-      toggleThreadDoneCommand('t1')
-      await settled()
-      clock.mockRestore()
-      expect(host.called('closeThread')).toHaveLength(ended)
-    },
-  )
+    ['ends its agent if the host confirms at once', 0, 1],
+    ['keeps its agent if the host confirms late, because others may have continued the thread', 60_000, 0],
+  ])('when a thread is marked as done, %s', async (_when, lateMs, ended) => {
+    const host = startFakeHost({ closeThread: () => undefined })
+    const now = Date.now()
+    const clock = vi.spyOn(Date, 'now').mockReturnValue(now)
+    startOwningHost({}, { sendThreadCommand: async () => clock.mockReturnValue(now + lateMs) })
+    toggleThreadDoneCommand('t1')
+    await settled()
+    clock.mockRestore()
+    expect(host.called('closeThread')).toHaveLength(ended)
+  })
 
   it.each([false, true])(
-    'closes the window of an archived thread, but not when restored: %s',
+    "keeps an archived thread's window open if the user restores the thread at once: %s",
     async (isRestored) => {
       const host = startFakeHost({ closeThreadWindow: () => undefined })
       useThreadWindowsStore.setState({ ownWindowThreadIds: new Set(['t1']) })
@@ -224,7 +221,7 @@ describe('changing a thread', () => {
   })
 })
 
-it('a refused change of a project is undone', async () => {
+it('undoes a change of a project that the host refuses', async () => {
   startOwningHost({}, { runProjectCommand: async () => refused() })
   setProjectName('p1', 'New name')
   expect(projects()[0]?.name).toBe('New name')
@@ -260,7 +257,7 @@ describe('removing threads', () => {
     expect(commands.map(({ kind }) => kind)).toEqual(['delete'])
   })
 
-  it('also removes their side chats, which do not keep the worktree', async () => {
+  it('also removes their side chats, and the worktree that these use', async () => {
     const { commands } = startOwningHost()
     const sideChat = testThread('side', { worktreePath: '/wt/2', parentThreadId: 'c', status: 'working' })
     useAppStore.setState({ threads: [...threads(), sideChat] })

@@ -67,22 +67,24 @@ it('sends changed permissions to the host at once, but no other configuration', 
 })
 
 it.each([
-  ['restricts the agent', {}, { approvalPolicy: 'ask' }, 1],
-  ['approves a plan', { mode: 'plan' as const }, { mode: 'agent' as const, approvalPolicy: 'ask' }, 0],
-])(
-  'on an older host, warns only about restrictions that the running turn ignores: the user %s',
-  async (_does, now, chosen, count) => {
-    const danger = vi.spyOn(toast, 'danger').mockReturnValue('')
-    const environment = vi.fn(async () => ({ capabilities: {} }))
-    startOwningHost({ environment }, { sessionKey: `older ${count}` })
-    showChat({ status: 'working', config: { model: 'm1', approvalPolicy: 'bypass', ...now } })
-    applyThreadConfigChange('t1', { ...threadOf('t1')!.config, ...chosen })
-    await expect.poll(() => environment.mock.calls.length).toBe(1)
-    await new Promise((resolve) => setTimeout(resolve))
-    expect(danger).toHaveBeenCalledTimes(count)
-    danger.mockRestore()
-  },
-)
+  ['warns that the running turn ignores new restrictions', {}, { approvalPolicy: 'ask' }, 1],
+  [
+    'does not warn when the user approves a plan',
+    { mode: 'plan' as const },
+    { mode: 'agent' as const, approvalPolicy: 'ask' },
+    0,
+  ],
+])('on an older host, %s', async (_does, now, chosen, count) => {
+  const danger = vi.spyOn(toast, 'danger').mockReturnValue('')
+  const environment = vi.fn(async () => ({ capabilities: {} }))
+  startOwningHost({ environment }, { sessionKey: `older ${count}` })
+  showChat({ status: 'working', config: { model: 'm1', approvalPolicy: 'bypass', ...now } })
+  applyThreadConfigChange('t1', { ...threadOf('t1')!.config, ...chosen })
+  await expect.poll(() => environment.mock.calls.length).toBe(1)
+  await new Promise((resolve) => setTimeout(resolve))
+  expect(danger).toHaveBeenCalledTimes(count)
+  danger.mockRestore()
+})
 
 it('sends permissions with a message only if the user has chosen them in this window', async () => {
   const host = startFakeHost({ sendThreadInput: accept })
@@ -95,7 +97,7 @@ it('sends permissions with a message only if the user has chosen them in this wi
   expect(sent[1]).toMatchObject({ config: { approvalPolicy: 'ask' } })
 })
 
-it('drops a late choice of permissions if they were restricted elsewhere in the meantime', async () => {
+it('drops a choice of permissions that reaches the host after another device has restricted them', async () => {
   vi.useFakeTimers()
   const elsewhere = { ...threadOf('t1')!, config: { model: 'm1', approvalPolicy: 'ask' } }
   const commands: object[] = []

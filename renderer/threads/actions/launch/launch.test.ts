@@ -100,7 +100,7 @@ describe('a new thread', () => {
     expect(order).toEqual(['startThread', 'setPendingSteer'])
   })
 
-  it('does not join a group that the user has opened in the meantime', async () => {
+  it('does not join a group of panes that the user has opened in the meantime', async () => {
     startFakeHost({ startThread: accept })
     const view = { kind: 'thread' as const, panes: ['other'], activeGroupId: 'ovens' }
     useAppStore.setState({ view })

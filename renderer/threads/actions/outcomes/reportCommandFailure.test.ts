@@ -25,7 +25,7 @@ it.each<[string, Error, unknown]>([
     }),
     'Not started.',
   ],
-])('shows a suitable message for %s', (_name, error, title) => {
+])('reports %s as $2', (_name, error, title) => {
   const titles: unknown[] = []
   attachToastQueue({ add: ({ content }) => String(titles.push(content.title)), close: () => undefined })
   reportCommandFailure(error)

@@ -25,7 +25,7 @@ it.each<[string, Partial<Project>, () => void]>([
   expect(edits).toBeUndefined()
 })
 
-it('combines quick edits of scripts, and sends what the scripts were before the first of them', async () => {
+it('combines quick edits of scripts, and tells the host which version they replace', async () => {
   useAppStore.setState({ projects: [testProject('p', { scripts: { setupScript: 'a' } })] })
   const { commands } = startOwningHost()
   for (const setupScript of ['ab', 'abc', 'abcd']) setProjectScripts('p', { setupScript })

@@ -132,10 +132,10 @@ describe('the terminal of a project', () => {
   })
 
   it.each([
-    ['ended with an error while it started', 0, 127, 1],
-    ['the user has closed', 0, 0, 0],
-    ['ended with an error later', 60_000, 1, 0],
-  ])('shows an error only for a shell that failed to start: one that %s', (_how, age, exitCode, notices) => {
+    ['that fails to start shows an error', 0, 127, 1],
+    ['that the user closes shows no error', 0, 0, 0],
+    ['that ends with an error later shows none', 60_000, 1, 0],
+  ])('a shell %s', (_how, age, exitCode, notices) => {
     const warn = vi.spyOn(toast, 'danger')
     const createdAt = new Date(Date.now() - age).toISOString()
     shell.setState({ tabs: [{ id: 'main', projectId: 'p1', title: '', createdAt }] })

@@ -78,18 +78,15 @@ it.each([
   ['own/large', 'opencode own/large', ['own/small', 'own/large']],
   ['openai/large', 'opencode openai/mini'],
   ['opencode/large', 'opencode opencode/big-pickle'],
-])(
-  'asks only the provider of %s for a title if that model has read the thread',
-  async (model, expected, only?: string[]) => {
-    titleTask.register('opencode', { model: 'opencode/big-pickle' })
-    const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
-    const models = only ?? all
-    const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
-    const agentStatuses = [...agents, opencode]
-    const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
-    expect((await runTitleGeneration(asked)).trim()).toBe(expected)
-  },
-)
+])('if the model %s has read the thread, asks %s for its title', async (model, expected, only?: string[]) => {
+  titleTask.register('opencode', { model: 'opencode/big-pickle' })
+  const all = 'own/small own/large openai/large openai/mini opencode/big-pickle opencode/large'.split(' ')
+  const models = only ?? all
+  const opencode = testAgent('opencode', testCapabilities(models, { supportsOneShot: true }))
+  const agentStatuses = [...agents, opencode]
+  const asked = request({ agentStatuses, readers: [{ agentKind: 'opencode', model }] })
+  expect((await runTitleGeneration(asked)).trim()).toBe(expected)
+})
 
 it("asks another agent if the thread's agent can't generate titles, unless it used a local model", async () => {
   const pi = testAgent('pi', testCapabilities(['openai/large', 'ollama/large'], {}))

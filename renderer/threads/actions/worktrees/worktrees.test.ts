@@ -67,51 +67,54 @@ describe('removing a worktree', () => {
 
   it.each([
     [
-      'was already gone',
+      'was already gone, deletes its branch',
       { gitRemoveWorktree: refuse('not_found', 'Worktree not found: /wt') },
       undefined,
       true,
       false,
     ],
     // The removal clears the pull request from the store, so the merge must be noted before that.
-    ['was merged by its pull request', { gitRemoveWorktree: forgetPullRequests }, 'merged', true, true],
-    ['has an open pull request', {}, 'open', true, false],
     [
-      'has commits that exist nowhere else',
+      'was merged by its pull request, deletes its branch by force',
+      { gitRemoveWorktree: forgetPullRequests },
+      'merged',
+      true,
+      true,
+    ],
+    ['has an open pull request, deletes its branch only if git finds it merged', {}, 'open', true, false],
+    [
+      'has commits that exist nowhere else, asks before deleting its branch',
       { gitDeleteBranch: refuse('branch_not_merged', 'The branch "login" is not fully merged') },
       'open',
       false,
       false,
     ],
     [
-      'has work that could not be copied',
+      'has work that could not be copied, keeps its branch',
       { gitRemoveWorktree: refuse('copy_failed', 'git-lfs: not found') },
       undefined,
       false,
       undefined,
     ],
-  ])(
-    'deletes the branch, or keeps it and asks the user, if the worktree %s',
-    async (_name, functions, pullRequest, isGone, force) => {
-      const host = startFakeHost({
-        gitRemoveWorktree: () => undefined,
-        gitDeleteBranch: () => undefined,
-        gitListBranches: () => ({ branches: [] }),
-        ...functions,
-      })
-      useAppStore.setState({ projects: [project] })
-      useGitStatusStore.setState({
-        prData: pullRequest ? { '/wt': { state: pullRequest, headSha: 'c' } as never } : {},
-        branches: { p1: { branches: [{ name: 'login', commit: 'c' }] } as never },
-      })
-      expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
-      expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
-        force === undefined ? [] : [force],
-      )
-      const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
-      expect(asksUser).toBe('gitDeleteBranch' in functions)
-    },
-  )
+  ])('if the worktree %s', async (_name, functions, pullRequest, isGone, force) => {
+    const host = startFakeHost({
+      gitRemoveWorktree: () => undefined,
+      gitDeleteBranch: () => undefined,
+      gitListBranches: () => ({ branches: [] }),
+      ...functions,
+    })
+    useAppStore.setState({ projects: [project] })
+    useGitStatusStore.setState({
+      prData: pullRequest ? { '/wt': { state: pullRequest, headSha: 'c' } as never } : {},
+      branches: { p1: { branches: [{ name: 'login', commit: 'c' }] } as never },
+    })
+    expect(await removeProjectWorktree(project, '/wt', { branchHint: 'login' })).toBe(isGone)
+    expect(host.called('gitDeleteBranch').map((call) => call.force)).toEqual(
+      force === undefined ? [] : [force],
+    )
+    const asksUser = useDeleteDialogStore.getState().dialog?.kind === 'branch-unmerged'
+    expect(asksUser).toBe('gitDeleteBranch' in functions)
+  })
 
   it('shows why its branch could not be deleted', async () => {
     const danger = vi.spyOn(toast, 'danger')
@@ -156,17 +159,17 @@ const damagedIndex = () => {
 }
 
 it.each([
-  ['files', { gitListOwnWorkInside: () => holding('changes', 'src/cake') }],
-  ['repositories', { gitListOwnWorkInside: () => holding('repositories', 'clones/cake') }],
+  ['uncommitted files', { gitListOwnWorkInside: () => holding('changes', 'src/cake') }],
+  ['other repositories inside', { gitListOwnWorkInside: () => holding('repositories', 'clones/cake') }],
   [
-    'files, on an older host',
+    'uncommitted files on an older host',
     {
       gitListOwnWorkInside: () => ({ repositories: [] }),
       getGitStatus: () => ({ staged: [], unstaged: [{ path: 'src/cake' }] }),
     },
   ],
-  ['a worktree that the host cannot read', { gitListOwnWorkInside: damagedIndex }],
-])('asks before uncommitted work is lost, even without other confirmations: %s', async (_name, functions) => {
+  ['a git index that the host cannot read', { gitListOwnWorkInside: damagedIndex }],
+])('asks before it deletes a worktree with %s', async (_name, functions) => {
   const { commands } = startOwningHost()
   startFakeHost(functions)
   useAppStore.setState({
@@ -231,7 +234,7 @@ it("keeps a worktree's threads if the user cancels the deletion", async () => {
   expect(useAppStore.getState().threads).toEqual(threads)
 })
 
-it('keeps a removed worktree out of unsent drafts, also out of the one in the quick composer', () => {
+it('drafts forget the choice of a worktree that was removed, also in the quick composer', () => {
   const drafts = ['p1', quickDraftId('p1')]
   for (const id of drafts)
     setDraftChoices(id, { worktree: { isWorktree: true, worktreePath: '/wt' }, movesChanges: true })
@@ -262,7 +265,7 @@ describe('the setup of a worktree', () => {
 
   it.each([
     ['the user declines to trust the files', 409, 'folder_not_trusted'],
-    ['it is unknown whether they do', 0, 'network'],
+    ['it is unknown whether the user trusts the files', 0, 'network'],
   ])("isn't run if %s", async (_why, status, code) => {
     startFakeHost({
       requireTrustedFolder() {

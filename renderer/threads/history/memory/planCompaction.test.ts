@@ -41,6 +41,6 @@ it('finds the current goal, but not one from before a switch to another agent', 
   expect(plan('goal:g1 a provider_handoff:h b', 1)).toMatchObject({ currentGoalId: null })
 })
 
-it('does not count items that were loaded without their neighbours', () => {
+it('compacting a history does not count items that were loaded without their neighbours', () => {
   expect(plan('goal:g a b', 2, ['g']).from).toBe('a')
 })

@@ -32,7 +32,7 @@ test.each([
   ['cd /work/tides && rm -rf data', 'Run: cd /work/tides && rm -rf data'],
   ['cd .. && npm install rye', 'Install packages: cd .. && npm install rye'],
   ['npm test\nrm -rf data', 'Run: npm test ↵ rm -rf data'],
-])("shows %s as %s, and omits the folder only if it is the thread's own", (command, title) => {
+])('in the folder /work/bakery, shows the command %j as %j', (command, title) => {
   const item = { id: 'a', type: 'command_execution', state: 'completed', payload: { command }, streams: {} }
   expect(activityRowModel(item as RuntimeItem, { kind: 'posix', path: '/work/bakery' })?.title).toBe(title)
 })
@@ -88,6 +88,6 @@ test.each<[RuntimePayload, string]>([
   [{ queries: ['rye', 'spelt'] }, 'Search the web: rye · spelt'],
   [{ name: 'WebSearch', args: { query: 'rye' } }, 'Search the web: rye'],
   [{ name: 'WebSearch' }, 'Search the web'],
-])('titles the web search %j', (payload, title) => {
+])('shows the web search %j as %j', (payload, title) => {
   expect(describeWebSearchCall(payload).title).toBe(title)
 })

@@ -25,7 +25,7 @@ test.each([
   ['arr[i](https://a.dev)', ['arr[i](https://a.dev)']],
   ['Run\n```sh\nls\n  cd\n```\nthen', ['Run', '{fence sh|ls\n  cd}', 'then']],
   ['```\nnever closed', ['```', 'never closed']],
-])('lays out %j', (text, blocks) => {
+])('splits the message %j into the blocks %j', (text, blocks) => {
   expect(lay(text)).toEqual(blocks)
 })
 

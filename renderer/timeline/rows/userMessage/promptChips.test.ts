@@ -17,11 +17,11 @@ test.each<[string, MessageContentPart[], string]>([
   ['a skill at the start', [{ kind: 'skill', name: 'tidy', invocation: '/tidy' }, text(' up')], '[skill] up'],
   ['a mention right after a command', [text('/ask '), { kind: 'mcp', name: 'tracker' }], '[command][mcp]'],
   ['an attachment', [text('Look'), { kind: 'file', path: 'a.pdf', source: 'attachment' }], 'Look'],
-])('shows a message with %s', (_name, content, shown) => {
+])('shows a message with %s: $2', (_name, content, shown) => {
   expect(told(buildUserMessageSegments(content))).toBe(shown)
 })
 
-test('plain text keeps prices, variables and the full stop after a skill', () => {
+test('shows commands and skills in plain text as chips, but not prices or variables', () => {
   expect(told(buildPlainPromptSegments('/go $5 in $HOME with $tidy.'))).toBe(
     '[command]$5 in $HOME with [skill].',
   )

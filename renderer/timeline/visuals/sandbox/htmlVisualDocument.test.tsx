@@ -42,7 +42,7 @@ test.each([
   frame.remove()
 })
 
-test('document.write() inserts text in place, and after loading at the end or instead of the page', async () => {
+test('document.write() works in a visual as in any page, both during and after loading', async () => {
   const frame = document.createElement('iframe')
   frame.setAttribute('sandbox', 'allow-scripts')
   const told = new Promise((resolve) => {

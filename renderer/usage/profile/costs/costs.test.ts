@@ -22,7 +22,7 @@ it.each([
   ['an estimate with a remainder', categoryCostUsd, 2.5, true, [1, 0.25, 0.25, 0.5, 0.5]],
   ['costs without categories', undefined, 3, true, [3]],
   ['no costs', categoryCostUsd, 0, true, []],
-])('splits the costs by category: %s', (_name, costs, amount, isEstimate, expected) => {
+])('splits the costs by category for %s: $4', (_name, costs, amount, isEstimate, expected) => {
   const totals = costTotals(10, costs && { categoryCostUsd: costs })
   expect(buildCostSegments(totals, amount, isEstimate).map(({ value }) => value)).toEqual(expected)
 })
@@ -102,7 +102,7 @@ it.each([
   [1, ['2025-02-27', '2025-03-02'], ['2025-02-27 5', '2025-02-28 0', '2025-03-01 0', '2025-03-02 5']],
   [7, ['2025-02-24', '2025-03-10'], ['2025-02-24 5', '2025-03-03 0', '2025-03-10 5']],
   [1, [], []],
-] as const)('fills in days without activity (in steps of %i)', (step, told, shown) => {
+] as const)('in steps of %i days, fills the gaps between the days %j: %j', (step, told, shown) => {
   const days = told.map((day) => ({ day, totals: costTotals(5) }))
   expect(withQuietDays({ days }, step).days.map(({ day, totals }) => `${day} ${totals.tokens}`)).toEqual(
     shown,
