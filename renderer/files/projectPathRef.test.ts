@@ -20,7 +20,7 @@ it.each([
   ['.env', undefined],
   ['src/…/app.json', undefined],
   ['src/.../app.json', undefined],
-])('finds the right reference to a file or folder in %s', (text, reference) => {
+])('reads %s as the path reference %j', (text, reference) => {
   expect(matchProjectPathRef(text, roots)).toEqual(reference)
 })
 

@@ -20,7 +20,7 @@ beforeEach(() => {
 })
 afterEach(() => (globalThis.quorvane = undefined))
 
-it('closes the error of a rejected push after a sync, and the one about conflicts after a commit', async () => {
+it('closes the error of a Git action once a later action has made it obsolete', async () => {
   const fail = (message: string) => async () => Promise.reject(new Error(message))
   const host = {
     gitPush: fail('Rejected'),

@@ -9,7 +9,7 @@ import { worktreeReviewProps } from './worktreeReviewProps.ts'
 afterEach(stopFakeHosts)
 
 it.each([false, true])(
-  'asks before archiving the threads of a worktree whose agent is working (allowed: %s)',
+  'archives the threads of a worktree with a working agent only if the user agrees (agrees: %s)',
   async (isAllowed) => {
     startFakeHost({ closeThread: () => undefined })
     showChat({ status: 'working', worktreePath: '/worktrees/a' })
@@ -25,7 +25,7 @@ it.each([false, true])(
   },
 )
 
-it('can restore the threads that it has archived, but no others', async () => {
+it('undo restores only the threads that were archived with the worktree', async () => {
   startFakeHost({ closeThread: () => undefined })
   showChat({ status: 'idle', worktreePath: '/worktrees/a' })
   const archivedBefore = testThread('t2', { worktreePath: '/worktrees/a', archived: true })

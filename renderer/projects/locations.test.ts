@@ -22,13 +22,10 @@ it.each([
   ['/home/me/', 'posix', '/home', '/home/x'],
   ['/me', 'posix', '/', '/x'],
   ['C:\\me', 'windows', 'C:\\', 'C:\\x'],
-] as const)(
-  'finds the parent folder of %s, and builds the path of a sibling',
-  (path, kind, parent, sibling) => {
-    expect(parentFolderOf(path, kind)).toBe(parent)
-    expect(joinChildPath(parent, 'x', kind)).toBe(sibling)
-  },
-)
+] as const)('the folder %s (%s) is in %s, next to %s', (path, kind, parent, sibling) => {
+  expect(parentFolderOf(path, kind)).toBe(parent)
+  expect(joinChildPath(parent, 'x', kind)).toBe(sibling)
+})
 
 it.each([
   [' ', 'Enter a project name.'],
@@ -40,7 +37,7 @@ it.each([
   expect(validateProjectName(name)).toBe(message)
 })
 
-it('requires a folder inside or outside WSL, as chosen', () => {
+it('rejects a folder outside WSL if the user has chosen WSL, and the other way round', () => {
   expect(validateParentFolder('C:\\', { kind: 'wsl', distro: 'Debian' })).toBe(
     'Choose a folder inside Debian (a \\\\wsl.localhost path).',
   )

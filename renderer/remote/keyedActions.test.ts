@@ -3,7 +3,7 @@ import { runKeyedAction, usePendingActionsStore } from './keyedActions.ts'
 
 const isPending = (key: string) => usePendingActionsStore.getState().pending[key] === true
 
-it('gives a second request the result of the same action that is already running', async () => {
+it('runs an action only once if it is requested again while it runs', async () => {
   let finish = (_result: string) => {}
   const first = runKeyedAction('close', () => new Promise<string>((resolve) => (finish = resolve)))
   const second = runKeyedAction('close', () => 'never run')
@@ -13,7 +13,7 @@ it('gives a second request the result of the same action that is already running
   expect(isPending('close')).toBe(false)
 })
 
-it('runs queued actions one by one, also after a failed one, and stays pending throughout', async () => {
+it('runs queued actions one by one, even after one has failed', async () => {
   const steps: string[] = []
   const changes: boolean[] = []
   const stop = usePendingActionsStore.subscribe(() => changes.push(isPending('remove')))
@@ -36,7 +36,7 @@ it('runs queued actions one by one, also after a failed one, and stays pending t
   expect(changes).toEqual([true, false])
 })
 
-it('releases the key of an action that throws at once', async () => {
+it("doesn't count an action as running after it has thrown at once", async () => {
   const run = runKeyedAction('print', () => {
     throw new Error('no printer')
   })

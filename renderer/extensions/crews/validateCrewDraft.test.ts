@@ -12,7 +12,7 @@ const crew = (name: string, ...roles: CrewRole[]): Crew => ({
   policy: 'crew-only',
 })
 
-it('trims names, and rejects a crew that has no name, no roles or two equal ones', () => {
+it('rejects a crew without a name, without roles or with two roles of the same name', () => {
   const tidied = validateCrewDraft(crew('  Bakers ', role('a', 'Baker')))
   expect(tidied?.name).toBe('Bakers')
   expect(validateCrewDraft(crew('  ', role('a', 'Baker')))).toBeUndefined()
@@ -20,6 +20,6 @@ it('trims names, and rejects a crew that has no name, no roles or two equal ones
   expect(validateCrewDraft(crew('Bakers', role('a', 'Baker'), role('b', ' BAKER ')))).toBeUndefined()
 })
 
-it('keeps a copied name within the length limit', () => {
+it('keeps the name of a copied crew within the length limit', () => {
   expect(copiedCrewName('a'.repeat(40))).toHaveLength(40)
 })

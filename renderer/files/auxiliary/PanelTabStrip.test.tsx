@@ -5,7 +5,7 @@ import { enterTablet } from '../../frame/testPointer.ts'
 import '../../theme/theme.css'
 import { PanelTabStrip } from './PanelTabStrip.tsx'
 
-it("doesn't open a file when the user taps beside the menu of tabs to close it", async () => {
+it("doesn't open a file when a tap on it closes the menu of tabs", async () => {
   enterTablet()
   const open = vi.fn()
   await render(

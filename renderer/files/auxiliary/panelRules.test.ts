@@ -22,7 +22,7 @@ it.each<[string, RightPanelTab, RightPanelTab[], Partial<PanelFacts>, RightPanel
     {},
     'files',
   ],
-])('opens the right panel tab when asked for %s', (_name, requested, open, facts, shown) => {
+])('when asked for %s, opens the panel tab $4', (_name, requested, open, facts, shown) => {
   const isOpen = Object.fromEntries(open.map((tab) => [tab, true])) as PanelFacts['isOpen']
   expect(
     effectiveTab(requested, {
@@ -41,7 +41,7 @@ it.each([
   [127, 'git files sideChat', true],
   [127, 'git sideChat', true, 32],
   [30, 'sideChat', false],
-])('at a width of %s, shows the tabs %s', (width, visible, showTrigger, buttonPx?: number) => {
+])('shows the panel tabs that fit into %s px: %s', (width, visible, showTrigger, buttonPx?: number) => {
   const items: StripItem[] = ['git', 'files', 'notes', 'sideChat', 'lock']
   expect(partitionPanelTabs(items, width, buttonPx)).toMatchObject({
     visible: visible.split(' '),

@@ -19,7 +19,7 @@ beforeEach(() => {
   usePanelStore.setState({ rightPanelFollowsThread: true, gitReviewContext: null, filesPanelContext: null })
 })
 
-it("opens git and the terminal in the open thread's folder, unless the panel doesn't follow threads", async () => {
+it("opens git and the terminal in the open thread's folder if the panel follows threads", async () => {
   const { result, act } = await renderHook(() => useAuxiliaryPanelState(true))
   const panels = usePanelStore.getState()
   const archived = { projectId: 'shop', worktreePath: '/trees/archived' }

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { userEvent } from 'vitest/browser'
 
-it("uses the host's line breaks in a file that had none, not those of the user's device", async () => {
+it("uses the host's line breaks in an empty file, not those of the user's device", async () => {
   vi.spyOn(navigator, 'userAgent', 'get').mockReturnValue(
     'Mozilla/5.0 (Windows NT 10.0; Win64; x64) Chrome/140',
   )

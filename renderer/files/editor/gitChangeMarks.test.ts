@@ -23,7 +23,7 @@ it("keeps git change marks where they are if the diff doesn't match the text", (
   expect(followGitChanges(DIFF, 'other\n')('more\nother\n')).toEqual(marksAt(2))
 })
 
-it('shows a deletion without context after the line that the hunk names', () => {
+it('shows deleted lines in the right place if the diff has no context lines', () => {
   expect(followGitChanges('@@ -2 +1,0 @@\n-b', 'a\nc')('a\nc').deletedZones).toEqual([
     { afterLineNumber: 1, lines: ['b'] },
   ])
@@ -33,13 +33,13 @@ it.each([
   ['windows', 'C:\\work\\app', 'docs\\guide.md', 'file:///C:/work/app/docs/guide.md'],
   ['posix', '/home/u/p/', 'docs/a b#1.md', 'file:///home/u/p/docs/a%20b%231.md'],
   ['posix', '/home/u/p', '/docs/a.md', 'file:///docs/a.md'],
-] as const)('builds the URI of a file in the %s folder %s: %s', (kind, path, file, uri) => {
+] as const)('in the %s folder %s, the file %s has the URI %s', (kind, path, file, uri) => {
   expect(fileUriForLocationPath({ kind, path }, file)).toBe(uri)
 })
 
 it.each([
   ['/C:/app', '/c:/app/src/a.ts', 'src/a.ts'],
   ['/app', '/app-two/a.ts', '/app-two/a.ts'],
-])('in the root %s, gives the file %s the right editor path', (root, file, path) => {
+])('in the project folder %s, the file %s has the editor path %s', (root, file, path) => {
   expect(editorPathOfUriPath(root, file)).toBe(path)
 })

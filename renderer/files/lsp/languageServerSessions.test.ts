@@ -40,7 +40,7 @@ beforeEach(() => {
   sessions = new LspSessionManager(() => ({ dispose() {} }))
 })
 
-it('starts one language server per language, and the next one only after the first has stopped', async () => {
+it('starts a language server again only after the former one has stopped', async () => {
   const release = sessions.retainProject('p')
   await Promise.all(['a.ts', 'b.js', 'c.md'].map((path) => sessions.ensureServer('p', location, path)))
   let finishStop = () => {}

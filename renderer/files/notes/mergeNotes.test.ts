@@ -23,11 +23,11 @@ it.each([
   ['theirs are reordered, and mine has a new one', 'abc', 'abcd', 'cab', 'cdab'],
   ['both sides did the same', 'a', 'A', 'A', 'A'],
   ['mine is done, and theirs was deleted', 'ab', 'Ab', 'b', 'b'],
-])('merges todos when %s', (_name, base, mine, theirs, merged) => {
+])('merges todos when %s: $2 and $3 become $4', (_name, base, mine, theirs, merged) => {
   expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(notes(merged))
 })
 
-it('keeps the text of a todo that both sides have rewritten, or that one side has deleted', () => {
+it('keeps a rewritten todo even if another window has rewritten or deleted it', () => {
   const renamed = (text: string) => ({
     doc: null,
     todos: notes('ab').todos.with(0, { ...notes('A').todos[0]!, text }),
@@ -57,7 +57,7 @@ it.each([
   ['each adds a paragraph', 'a', 'a mine', 'a theirs', 'a theirs mine'],
   ['both add the same paragraph', 'a', 'a both mine', 'a both', 'a both mine'],
   ['one changes what the other deletes', 'a b c', 'a B c', 'a c', 'a B c'],
-])('merges two edits of a text: %s', (_name, base, mine, theirs, merged) => {
+])('merges two edits of a text when %s: $2 and $3 become $4', (_name, base, mine, theirs, merged) => {
   const [before, ours, others] = [base, mine, theirs].map((words) => notes('', text(words)))
   expect(mergeNotes(before!, ours!, others!)?.doc).toEqual(text(merged))
 })
@@ -72,9 +72,6 @@ it.each([
   ['old', 'old', 'new', 'new'],
   ['old', 'new', 'old', 'new'],
   ['old', 'mine', 'theirs', undefined],
-])(
-  'keeps the changed version of a plain text (before: %s, mine: %s, theirs: %s)',
-  (base, mine, theirs, text) => {
-    expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
-  },
-)
+])('merges a plain text (before: %s, mine: %s, theirs: %s) to %s', (base, mine, theirs, text) => {
+  expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
+})

@@ -66,7 +66,7 @@ async function open(isReadable = true) {
 beforeEach(() => void vi.useFakeTimers())
 afterEach(() => void vi.useRealTimers())
 
-it('saves several quick edits of notes once, and edits made during that save once more', async () => {
+it('combines quick edits of notes into one save', async () => {
   await open()
   notes().addTodo(id, 'a')
   notes().addTodo(id, ' b ')
@@ -78,7 +78,7 @@ it('saves several quick edits of notes once, and edits made during that save onc
   expect([host.saves, texts(host.todos)]).toEqual([2, 'a b c theirs'])
 })
 
-it('merges the notes of two devices, and continues with the result', async () => {
+it('merges the notes that two devices have changed', async () => {
   await open()
   Object.assign(host, {
     revision: host.revision + 1,
@@ -105,7 +105,7 @@ it('restores a removed todo in its place, even after the host has saved the remo
   expect(texts(host.todos)).toBe('theirs last')
 })
 
-it('merges notes that another window has saved while an edit is waiting here', async () => {
+it('adds notes that another window has saved to notes with an unsaved edit', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
   notes().addTodo(id, 'mine')
@@ -193,12 +193,12 @@ async function editAndClose(text: string, meanwhile: (arrive: () => void) => voi
   expect(stored.size).toBe(0)
 }
 
-it('saves the edits of a closed window later, together with what others have written since', async () => {
+it('saves the edits of a closed window later without overwriting newer notes', async () => {
   await editAndClose('mine', () => Object.assign(host, { doc: 'Theirs' }))
   expect([host.doc, texts(host.todos)]).toEqual(['Theirs', 'mine'])
 })
 
-it("doesn't repeat the save of a closed window if the host had received it", async () => {
+it("doesn't save a closed window's edits again if the host has already received them", async () => {
   await editAndClose('mine', (arrive) => {
     arrive()
     host.todos = host.todos.map((todo) => ({ ...todo, text: 'mine, made better' }))

@@ -39,7 +39,7 @@ it('reloads the file tree once for several quick changes', async () => {
   expect([shown(), asked, tree().loadingPaths]).toEqual([['second'], [], {}])
 })
 
-it('reloads all folders together when one is opened after a change, so that no moved file is missing', async () => {
+it('reloads all folders together when the user opens one after a change', async () => {
   loader.update(view, 1, true)
   void loader.load(['src'])
   expect(asked.map(({ path }) => path).sort()).toEqual(['', 'src'])
@@ -48,7 +48,7 @@ it('reloads all folders together when one is opened after a change, so that no m
   expect(asked).toEqual([])
 })
 
-it("doesn't reload the file tree while it is hidden, but at once when it is shown again", async () => {
+it('reloads a hidden file tree only when it is shown again', async () => {
   loader.update(view, 1, false)
   await vi.advanceTimersByTimeAsync(1000)
   expect(asked).toEqual([])
@@ -56,7 +56,7 @@ it("doesn't reload the file tree while it is hidden, but at once when it is show
   expect(asked).toHaveLength(1)
 })
 
-it('lists a folder again when asked during a listing, and ignores the older result', async () => {
+it('shows only the newer result when a folder was requested twice', async () => {
   void loader.load(['src'])
   void loader.load(['src'])
   await answerAll('old')

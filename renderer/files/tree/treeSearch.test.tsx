@@ -58,7 +58,7 @@ function Tree() {
   )
 }
 
-it('scrolls to a folder that a search has opened once it is listed, but not again later', async () => {
+it('scrolls only once to a folder that a search has opened', async () => {
   const tree = useProjectTreeStore.getState()
   tree.resetForRoot('shop:')
   tree.expandMany(['', 'shelves', 'shelves/57'])

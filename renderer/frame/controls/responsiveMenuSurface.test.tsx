@@ -79,7 +79,7 @@ it('resets its content when it is reopened while its sheet is still closing', as
   await expect.element(search).toHaveValue('')
 })
 
-it('shows the new choice while its sheet closes', async () => {
+it('shows the newly selected option while the sheet closes', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })
   function Bread() {
     const [value, setValue] = useState('rye')

@@ -19,7 +19,7 @@ const Texts = memo(function Texts() {
   )
 })
 
-it('switches memoized texts to the new language, falls back to English, and keeps typed text', async () => {
+it('switches even memoized texts to the new language, and keeps typed text', async () => {
   onTestFinished(() => i18n.activate('en'))
   await render(
     <AppProvider>

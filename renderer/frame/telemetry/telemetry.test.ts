@@ -15,7 +15,7 @@ it.each([
   ['Authorization: Bearer abc.def', 'Authorization=[redacted] [redacted]'],
   ['password: hunter2 and api-key=9', 'password=[redacted] and api-key=[redacted]'],
   ['ask ann@example.org', 'ask [email]'],
-])('redacts %j', (text, redacted) => {
+])('redacts %j to %j', (text, redacted) => {
   expect(redactDiagnosticText(text)).toBe(redacted)
 })
 
@@ -23,23 +23,27 @@ const named = (name: string, rest: object = {}) => Object.assign(new Error('x'),
 
 it.each<[string, unknown, Record<string, string>]>([
   [
-    'a lost connection',
+    'a lost connection as "network"',
     named('Error', { cause: { code: 'ECONNRESET' } }),
     { code: 'ECONNRESET', reason: 'network' },
   ],
   [
-    'a failed command',
+    'a failed command as "subprocess-exit"',
     named('Error', { cmd: 'git', code: 128 }),
     { exit_code: '128', reason: 'subprocess-exit' },
   ],
-  ['an HTTP error', named('Error', { cause: { status: 503 } }), { http_status: '503', reason: 'http' }],
   [
-    'a cancelled operation',
+    'an HTTP error as "http"',
+    named('Error', { cause: { status: 503 } }),
+    { http_status: '503', reason: 'http' },
+  ],
+  [
+    'a cancelled operation as "cancelled"',
     named('AbortError', { code: 'ENOENT' }),
     { type: 'abort-error', code: 'ENOENT', reason: 'cancelled' },
   ],
-  ['a thrown string', 'oops', { type: 'non-error', reason: 'unknown' }],
-])('classifies %s', (_name, error, expected) => {
+  ['a thrown string as "unknown"', 'oops', { type: 'non-error', reason: 'unknown' }],
+])('classifies the cause of an error: %s', (_name, error, expected) => {
   const tags = classifyErrorCause(error)
   const short = Object.fromEntries(
     Object.entries(tags).map(([name, value]) => [name.replace(/^quorvane\.(cause_)?/, ''), value]),
@@ -47,7 +51,7 @@ it.each<[string, unknown, Record<string, string>]>([
   expect(short).toEqual({ type: 'error', ...expected })
 })
 
-it('uses the classification that comes with an error, but only its valid part', () => {
+it('uses only the valid parts of a classification that comes with an error', () => {
   const diagnosticCause = {
     'quorvane.cause_reason': 'integrity',
     'quorvane.exit_code': '+1',

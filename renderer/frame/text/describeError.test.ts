@@ -75,7 +75,7 @@ it.each<[string, unknown, string, Record<string, string>?]>([
     'thread.transferTooLarge',
     { size: '2 GB' },
   ],
-])('explains %s', (_name, error, key, parameters) => {
+])('shows the text $2 for %s', (_name, error, key, parameters) => {
   const summary = translateErrorMessage(error)
   expect(summary).toBe(translateMessageKey(key, parameters))
   expect(summary).not.toMatch(/[{}]/)

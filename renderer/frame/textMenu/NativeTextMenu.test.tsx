@@ -64,7 +64,7 @@ it.each([
     selectText,
     [],
   ],
-])('offers the actions that fit %s', async (_what, content, select, offered) => {
+])('offers $3 for %s', async (_what, content, select, offered) => {
   expect(await openOn(content, select)).toEqual(offered)
 })
 

@@ -55,7 +55,7 @@ it('shows the error of a failed host call until the same call succeeds', async (
   expect([...shown.values()]).toEqual(['No way to t2'])
 })
 
-it('shows that a host is unreachable until all are back, but long enough to be read', () => {
+it('keeps the error about an unreachable host open until all hosts are back', () => {
   vi.useFakeTimers()
   const close = vi.fn()
   attachToastQueue({ add: ({ content }) => content.title as string, close })
@@ -73,7 +73,7 @@ it('shows that a host is unreachable until all are back, but long enough to be r
   vi.useRealTimers()
 })
 
-it('closes errors after the user has switched threads, except for lasting, new and actionable ones', () => {
+it('closes older errors that need no action after the user has switched threads', () => {
   vi.useFakeTimers()
   const shown = new Set<string>()
   attachToastQueue({

@@ -98,26 +98,37 @@ it.each([
 )
 
 it.each([
-  ['has unpushed commits', { ahead: 2, behind: 1 }, { description: "main hasn't been pushed yet." }],
-  ['a hook has pushed', { ahead: 0 }, {}],
-  ['has no remote', { tracking: '', hasRemote: false }, {}],
-  ['was pushed, but tracks no remote branch', { tracking: '', isPushedElsewhere: true }, {}],
-  ['is no longer checked out', { branch: 'next' }, { description: "main hasn't been pushed yet." }],
-  ['is no longer checked out, but was pushed by a hook', { branch: 'next' }, {}, 'b'],
-])('reports a merge into a branch that %s', async (_name, status, told, pushed = 'a') => {
-  const success = vi.spyOn(toast, 'success')
-  const main = testStatus({ branch: 'main', ...status })
-  const branches = [
-    { name: 'main', commit: 'b' },
-    { name: 'fix', commit: 'b', isRemote: true },
-    { name: 'main', commit: pushed, isRemote: true },
-  ]
-  hostAnswers((name) => (name === 'getGitStatus' ? main : { merged: true, branches }))
-  await mergeIntoSource(review, 'main')
-  await vi.waitFor(() => expect(success).toHaveBeenCalledOnce())
-  const [text, { description } = {}] = success.mock.lastCall!
-  expect([text, { ...(description && { description }) }]).toEqual(['Merged fix into main.', told])
-})
+  [
+    'yes, if it has unpushed commits',
+    { ahead: 2, behind: 1 },
+    { description: "main hasn't been pushed yet." },
+  ],
+  ['no, if a hook has pushed it', { ahead: 0 }, {}],
+  ['no, if it has no remote', { tracking: '', hasRemote: false }, {}],
+  ['no, if it was pushed, but tracks no remote branch', { tracking: '', isPushedElsewhere: true }, {}],
+  [
+    'yes, if it is no longer checked out',
+    { branch: 'next' },
+    { description: "main hasn't been pushed yet." },
+  ],
+  ['no, if it is no longer checked out, but was pushed by a hook', { branch: 'next' }, {}, 'b'],
+])(
+  "after a merge, says that the branch hasn't been pushed yet: %s",
+  async (_name, status, told, pushed = 'a') => {
+    const success = vi.spyOn(toast, 'success')
+    const main = testStatus({ branch: 'main', ...status })
+    const branches = [
+      { name: 'main', commit: 'b' },
+      { name: 'fix', commit: 'b', isRemote: true },
+      { name: 'main', commit: pushed, isRemote: true },
+    ]
+    hostAnswers((name) => (name === 'getGitStatus' ? main : { merged: true, branches }))
+    await mergeIntoSource(review, 'main')
+    await vi.waitFor(() => expect(success).toHaveBeenCalledOnce())
+    const [text, { description } = {}] = success.mock.lastCall!
+    expect([text, { ...(description && { description }) }]).toEqual(['Merged fix into main.', told])
+  },
+)
 
 it("lists conflicts outside the project, which its review doesn't show", async () => {
   let conflictFiles = ['a.ts']
@@ -331,7 +342,7 @@ it.each([
   ['Mend the ovens', 'Mine', 'Mend the ovens', false],
   ['', '', 'Theirs', false],
 ])(
-  "warns if an existing pull request doesn't contain the texts that the user wrote: %s, %s",
+  'warns that the title "%s" and text "%s" are missing in the existing pull request "%s": %s',
   async (prTitle, prBody, title, tells) => {
     const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
     const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
@@ -384,7 +395,7 @@ it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   expect(refreshProjectGitStatus).not.toHaveBeenCalled()
 })
 
-it('clears the message after a step of a rebase is committed', async () => {
+it('clears the commit message after a step of a rebase is committed', async () => {
   const waiting = Object.assign(new Error('The next one waits.'), { code: 'sequence_stopped' })
   hostAnswers((name) => (name === 'gitCommit' ? Promise.reject(waiting) : {}))
   await shipAll()
@@ -397,7 +408,7 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   [{}, [{ setUpstream: false }]],
   [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true, asSeen: { branch: 'fix' } }]],
   [{ tracking: '', hasRemote: false }, []],
-])('pushes after a commit with the status %j using %j', async (status, pushes) => {
+])('after a commit with the Git status %j, sends these pushes: %j', async (status, pushes) => {
   patchTargetStatus(review, status)
   await shipAll()
   expect(
@@ -407,7 +418,7 @@ it.each<[Partial<GitStatusEntry>, unknown[]]>([
   ).toMatchObject(pushes)
 })
 
-it('pushes the branch that a rebase checks out again after its last step', async () => {
+it('after the last step of a rebase, pushes the branch that Git checks out again', async () => {
   patchTargetStatus(review, { mergeInProgress: true, unfinishedCommand: 'rebase', branch: '', tracking: '' })
   await shipAll()
   const [committed, pushed] = changes()
@@ -433,7 +444,7 @@ it('shows nothing left to push after a sync, even before the status is reloaded'
   expect(getTargetStatus(review)).toMatchObject({ ahead: 0, behind: 0 })
 })
 
-it('restores stashed changes when their merge is committed', async () => {
+it('restores stashed changes once the merge is committed', async () => {
   patchTargetStatus(review, { mergeInProgress: true })
   patchPanel(review, { pullStashCommit: 'abc' })
   await shipAll()
@@ -511,7 +522,7 @@ it('continues with the push if only the answer to the commit was lost', async ()
   expect([panel().commitMessage, danger.mock.calls]).toEqual(['', []])
 })
 
-it('finds the first commit if a second attempt has nothing left to commit', async () => {
+it('reports a repeated commit as done if the first attempt had created it', async () => {
   let isMade = false
   hostAnswers((name) => {
     if (name === 'gitCommitOutcome') return isMade ? { made: {} } : { isMissing: true }
@@ -534,7 +545,7 @@ it('finds the first commit if a second attempt has nothing left to commit', asyn
 it.each([
   ['gitCommit', () => commit(review, { pushAfter: false })],
   ['gitStage', () => toggleStaged(review, testChange('a.ts'))],
-])('closes the error of %s about conflicts once somebody edits them', async (refused, act) => {
+])('closes the error of %s about conflicts once a file with conflicts is edited', async (refused, act) => {
   const conflict = { ...testChange('a.ts'), status: 'U' as const, revision: '1' }
   const merging = testStatus({ mergeInProgress: true, conflictFiles: [conflict] })
   setTargetStatus(review, merging)
@@ -571,7 +582,7 @@ it('keeps showing the command that restores changes from the stash', async () =>
   expect(warning).toHaveBeenCalledWith(expect.stringContaining('git stash apply 4c64'), { timeout: 0 })
 })
 
-it('names the files whose changes are still in the stash after conflicts were undone', async () => {
+it('names the files whose changes remain in the stash after a merge is aborted', async () => {
   hostAnswers(() => ({ stashPreserved: true, keptStash: '4c64', leftInStash: ['rye.ts', 'oats.ts'] }))
   const warning = vi.spyOn(toast, 'warning')
   await abortMerge(review)
@@ -595,7 +606,7 @@ it('combines all requests to reload the status during a reload into one more rel
   expect(getTargetStatus(review)?.ahead).toBe(2)
 })
 
-it('syncs the base of merged pull requests one after another, and once for each', async () => {
+it('pulls the base branch once for each merged pull request, one after another', async () => {
   useAppStore.setState({ projects: [project] })
   hostAnswers(() => testStatus())
   const sync = (number: number) => queuePrMergeBaseSync(project.id, { number, baseBranch: 'main' })

@@ -29,7 +29,7 @@ const generate = (provider: string, failing: string[]) =>
       failing.includes(agentKind) ? Promise.reject(new Error('Tired')) : Promise.resolve({ message: 'Done' }),
   })
 
-it("uses the small model of the next agent if the first one can't write the message", async () => {
+it("uses the small model of the next agent if the first one can't write a commit message", async () => {
   expect(await generate('auto', ['first'])).toEqual({ message: 'Done', provider: 'second', model: 'a-mini' })
 })
 
@@ -38,7 +38,7 @@ it.each([
   ['first', ['first'], 'Tired'],
   ['mute', [], 'No agent available to generate commit message'],
 ])(
-  'explains why there is no commit message with the agent setting %s if the agents %j fail',
+  'if no commit message can be written (agent: %s, failed: %j), says: %s',
   async (provider, failing, message) => {
     await expect(generate(provider, failing)).rejects.toEqual(new Error(message))
   },
@@ -49,12 +49,15 @@ it.each<[Partial<SharedSettings>, string, string]>([
   [{ conflictResolverProvider: 'first', conflictResolverModel: 'unlisted' }, 'first', 'unlisted'],
   [{ conflictResolverProvider: 'first', wslConflictResolverProvider: 'second' }, 'second', 'large'],
   [{ conflictResolverSelection: { model: 'a-mini' } }, 'mute', 'a-mini'],
-])('with %j in WSL, conflicts go to agent %s with model %s', (chosen, agentKind, model) => {
-  const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
-  expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({
-    agentKind,
-    config: { model, approvalPolicy: 'default', freeEdits: ['a.ts', 'b.ts'] },
-    prompt: expect.stringContaining('\n- a.ts\n- b.ts\n'),
-    presentationMode: 'terminal',
-  })
-})
+])(
+  'the settings %j let the agent %s with the model %s resolve conflicts in WSL',
+  (chosen, agentKind, model) => {
+    const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
+    expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({
+      agentKind,
+      config: { model, approvalPolicy: 'default', freeEdits: ['a.ts', 'b.ts'] },
+      prompt: expect.stringContaining('\n- a.ts\n- b.ts\n'),
+      presentationMode: 'terminal',
+    })
+  },
+)

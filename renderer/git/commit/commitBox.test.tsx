@@ -25,7 +25,7 @@ it.each([
   // The pull request's own button can't show the progress yet, because it only appears once the status is
   // read again after the push. So the commit button shows it.
   ['after the first push of a branch', '', []],
-])('shows only once that a pull request is being written: %s', async (_case, tracking, unstaged) => {
+])('shows a single progress message for a new pull request, %s', async (_case, tracking, unstaged) => {
   useGitStatusStore.setState({ ghAvailable: { shop: true } })
   patchPanel(review, { actionPhase: 'generating-pr-summary', isCommitting: true, isCreatingPr: true })
   const status = {

@@ -16,12 +16,18 @@ retainSideChatThread('side-chat')
 
 it.each<[string, [string, ...string[]], string | undefined, string | undefined, string]>([
   ['the composer that opened the review', ['new'], undefined, 'old', 'old'],
-  ['the focused thread, if that composer belongs to another folder', ['old'], undefined, 'in-w', 'old'],
+  [
+    'the focused thread, if the review was opened by a composer of another folder',
+    ['old'],
+    undefined,
+    'in-w',
+    'old',
+  ],
   ['the focused pane', ['new', 'draft:p1#1'], undefined, undefined, 'draft:p1#1'],
   ['the latest active thread of the folder', ['elsewhere'], undefined, undefined, 'new'],
   ['a thread of the same worktree, not a draft of the project', ['draft:p1#1'], '/w', undefined, 'in-w'],
   ['a new thread, if the worktree has none', ['new'], '/x', undefined, 'worktree:p1:/x'],
-])('a comment goes to %s', (_name, panes, worktreePath, origin, composer) => {
+])('a comment on a diff goes to %s', (_name, panes, worktreePath, origin, composer) => {
   const shown = { threads, view: { kind: 'thread' as const, panes }, focusedPaneId: panes.at(-1)! }
   expect(resolveDiffCommentTarget(shown, 'p1', worktreePath, origin)).toBe(composer)
 })

@@ -12,7 +12,7 @@ it.each([
   ['M', 'unified', ['a.c', 'same', '-- comment', '++i;']],
   ['A', 'split', ['a.c', 'same', '-- comment', '++i;']],
 ] as const)(
-  'searches each line of a file with status %s as often as the %s layout shows it',
+  'in a file with status %s and the %s layout, the search covers the lines %j',
   (status, layout, texts) => {
     const entry = diffEntryOf(testChange('a.c', { status }), { staged: {}, unstaged: { 'a.c': DIFF } })
     expect(diffSearchLinesFromText(entry, layout).map(({ text }) => text)).toEqual(texts)

@@ -16,9 +16,9 @@ const folder: ProjectLocation = { kind: 'posix', path: '/code' }
 const all = { staged: {}, unstaged: { 'a.ts': 'newer', 'b.ts': 'other' } }
 
 it.each([
-  ['before all diffs are loaded', ['getGitDiff', 'getGitDiffBatch'], { 'a.ts': 'first' }],
-  ['without replacing the diffs of all files', ['getGitDiffBatch', 'getGitDiff'], all.unstaged],
-])("shows the first file's diff %s", async (_when, [one, other], shown) => {
+  ['is shown before all diffs are loaded', ['getGitDiff', 'getGitDiffBatch'], { 'a.ts': 'first' }],
+  ["doesn't replace all diffs if it arrives after them", ['getGitDiffBatch', 'getGitDiff'], all.unstaged],
+])("the first file's diff %s", async (_when, [one, other], shown) => {
   const { result, act } = await renderHook(() => useDiffBatch(folder, status, 0, first))
   const answer = (procedure = '') =>
     act(async () => answers.get(procedure)!(procedure === 'getGitDiff' ? { diff: 'first' } : all))

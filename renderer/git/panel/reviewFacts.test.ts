@@ -13,62 +13,67 @@ const squashed = { state: 'merged', headSha: 'a', baseBranch: 'main' } as PrSumm
 const pull = { branch: 'main', count: 2 }
 
 it.each([
-  ['a clean worktree', {}, {}, { emptyState: 'no-changes', sourceToMergeInto: 'main', sourceToPull: pull }],
   [
-    'a worktree with changes',
+    'a merge and a pull in a clean worktree',
+    {},
+    {},
+    { emptyState: 'no-changes', sourceToMergeInto: 'main', sourceToPull: pull },
+  ],
+  [
+    'a pull, but no merge, in a worktree with changes',
     { unstaged: [testChange('a')] },
     {},
     { sourceToMergeInto: undefined, sourceToPull: pull },
   ],
   [
-    'a worktree with new files in a submodule',
+    'a merge, but no commit, in a worktree with new files in a submodule',
     { unstaged: [testChange('lib', { hasOnlyNewFiles: true })] },
     {},
     { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: 'main' },
   ],
   [
-    'a worktree with changed files in a submodule',
+    'neither a merge nor a commit in a worktree with changed files in a submodule',
     { unstaged: [testChange('lib', { hasOnlyOwnChanges: true })] },
     {},
     { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: undefined },
   ],
   [
-    'a worktree that contains another cloned repository',
+    'a merge, but no commit, in a worktree that contains another cloned repository',
     { unstaged: [testChange('clone', { status: '?', isRepository: true })] },
     {},
     { emptyState: undefined, hasSomethingToCommit: false, canSync: true, sourceToMergeInto: 'main' },
   ],
   [
-    "an experiment's worktree",
+    "neither a merge nor a pull in an experiment's worktree",
     {},
     { isExperimentWorktree: true },
     { sourceToMergeInto: undefined, sourceToPull: undefined },
   ],
   [
-    'a worktree whose pull request was merged',
+    'neither a merge nor a sync in a worktree whose pull request was merged',
     { headSha: 'a', tracking: '' },
     { pullRequest: squashed },
     { sourceToMergeInto: undefined, canSync: false },
   ],
   [
-    'a worktree with commits since its pull request was merged',
+    'a merge and a sync in a worktree with commits since its pull request was merged',
     { headSha: 'b' },
     { pullRequest: squashed },
     { sourceToMergeInto: 'main', canSync: true },
   ],
   [
-    'a worktree that was merged into another branch',
+    'a merge in a worktree that was merged into another branch',
     { headSha: 'a' },
     { pullRequest: { ...squashed, baseBranch: 'next' } },
     { sourceToMergeInto: 'main' },
   ],
-  ["a project's own folder", {}, { isWorktree: false }, { sourceToMergeInto: undefined }],
+  ["no merge in a project's own folder", {}, { isWorktree: false }, { sourceToMergeInto: undefined }],
   [
-    'a merge that changes no files',
+    'a commit for a merge that changes no files',
     { mergeInProgress: true },
     {},
     { emptyState: 'only-a-merge', hasSomethingToCommit: true, sourceToMergeInto: undefined },
   ],
-])('offers the right actions for %s', (_name, status, checkout, facts) => {
+])('offers %s', (_name, status, checkout, facts) => {
   expect(reviewFacts(testStatus(status), { ...worktree, ...checkout })).toMatchObject(facts)
 })

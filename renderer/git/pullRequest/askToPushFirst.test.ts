@@ -19,37 +19,35 @@ it.each([
   ['another commit, without an upstream branch', { headSha: 'b', tracking: '' }, false],
   ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }, true],
   ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }, true],
-])(
-  'merges without asking only if no commit is left to push (pushed: %s): %j',
-  async (_what, status, isPushed) => {
-    vi.clearAllMocks()
-    setTargetStatus(review, testStatus(status))
-    expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
-    expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
-    expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
-  },
-)
+])('merges a pull request without asking if the user has pushed %s: $2', async (_what, status, isPushed) => {
+  vi.clearAllMocks()
+  setTargetStatus(review, testStatus(status))
+  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
+  expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
+  expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
+})
 
 it.each([
-  ['a changed file', { unstaged: [testChange('shop.ts')] }, 1],
-  ['a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
-  ["a new file in the project's own folder", { unstaged: [testChange('notes.txt', { status: '?' })] }, 0],
-  ['a new file in a worktree', { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
+  ['asks about a changed file', { unstaged: [testChange('shop.ts')] }, 1],
+  ['asks about a staged file', { staged: [testChange('shop.ts', { status: 'A', staged: true })] }, 1],
   [
-    'a repository that was cloned into a worktree',
+    "doesn't ask about a new file in the project's own folder",
+    { unstaged: [testChange('notes.txt', { status: '?' })] },
+    0,
+  ],
+  ['asks about a new file in a worktree', { unstaged: [testChange('till.ts', { status: '?' })] }, 1, true],
+  [
+    "doesn't ask about a repository that was cloned into a worktree",
     { unstaged: [testChange('lib', { status: '?', isRepository: true })] },
     0,
     true,
   ],
-])(
-  'asks before a merge that would leave out changed code (changed: %s): %j',
-  async (_what, changes, questions, isWorktree = false) => {
-    vi.clearAllMocks()
-    const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
-    setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
-    vi.mocked(askToConfirm).mockResolvedValueOnce(false)
-    expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
-    expect(askToConfirm).toHaveBeenCalledTimes(questions)
-    expect(runSyncAction).not.toHaveBeenCalled()
-  },
-)
+])('before merging a pull request, %s', async (_what, changes, questions, isWorktree = false) => {
+  vi.clearAllMocks()
+  const place = isWorktree ? { ...review, storeKey: '/w', isWorktree } : review
+  setTargetStatus(place, testStatus({ headSha: 'a', ...changes }))
+  vi.mocked(askToConfirm).mockResolvedValueOnce(false)
+  expect(await isReadyToMerge(place, { headSha: 'a' })).toBe(questions === 0)
+  expect(askToConfirm).toHaveBeenCalledTimes(questions)
+  expect(runSyncAction).not.toHaveBeenCalled()
+})

@@ -43,7 +43,7 @@ it.each([
   [[10, 1000, 100_000], 33_670],
   [[500], 500],
   [[0, 8 * 3_600_000], undefined],
-])('computes the mean of %j without outliers', (samples, mean) => {
+])('the mean of %j without outliers is %s', (samples, mean) => {
   expect(robustDurationMean(samples)).toBe(mean)
 })
 

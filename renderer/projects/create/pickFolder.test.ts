@@ -24,7 +24,7 @@ it.each([
   expect(openDialogs.count()).toBe(0)
 })
 
-it('reports any other error of the folder dialog', async () => {
+it("reports an error of the system's folder dialog", async () => {
   vi.mocked(callHost).mockImplementation(() => refuse('EPERM'))
   await expect(pickFolder()).rejects.toThrow('Refused.')
 })

@@ -39,7 +39,7 @@ it.each([
   expect(idsOf(build(ids))).toEqual(expected)
 })
 
-it("follows the user's merges, and syncs settings only within one repository or a merged group", () => {
+it('syncs settings between projects only if they share a repository or the user has merged them', () => {
   const [byName] = build(['app', 'app@box'])
   expect(syncedProjectGroupMembers(byName!, 'app')).toHaveLength(1)
 
@@ -54,7 +54,7 @@ it("follows the user's merges, and syncs settings only within one repository or 
 describe('with projects on two machines', () => {
   beforeEach(() => useAppStore.setState({ projects: ['here', 'there@box'].map(project), draftContents: {} }))
 
-  it('groups the SSH and web address of a repository, and keeps the groups if only files change', () => {
+  it('groups copies of a repository that were cloned by SSH and by HTTPS', () => {
     const setRemotes = (ahead: number) =>
       useGitStatusStore.setState({
         statuses: {
@@ -74,7 +74,7 @@ describe('with projects on two machines', () => {
     attachments,
   })
 
-  it('moves a draft before the text on the other machine, and attaches its files from where they are', () => {
+  it('moves a draft with its files to the other machine, before the text already there', () => {
     const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
     useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
@@ -96,9 +96,9 @@ describe('with projects on two machines', () => {
   })
 
   it.each([
-    ['no worktree that was chosen for an empty draft', {}, undefined],
-    ['the worktree of the draft that it joins', { here: draft('held') }, '/cake'],
-  ])('gives a moved draft %s', (_name, held, worktreePath) => {
+    ["doesn't get the worktree that was chosen for an empty draft", {}, undefined],
+    ['gets the worktree of the draft to which it is added', { here: draft('held') }, '/cake'],
+  ])('a moved draft %s', (_name, held, worktreePath) => {
     useAppStore.setState({ draftContents: { 'there@box': draft('moved'), ...held } })
     setDraftChoices('here', { worktree: { isWorktree: true, worktreePath: '/cake' } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })

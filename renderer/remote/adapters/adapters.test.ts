@@ -21,7 +21,7 @@ beforeEach(() => {
 })
 
 describe('the adapter of a paired host', () => {
-  it('belongs to one connection, and reports when that is replaced', () => {
+  it('reports when its connection is replaced', () => {
     const adapter = pairedHostAdapter('desk', 't')
     const onReplaced = vi.fn()
     const stop = adapter.onReplaced(onReplaced)

@@ -110,7 +110,7 @@ it('recovers after failed requests, and keeps what other clients changed on the 
   expect(readSharedSettings().usage).toEqual(hostSettings.usage)
 })
 
-it("keeps another client's changes, and shows them with the next answer", async () => {
+it("shows settings that another client has changed, and doesn't revert them", async () => {
   await read()
   hostSettings = { ...hostSettings, titleGenModel: 'theirs' }
   change({ prMergeMethod: 'rebase' })

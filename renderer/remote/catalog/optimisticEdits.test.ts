@@ -110,17 +110,20 @@ describe('when the answer was lost', () => {
     cause: new RemoteRequestError('timeout', 0, 'timeout', { requestMayHaveCommitted: true }),
   })
 
-  it.each(['new', 'old'])('shows the edit until the host lists the title "%s"', async (truth) => {
-    const { write, writes } = host()
-    const renamed = edit({ title: 'new' }, write)
-    writes[0]!.fail(lost)
-    await expect(renamed).rejects.toBe(lost)
-    expect(shown.title).toBe('new')
-    expect(receive({ title: truth }).title).toBe(truth)
-  })
+  it.each(['new', 'old'])(
+    'shows the edited title until the host\'s next list, and then the title "%s"',
+    async (truth) => {
+      const { write, writes } = host()
+      const renamed = edit({ title: 'new' }, write)
+      writes[0]!.fail(lost)
+      await expect(renamed).rejects.toBe(lost)
+      expect(shown.title).toBe('new')
+      expect(receive({ title: truth }).title).toBe(truth)
+    },
+  )
 })
 
-it('sends only the last of several waiting edits, which decides the outcome of all', async () => {
+it('sends only the last of several waiting edits', async () => {
   const { write, writes } = host()
   const sent: string[] = []
   const rename = (title: string) =>

@@ -136,7 +136,7 @@ it('asks the user to pair again when the host also refuses the refresh token', a
 it.each([
   ['has another id', { desktopId: 'another machine' }],
   ['has the same id but another key', { hostKey: 'another key' }],
-])('keeps a pairing while another host responds at its address, which %s', async (_what, known) => {
+])('keeps a pairing while a host that %s responds at its address', async (_what, known) => {
   const { desktopId } = await new RemoteHostClient(host.current.address).environment()
   remoteServers.setState(({ servers }) => ({
     servers: servers.map((server) => ({ ...server, desktopId, ...known })),

@@ -170,7 +170,7 @@ it("retries at growing intervals, then explains that the host's WebSocket does n
   expect(status()).toBe('online')
 })
 
-it('shows a host as online again after a slow answer, even if its tunnel had reported it missing', async () => {
+it('shows a host as online once it has answered, even if its tunnel had reported it missing', async () => {
   latchUnreachable('desk')
   await connect()
   lastSocket().open()
@@ -235,7 +235,7 @@ it.each([
   { minutes: 2, since: 'was seen elsewhere', told: 0 },
   { minutes: 20, since: 'waited', told: 0 },
 ])(
-  'notifies of a thread that finished while offline, if it was recent and not seen elsewhere ($minutes minutes, $since: $told notifications)',
+  'after $minutes minutes offline, a finished thread that $since causes $told notifications',
   async (example) => {
     const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
     setConnectionResumePoint('desk', 4, 'one')
@@ -317,7 +317,7 @@ it.each([
   [2, 2],
   [undefined, 1],
 ] as const)(
-  'watches terminals of a host that offers sync version %s, and tolerates a failing socket',
+  'if a host offers sync version %s, watches its terminals with version %s',
   async (offered, used) => {
     await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
     lastSocket().open()

@@ -26,7 +26,7 @@ it.each([
   { connecting: false, limitMs: 30_000 },
   { connecting: true, limitMs: 90_000 },
 ])(
-  'shows a host as offline after connecting for $limitMs ms (request running: $connecting)',
+  "shows a host as offline if it can't connect within $limitMs ms (request running: $connecting)",
   async ({ connecting, limitMs }) => {
     entry.connecting = connecting
     await vi.advanceTimersByTimeAsync(limitMs)

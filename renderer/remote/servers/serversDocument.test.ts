@@ -59,7 +59,7 @@ it('stores tokens outside the document, and restores them after a reload', async
   expect((await openWindow()).state.servers).toEqual([server('desk')])
 })
 
-it('overwrites no stored data before it has read the document', async () => {
+it("doesn't overwrite stored hosts before it has read them", async () => {
   put({ servers: [server('desk')], projectNameOverrides: { desk: { a: 'Shop' } } })
   const tab = await openWindow(false)
   await tab.change({ excludedProjectIds: { desk: ['b'] } })

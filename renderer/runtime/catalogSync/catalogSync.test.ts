@@ -165,7 +165,7 @@ it.each([
   },
 )
 
-it('keeps a thread that an event changed while its page was loading, and reads it again', async () => {
+it("doesn't replace a thread that an event changed while its page was loading", async () => {
   start()
   await pass(1)
   world.rows = world.rows.map((row) => (row.id === 'a' ? { ...row, title: 'Newer' } : row))

@@ -34,7 +34,7 @@ it.each([
   [['c', 'gone', 'a', 'c'], 'cab'],
   [['b'], 'abc'],
   [['a', 'b'], 'abc'],
-])('puts rows into the order %j', (ids, order) => {
+])('with the manual order %j, the rows a, b and c are sorted %s', (ids, order) => {
   const ordered = reorderByManualIds(rows, ids)
   expect(ordered.map((row) => row.id).join('')).toBe(order)
   expect(ordered === rows).toBe(order === 'abc')

@@ -133,7 +133,7 @@ test('invalid cursors and ids are rejected without asking the host', async () =>
   expect(requests).toHaveLength(0)
 })
 
-test("a membership answer with threads that weren't asked for is rejected", async () => {
+test('an answer about which threads still exist is rejected if it names others', async () => {
   const { client } = await catalogOf({
     'POST /api/catalog/membership': {
       json: { reads, existingThreadIds: ['t1', 't9'], existingProjectIds: [] },

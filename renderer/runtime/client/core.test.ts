@@ -34,12 +34,12 @@ const endless: TestHandler = (_request, response) => {
 
 test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
   [
-    'refused by the host',
+    'not made if the host refuses it',
     () => ({ status: 409, json: { error: { code: 'taken', message: 'That name is taken.' } } }),
     { message: 'That name is taken.', status: 409, code: 'taken', requestMayHaveCommitted: false },
   ],
   [
-    'refused without an explanation',
+    'not made if the host refuses it without an explanation',
     () => ({ status: 400, json: { problem: true } }),
     {
       message: expect.stringContaining('(status 400)') as string,
@@ -49,7 +49,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'too large for a proxy',
+    'not made if it is too large for a proxy',
     (_request, response) =>
       void response.writeHead(413, { 'content-type': 'text/html' }).end('<h1>Request Entity Too Large</h1>'),
     {
@@ -59,35 +59,39 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'answered with an error of the host',
+    'possibly made if the host answers with an internal error',
     () => ({ status: 500, json: { error: { code: 'internal', message: 'It broke.' } } }),
     { status: 500, code: 'internal', requestMayHaveCommitted: true },
   ],
   [
-    "refused because the host's disk is full",
+    "not made if the host's disk is full",
     () => ({ status: 507, json: { error: { code: 'ENOSPC', message: 'It is full.' } } }),
     { status: 507, requestMayHaveCommitted: false },
   ],
-  ['never answered', never, { status: 0, code: 'timeout', requestMayHaveCommitted: true }],
   [
-    'answered with a body that never ends',
+    'possibly made if it gets no answer',
+    never,
+    { status: 0, code: 'timeout', requestMayHaveCommitted: true },
+  ],
+  [
+    'possibly made if the answer never ends',
     endless,
     { status: 0, code: 'timeout', requestMayHaveCommitted: true },
   ],
   [
-    'cut off before the response',
+    'possibly made if the connection breaks before the response',
     (_request, response) => void response.destroy(),
     { status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    'cut off during the response',
+    'possibly made if the connection breaks during the response',
     (_request, response) => {
       response.writeHead(200, { 'content-length': '100' }).write('{', () => response.destroy())
     },
     { status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    "answered by the client's own page",
+    "possibly made if the answer is the client's own page",
     () => ownPage,
     {
       message: expect.stringContaining('returned the app HTML') as string,
@@ -97,7 +101,7 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'answered by the sign-in page of a public network',
+    'possibly made if the answer is the sign-in page of a public network',
     () => html,
     {
       message: expect.stringContaining('sign in') as string,
@@ -107,12 +111,12 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    "answered by a proxy's error page",
+    "possibly made if the answer is a proxy's error page",
     () => ({ status: 502, ...html }),
     { status: 502, code: 'invalid_response', requestMayHaveCommitted: true },
   ],
   [
-    'answered by a tunnel to a host that is off',
+    'possibly made if a tunnel answers because the host is off',
     () => ({ status: 530, ...html }),
     {
       status: 530,
@@ -121,19 +125,19 @@ test.each<[string, TestHandler, Partial<RemoteRequestError>]>([
     },
   ],
   [
-    'answered with a body that is too large by its header',
+    'possibly made if the answer is too large according to its header',
     () => ({ json: 'x'.repeat(2000) }),
     { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
   [
-    'answered with a body that turns out to be too large',
+    'possibly made if the answer turns out to be too large',
     (_request, response) => {
       response.writeHead(200).write('"')
       response.write('x'.repeat(2000))
     },
     { message: 'response body too large', status: 0, code: 'network', requestMayHaveCommitted: true },
   ],
-])('a change that is %s ends in the right error', async (_name, handle, expected) => {
+])('a change is reported as %s', async (_name, handle, expected) => {
   const onRequestError = vi.fn()
   const { client } = await clientOf(handle, {
     // Only the requests that are meant to time out need a short timeout. The others may take a while on a

@@ -110,7 +110,7 @@ test('an attachment is uploaded unchanged and under its own name', async () => {
 const notes: ProjectNotes = { projectId: 'p1', doc: null, todos: [], updatedAt: 'then' }
 const save = { projectId: 'p1', baseRevision: 'r1', replacement: { doc: 'new', todos: [] } }
 
-test('notes on an older host are saved by time, and a conflict returns the current notes', async () => {
+test('a conflict while saving notes on an older host returns the current notes', async () => {
   const conflict = { status: 409, json: { error: { code: 'project_notes_conflict', message: 'Changed.' } } }
   let answer: TestAnswer = {}
   const { client, requests } = await hostWith({

@@ -101,7 +101,7 @@ test.each([
   ['are out of order', [batch(5), batch(7), batch(6)], 'out of sequence'],
   ['go beyond the announced end', [batch(9)], 'different thread or sequence identity'],
   ['belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
-])('the error for missed events that %s is $2', async (_name, batches, refusal) => {
+])('loading missed events that %s ends with the error $2', async (_name, batches, refusal) => {
   const resume = { kind: 'events', thread: history.thread, snapshotSeq: 8, batches }
   const { client } = await historyOf({ 'GET /api/threads/t1/history/changes': { json: resume } })
   const answer = client.resumeThreadHistory('t1', 'c1', { afterSeq: 4 })

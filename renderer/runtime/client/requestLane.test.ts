@@ -15,6 +15,6 @@ test.each([
   ['GET', '/api/host/update', undefined, 'background'],
   ['POST', '/api/host-update/install', {}, 'interactive'],
   ['GET', '/oauth/token', undefined, 'interactive'],
-])('%s %s goes into the right lane', (method, path, body, lane) => {
+])('the request %s %s with the body %j goes into the %s lane', (method, path, body, lane) => {
   expect(classifyRequestLane(method, path, body)).toBe(lane)
 })

@@ -21,7 +21,7 @@ it('reports an unknown outcome if the connection is lost for good while the host
   expect(await outcome).toMatchObject({ code: 'outcome_unknown', requestMayHaveCommitted: true })
 })
 
-it('gets the outcome after the device has slept, even if the network returns later', async () => {
+it('gets the outcome of a change even if the device has slept meanwhile', async () => {
   const { send, outcome } = beginChange()
   await vi.advanceTimersByTimeAsync(10_000)
   vi.setSystemTime(Date.now() + 8 * 3_600_000)

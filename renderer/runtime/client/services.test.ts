@@ -28,7 +28,7 @@ test('a host that does not describe itself has the standard capabilities', async
   await expect(broken.client.describeHost()).rejects.toMatchObject({ status: 500 })
 })
 
-test('changing a schedule returns it, and fails if the host returns none', async () => {
+test("changing a schedule fails if the host doesn't return the changed schedule", async () => {
   const { client, requests } = await hostWith({
     'POST /api/schedules/command': ({ body }) => ({
       json: { schedule: (body as { kind: string }).kind === 'run' ? schedule : null },

@@ -139,7 +139,7 @@ test.each([
   ['hidden', 'Go on. '.repeat(10_000), undefined],
   ['visible', 'Go on', undefined],
 ])(
-  'only short messages from a hidden page are sent with keepalive (%s page)',
+  'only short messages from a hidden page are sent with keepalive (%s page, $1)',
   async (visibilityState, prompt, expected) => {
     vi.stubGlobal('document', { visibilityState })
     onTestFinished(() => void vi.unstubAllGlobals())
@@ -267,7 +267,7 @@ test.each([
     { status: 404, json: { error: { code: 'operation_unknown', message: 'Gone.' } } },
     { requestMayHaveCommitted: true },
   ],
-])('a long operation keeps no request open, and returns at its end: %s', async (_what, end, outcome) => {
+])('without keeping a request open, a long operation returns %s', async (_what, end, outcome) => {
   const host = await startTestHost(({ line }) =>
     line.startsWith('POST') ? { json: { operationId: 'o1' } } : end,
   )

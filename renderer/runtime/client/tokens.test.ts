@@ -105,7 +105,7 @@ test("a refresh that a parent host refused doesn't invalidate the refresh token"
   expect(isRefusedRefreshGrant(refusal({ [AUTHORITY_HEADER]: 'parent' }))).toBe(false)
 })
 
-test("a host is looked up at its former path only if it doesn't know the new one", async () => {
+test("a host is asked to describe itself at the former path only if it doesn't know the new one", async () => {
   const former = await startTestHost(
     routes({ 'GET /.well-known/embervale/environment': { json: discovery } }),
   )
@@ -122,17 +122,14 @@ test.each([
   [14, /has an older version/],
   [16, /has a newer version/],
   ['15', /same version/],
-])(
-  'a host with protocol %s is rejected with a message that says which side to update',
-  async (protocolVersion, message) => {
-    const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion } }))
-    await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
-      status: 409,
-      code: 'protocol_version_mismatch',
-      message: expect.stringMatching(message),
-    })
-  },
-)
+])('a host with protocol %s is rejected with the message %s', async (protocolVersion, message) => {
+  const host = await startTestHost(() => ({ json: { ...discovery, protocolVersion } }))
+  await expect(new HostSession(host.endpoint).environment()).rejects.toMatchObject({
+    status: 409,
+    code: 'protocol_version_mismatch',
+    message: expect.stringMatching(message),
+  })
+})
 
 test('pairing trusts the first certificate when the link names none', async () => {
   const host = await startTestHost(routes({ 'POST /oauth/token': { json: grant } }))

@@ -23,7 +23,7 @@ it.each<[string, unknown, number]>([
   ],
   ['an object that occurs twice', [shared, shared], container + 2 * (container + 2 * '"a":1'.length) + 2],
   ['a date', new Date(0), 2 * '"1970-01-01T00:00:00.000Z"'.length],
-])('calculates the size of %s', (_name, value, bytes) => {
+])('the size of %s is $2 bytes', (_name, value, bytes) => {
   expect(projectJsonSize(value, 10_000)).toEqual({ ok: true, bytes })
 })
 

@@ -5,7 +5,7 @@ import { fitStateToBudget } from './fitStateToBudget.ts'
 const thread = (id: string, size: number) => ({ id, title: 'x'.repeat(size) })
 const stateOf = (threads: object[], rest: object = {}) => ({ state: { threads, ...rest }, version: 2 })
 
-it('estimates shared and cyclic values only once', () => {
+it('counts shared and cyclic values only once when it estimates a size', () => {
   const node: Record<string, unknown> = {}
   node.self = node
   expect(estimateValueBytes('0123456789')).toBe(36)
@@ -21,7 +21,7 @@ it.each([
     ['a', 'd'],
   ],
   ['a thread that must stay loaded', { keepAlivePaneIds: ['c'] }, ['a', 'c']],
-])('keeps %s', (_case, rest, kept) => {
+])('if the state is too large, keeps %s', (_case, rest, kept) => {
   const threads = [thread('a', 100), thread('b', 5000), thread('c', 100), thread('d', 100)]
   const result = fitStateToBudget(stateOf(threads, rest), 2000)
   expect(result).toMatchObject({ kind: 'truncated', droppedThreadCount: 4 - kept.length })

@@ -24,7 +24,7 @@ it('counts events as loaded that arrived while the history was being read, or la
   expect(scanned()).toMatchObject({ appliedSeq: 15 })
 })
 
-it('after events may have been missed, counts no later ones as loaded until the gap has been read', () => {
+it('counts new events as loaded only after a gap in the history has been read', () => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   markRuntimeHistoryCoverageLost('t1')
   noteRuntimeHistoryControl('t1', 'mac', 20, whole)

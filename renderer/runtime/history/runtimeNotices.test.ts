@@ -12,7 +12,7 @@ const gap = { token: 'g1', refusedEvents: 3, refusedBytes: 90 }
 
 afterEach(() => forgetThreadRuntimeNotice('t1'))
 
-it('drops the notice of a possible loss of events once the host no longer reports it, but not of an actual loss', () => {
+it('keeps a notice of lost events that the host no longer reports, unless the loss was only suspected', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   recordThreadRuntimeNotice('t1', 'mac', undefined)
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null })
@@ -26,7 +26,7 @@ it('drops the notice of a possible loss of events once the host no longer report
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null, gap: null })
 })
 
-it('notifies subscribers only of changes, and replaces the notice when another host reports', () => {
+it('notifies subscribers only if the notice has changed', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   const listener = vi.fn()
   const unsubscribe = subscribeThreadRuntimeNotices(listener)

@@ -50,7 +50,7 @@ function createPort(requestId: string, url: string) {
 
 const head = { kind: 'head', status: 200, statusText: 'OK', headers: {} }
 
-it('uploads only as much as was granted, and grants only as much as its reader has read', async () => {
+it('transfers data in both directions only as fast as the receiver reads it', async () => {
   const { send, opened } = openBridge()
   const answer = send({ body: 'hello' })
   await settle()
@@ -90,7 +90,7 @@ it.each([
     { kind: 'error', code: 'certificate_fingerprint_mismatch', message: '' },
     { code: 'certificate_fingerprint_mismatch' },
   ],
-])('rejects the request on %o', async (frame, error) => {
+])('after the frame %j, rejects the request with %j', async (frame, error) => {
   const { send, opened } = openBridge()
   const answer = send()
   await settle()

@@ -160,7 +160,7 @@ it('keeps an image that was uploaded after its download had failed', async () =>
   expect([urlOf('a'), revoked]).toEqual(['blob:1', []])
 })
 
-it('reloads an image when another view shows it, and keeps the old one until then', async () => {
+it('keeps showing the old image while it is reloaded for another view', async () => {
   const { show, answer, urlOf, fetched, revoked } = createCache()
   show('chart')
   await answer('chart', image(1))
@@ -176,7 +176,7 @@ it('reloads an image when another view shows it, and keeps the old one until the
   expect([fetched.length, urlOf('chart')]).toEqual([3, 'blob:2'])
 })
 
-it('reloads an image that was just loaded after a delay, with one request for all views', async () => {
+it('waits before it reloads an image that was loaded a moment ago', async () => {
   const { show, answer, urlOf, fetched } = createCache()
   show('chart')
   await answer('chart', image(1))
@@ -189,7 +189,7 @@ it('reloads an image that was just loaded after a delay, with one request for al
   expect([fetched.length, urlOf('chart')]).toEqual([2, 'blob:2'])
 })
 
-it('continues at once when the connection is back, even if images were being reloaded when it broke', async () => {
+it('continues to load images as soon as the connection is back', async () => {
   const { show, fetched, answer, urlOf } = createCache({ maxConcurrentFetches: 1 })
   show('shown')
   await answer('shown', image(1))

@@ -43,7 +43,7 @@ describe('a tool that reads an image', () => {
     [{ name: 'Read File' }, true],
     [{ title: 'Viewing image: /tmp/a.png' }, true],
     [{ title: 'Reader' }, false],
-  ])('is recognized by %o', (call, isRead) => {
+  ])('is recognized by %o: %s', (call, isRead) => {
     expect(isReadImageToolCall(call)).toBe(isRead)
   })
 
@@ -58,26 +58,23 @@ describe('a tool that reads an image', () => {
       },
       ['/tmp/a.png', '/tmp/c.png'],
     ],
-  ])('can name its files in %o', (call, paths) => {
+  ])('can name its files in $0: $1', (call, paths) => {
     expect(toolCallImagePaths(call)).toEqual(paths)
   })
 
   const attachment = '/home/me/.quorvane-beta/attachments/t1/a.png'
   it.each([
-    ['an attachment', [attachment], true],
-    ['an attachment, also by its relative path', [attachment, 'a.png'], true],
-    ['a file that the user attached without a copy', ['/tmp/mine.png'], true],
-    ['an attachment and another file', [attachment, '/tmp/other.png'], false],
-    ['an attachment and a web page', [attachment, 'https://example.com/a.png'], false],
-    ['nothing', [], false],
-  ])(
-    'adds an image to the conversation only if it is not an attachment: it read %s',
-    (_name, files, isAttachmentOnly) => {
-      const call = { kind: 'read', args: { files }, images: [pngUrl] }
-      expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
-      expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
-    },
-  )
+    ['no image if it read an attachment', [attachment], true],
+    ['no image if it read an attachment, also by its relative path', [attachment, 'a.png'], true],
+    ['no image if it read a file that the user attached without a copy', ['/tmp/mine.png'], true],
+    ['its image if it read an attachment and another file', [attachment, '/tmp/other.png'], false],
+    ['its image if it read an attachment and a web page', [attachment, 'https://example.com/a.png'], false],
+    ['its image if it read nothing', [], false],
+  ])('shows %s', (_name, files, isAttachmentOnly) => {
+    const call = { kind: 'read', args: { files }, images: [pngUrl] }
+    expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
+    expect(toolOutputHasImage(call, new Set(['/tmp/mine.png']))).toBe(!isAttachmentOnly)
+  })
 })
 
 it.each([

@@ -100,7 +100,7 @@ it('reconnects only once for several refused requests in a short time', async ()
   expect(sockets.map(({ isClosed }) => isClosed)).toEqual([true, false])
 })
 
-it('watches at most 200 threads, and has those that are added later loaded again', async () => {
+it('watches at most 200 threads, and reloads those that it adds later', async () => {
   let watched = Array.from({ length: 250 }, (_, index) => `t${index}`)
   let tellOfChange = () => {}
   const heard = { requestRebuild: vi.fn(), onItemInterestsTruncated: vi.fn() }

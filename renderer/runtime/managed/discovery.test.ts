@@ -53,7 +53,7 @@ it('waits before it asks the shell again after the back end has refused a fresh 
   expect(askShell).toHaveBeenCalledTimes(2)
 })
 
-it('delivers each event once, by its sequence number in each channel and socket', () => {
+it('delivers an event only once, even if a channel repeats it', () => {
   const transport = new ManagedIpcTransport({ invokeProcedure: vi.fn() })
   const heard: string[] = []
   transport.subscribeEvents((_event, sequence, space) => heard.push(`${space} ${sequence}`))
@@ -64,7 +64,7 @@ it('delivers each event once, by its sequence number in each channel and socket'
   expect(heard).toEqual(['loopback 5', 'loopback 6', 'ipc 5', 'loopback 1'])
 })
 
-it('reports calls without a back end in the same way as calls to an unreachable host', async () => {
+it('reports the host as unreachable if there is no back end', async () => {
   const invokeProcedure = vi.fn()
   const call = new ManagedIpcTransport({ invokeProcedure }).request('sendThreadInput', [{}])
   await expect(call).rejects.toMatchObject({

@@ -77,7 +77,7 @@ describe.each(Object.entries(payloads))('procedures owned by %s', (owner, { loca
   })
 })
 
-it('sends calls about no thread, project or folder to the paired host, or runs them here without one', async () => {
+it('sends calls that belong to no thread, project or folder to the paired host, if there is one', async () => {
   for (const name of ownedBy('desktop')) {
     const { host, calls } = pairedHosts()
     await run(name, undefined, host)

@@ -7,7 +7,7 @@ it.each([
   ['dir.old/readme', '', undefined],
   ['C:\\src\\main.rs', 'rs', 'text/plain'],
   ['photo.JPG', 'jpg', 'image/jpeg'],
-])('detects the type of %s', (path, extension, mimeType) => {
+])('the file %s has the extension "%s" and the type %s', (path, extension, mimeType) => {
   expect([pathExtension(path), mimeTypeForPath(path)]).toEqual([extension, mimeType])
 })
 

@@ -16,7 +16,7 @@ it.each([
   ['remote:d1:thread:', undefined],
   ['remote:d1:project:p1', undefined],
   ['t1', undefined],
-])('reads the thread id %s', (id, owner) => {
+])('reads the thread id %s as %j', (id, owner) => {
   expect(parseRemoteEntityId(id, 'thread')).toEqual(owner)
 })
 
@@ -62,7 +62,7 @@ it.each([
     { type: 'thread-runtime-events', threadId: 't1', events: 7 },
     { threadId: local, events: 7 },
   ],
-])('converts the ids in %s of a paired host to those of this window', (_case, event, projected) => {
+])("converts a paired host's ids to those of this window in %s", (_case, event, projected) => {
   expect(projectRemoteThreadEvent('mac', event)).toEqual({ type: event.type, ...projected })
 })
 

@@ -43,7 +43,7 @@ it.each<[string, PromptSegment[], object[]]>([
       { kind: 'file', name: 'log.ts', source: 'mention' },
     ],
   ],
-])('converts the prompt "hi" with %s to a message', (_case, segments, content) => {
+])('converts the prompt "hi" with %s to $2', (_case, segments, content) => {
   expect(segmentsToMessageContent('hi', segments)).toMatchObject(content)
 })
 
@@ -55,7 +55,7 @@ it.each([
   ['why? ', '', 'why?\n\nconst x'],
   ['/review ', 'Is it right?', '/review const x\n\nIs it right?'],
   ['rename:\n', 'to y', 'rename:\n\nconst x\n\nto y'],
-])('separates a quote from %j before and %j after it', (before, behind, prompt) => {
+])('with %j before and %j after a quote, the prompt is %j', (before, behind, prompt) => {
   const segments = [
     { kind: 'text' as const, content: before },
     { kind: 'text' as const, content: 'const x', selection: true as const },

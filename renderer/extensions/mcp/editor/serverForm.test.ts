@@ -25,7 +25,7 @@ it.each([
   expect(mcpServerFormToConfig(mcpServerToForm(server), server)).toEqual(server)
 })
 
-it('converts headers to a form and back, and drops the folder when a program becomes a remote server', () => {
+it('converts a remote MCP server to a form and back, even if it was a local program before', () => {
   const server = serverWith({ type: 'http', url: 'https://a.example/mcp', headers: { 'X-Key': 'a:b' } })
   const before = serverWith({ type: 'stdio', command: 'npx', cwd: '/work' })
   expect(mcpServerFormToConfig(mcpServerToForm(server), before)).toEqual(server)
@@ -46,7 +46,7 @@ it.each<[string, Partial<McpServerForm>, object]>([
   ['a timeout below one millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
   ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
   ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
-])('finds the errors in the form of an MCP server with %s: $2', (_name, typed, errors) => {
+])('an MCP server form with %s has the errors $2', (_name, typed, errors) => {
   const form = { ...blankMcpServerForm(), ...typed }
   expect(validateMcpServerForm(form, new Set(['docs', 'old']), 'old').errors).toEqual(errors)
 })

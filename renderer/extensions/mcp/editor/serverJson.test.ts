@@ -5,8 +5,8 @@ it.each([
   ['a space in the name', { 'my notes': { command: 'npx' } }, /^Use letters/],
   ['a built-in name', { chrome: { command: 'npx' } }, /built-in/],
   ['no command', { notes: {} }, /needs a name, and a command/],
-  ['a server without a name', { command: 'npx', args: [] }, /needs a name, and a command/],
-])('explains the error in JSON that has %s', (_case, document, error) => {
+  ['no name', { command: 'npx', args: [] }, /needs a name, and a command/],
+])('for the JSON of an MCP server with %s, shows the error $2', (_case, document, error) => {
   const read = readServerJson(JSON.stringify(document), 'id', new Set(), undefined)
   expect(read).toEqual({ error: expect.stringMatching(error) })
 })

@@ -12,7 +12,7 @@ const stored: McpServerConfig = {
   transport: { type: 'stdio', command: 'npx', args: [], env: { KEY: 'old secret' } },
 }
 
-it('removes new secrets from a half-written server, and masks stored ones', () => {
+it('keeps the unsaved form of an MCP server without its secrets', () => {
   const program = {
     ...blankMcpServerForm(),
     command: 'npx',

@@ -72,7 +72,7 @@ it.each(['this machine', 'a paired host'])(
   },
 )
 
-it('saves a new command together with the secrets that the editor has shown', async () => {
+it("keeps a server's secrets when its command is changed", async () => {
   const withCommand = (command: string, key: string): McpServerConfig => ({
     ...server('notes'),
     transport: { type: 'stdio', command, args: [], env: { API_KEY: key } },
@@ -88,7 +88,7 @@ it('saves a new command together with the secrets that the editor has shown', as
   expect(servers).toEqual([withCommand('bunx', 'abc')])
 })
 
-it("restores a deleted server with its secrets, and asks before deleting if it can't", async () => {
+it('deletes a server without asking only if its secrets can be restored', async () => {
   const withKey = (key: string): McpServerConfig => ({
     ...server('notes'),
     transport: { type: 'stdio', command: 'npx', args: [], env: { API_KEY: key } },

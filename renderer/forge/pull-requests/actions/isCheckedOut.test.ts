@@ -15,7 +15,10 @@ it.each([
 it.each([
   ['upstream/fix', true],
   ['origin/fix', false],
-])("if a branch tracks %s, treats it as a colleague's branch in upstream: %s", (tracking, isThere) => {
-  const head = { headBranch: 'fix', headRemote: 'upstream' }
-  expect(isCheckedOut({ branch: 'fix', commit: 'a', tracking }, head, { branches })).toBe(isThere)
-})
+])(
+  'counts a branch that tracks %s as checked out for a pull request from upstream/fix: %s',
+  (tracking, isThere) => {
+    const head = { headBranch: 'fix', headRemote: 'upstream' }
+    expect(isCheckedOut({ branch: 'fix', commit: 'a', tracking }, head, { branches })).toBe(isThere)
+  },
+)

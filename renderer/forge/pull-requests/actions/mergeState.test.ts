@@ -29,7 +29,7 @@ it.each([
   ],
   [{}, { mergeMethods: ['rebase'] as const }, { preferredMethod: 'rebase' }],
   [{}, { mergeMethods: [] }, { preferredMethod: 'merge' }],
-])('summarizes the merge state %j of a forge with %j', (fields, capabilities, expected) => {
+])('summarizes the merge state %j (forge: $1) as $2', (fields, capabilities, expected) => {
   expect(
     summarizeMergeState(summary(fields, capabilities as PrCapabilities), undefined, 'merge'),
   ).toMatchObject(expected)
@@ -41,6 +41,6 @@ it.each([
   ['https://github.com/team/shop/actions/runs/0', null],
   ['https://github.com/team/shop/actions/runs/12abc', null],
   ['actions/runs/12', null],
-])('reads the id of a CI run from %s', (address, id) => {
+])('the CI run at %s has the id %s', (address, id) => {
   expect(parseActionsRunId(address)).toBe(id)
 })

@@ -4,7 +4,7 @@ import type { PrSummary } from '../../../contracts/records/git/pullRequest.ts'
 import { summarizeMergeState } from './mergeState.ts'
 import { useMergeBypass } from './useMergeBypass.ts'
 
-it('merges as an administrator only if the rules block it and the user has agreed', async () => {
+it('merges as an administrator only if the rules block the merge and the user has agreed', async () => {
   const { result, rerender, act } = await renderHook(
     (mergeStateStatus = 'UNSTABLE') =>
       useMergeBypass(

@@ -34,10 +34,10 @@ it('updates the threads of a worktree when its pull request is closed in the lis
 })
 
 it.each([
-  ['of the checked-out branch', mainBranchPrKey('shop'), 'commits'],
-  ['of the checked-out branch from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
-  ["but not if a colleague's branch only has the same name", listedPrKey('shop', 'fix', 7), undefined],
-])('checks for unpushed commits before merging a pull request %s', async (_name, prKey, leftOut) => {
+  ['the pull request of the checked-out branch', mainBranchPrKey('shop'), 'commits'],
+  ['a pull request from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
+  ["a colleague's pull request whose branch has the same name", listedPrKey('shop', 'fix', 7), undefined],
+])('finds what is unpushed before merging %s: $2', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })

@@ -12,7 +12,7 @@ it.each([
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 
-it("adds the diff's fingerprint to the mark of a viewed file, unless the file has changed", () => {
+it('completes the fingerprint of an unchanged viewed file once its diff has loaded', () => {
   const marks = { a: 'pending:1:0', b: 'pending:1:0' }
   const current = [
     { path: 'a', fingerprint: 'ready:1:0:x' },

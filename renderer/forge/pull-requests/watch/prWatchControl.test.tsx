@@ -33,7 +33,7 @@ it.each([
     'An agent fixes this pull request',
   ],
   ['whose agent waits for the user', { activeThreadId: 'asking' }, 'Automation needs your attention'],
-])("shows the right state of a pull request's automation %s", async (_what, state, label) => {
+])("shows $2 for a pull request's automation %s", async (_what, state, label) => {
   useAppStore.setState({
     projects: [testProject('shop')],
     threads: [testThread('asking', { status: 'needs_approval' })],

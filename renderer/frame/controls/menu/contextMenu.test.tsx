@@ -118,7 +118,7 @@ it("closes on a tap outside, which doesn't press the button there", async () => 
   }
 })
 
-it("a press on an item's end action runs only that action, not the item", async () => {
+it('a button at the end of a menu item runs only its own action', async () => {
   const onAction = await renderThreads()
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await page.getByRole('button', { name: 'Stop' }).click()

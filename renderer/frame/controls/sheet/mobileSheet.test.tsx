@@ -74,7 +74,7 @@ it('expands when dragged up, collapses when dragged down, then closes and return
   await expect.element(opener).toHaveFocus()
 })
 
-it('moves back up if the user drags it away but then keeps the half-filled form in it', async () => {
+it('moves back up if the user has dragged it down but then keeps the half-filled form', async () => {
   function Form() {
     useConfirmBeforeLeaving(true)
     return <p>Half filled</p>

@@ -81,7 +81,7 @@ it.each([
   },
 )
 
-it('handles many frames in short slices, pongs first, and acknowledges even dropped ones', async () => {
+it('handles many frames in short slices, and pongs first', async () => {
   const routed: string[] = []
   const backlog = new FrameBacklog(({ kind }) => {
     routed.push(kind)

@@ -16,7 +16,7 @@ it('lists files before folders, in the tree and in the list', () => {
   expect(entries.map((entry) => entry.file.path)).toEqual(['b.txt', 'a/z.txt', 'a/b/c.txt'])
 })
 
-it('gives each change of a file a fingerprint that depends on its patch', () => {
+it("changes a file's fingerprint when its patch changes", () => {
   const files = [file('a')]
   const fingerprint = (patch?: string) =>
     buildChangedFileEntries(files, new Map(patch === undefined ? [] : [['a', patch]]))[0]!.fingerprint

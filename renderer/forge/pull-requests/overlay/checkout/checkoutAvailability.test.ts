@@ -16,48 +16,48 @@ const facts = {
 const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
 
 it.each([
-  ['a clean project', {}, [undefined, undefined, undefined]],
+  ['every way in a clean project', {}, [undefined, undefined, undefined]],
   [
-    'a branch of an unknown fork',
+    'nothing for a branch of an unknown fork',
     { isCrossRepository: true, readOnly: true },
     Array(3).fill('cross-repository'),
   ],
   [
-    "a colleague's branch in the repository that was forked",
+    "every way for a colleague's branch in the repository that was forked",
     { isCrossRepository: true, headRemote: 'upstream' },
     [undefined, undefined, undefined],
   ],
   [
-    "a worktree for a colleague's branch",
+    "only the existing worktree of a colleague's branch",
     { isCrossRepository: true, headRemote: 'upstream', worktrees: [worktree] },
     [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
   [
-    'a branch name that git would read as an option',
+    'nothing for a branch name that git would read as an option',
     { headBranch: '--upload-pack=x' },
     Array(3).fill('no-head-branch'),
   ],
   [
-    'a worktree for its branch',
+    'only the existing worktree of its branch',
     { worktrees: [worktree] },
     [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
   [
-    'a worktree whose branch has another local name',
+    'only the existing worktree, even if its branch has another local name',
     { worktrees: [{ ...worktree, branch: 'mine', tracking: 'origin/fix' }] },
     [undefined, 'worktree-exists', 'checked-out-in-worktree'],
   ],
   [
-    'a project that has its branch checked out',
+    'only worktrees if the project has the branch checked out',
     { status: { ...clean, branch: 'fix' } },
     [undefined, undefined, 'already-current'],
   ],
   [
-    'a project with a merge in progress',
+    'only worktrees while the project has a merge in progress',
     { status: { ...clean, mergeInProgress: true } },
     [undefined, undefined, 'dirty'],
   ],
-])('offers the right ways to check out a pull request with %s', (_name, changed, expected) => {
+])('to check out a pull request, offers %s', (_name, changed, expected) => {
   const { openExisting, newWorktree, inRepository } = resolvePrCheckoutAvailability({ ...facts, ...changed })
   expect([openExisting, newWorktree, inRepository]).toEqual(expected)
 })
@@ -85,14 +85,11 @@ it.each([
     'origin/fix',
     false,
   ],
-])(
-  'recognizes the local branch of a pull request: %s (%j), tracking "%s": %s',
-  (_name, head, tracking, isTaken) => {
-    const worktrees = [{ ...worktree, tracking }]
-    const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
-    expect(existingWorktree !== undefined).toBe(isTaken)
-  },
-)
+])('a worktree that tracks $2 belongs to the pull request of %s: $3', (_name, head, tracking, isTaken) => {
+  const worktrees = [{ ...worktree, tracking }]
+  const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
+  expect(existingWorktree !== undefined).toBe(isTaken)
+})
 
 it('recognizes the worktree of a pull request from a fork only by its commit', () => {
   const find = (commit: string) =>
@@ -110,7 +107,7 @@ it.each([
   ['neither branch', 'bbb', 'aaa', 'remote'],
   ['the remote branch, but not the local one', 'aaa', 'bbb', 'local'],
 ])(
-  'finds the branch that has moved since the review, if the reviewed commit is on %s: $3',
+  'if the reviewed commit is on %s, the branch that has moved since is $3',
   (_name, onRemote, local, other) => {
     const branches = [
       { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },

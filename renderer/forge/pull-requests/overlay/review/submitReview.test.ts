@@ -8,21 +8,18 @@ vi.mock('../../../../runtime/bridge.ts', { spy: true })
 it.each([
   ['approve', 'forgeSubmitPrReviewDraft', { expectedHeadSha: 'a' }],
   ['comment', 'forgeSubmitPrReview', {}],
-] as const)(
-  'submits "%s", and ties only an approval to the reviewed commit',
-  async (decision, procedure, expected) => {
-    const call = vi
-      .mocked(callHost)
-      .mockReset()
-      .mockResolvedValue(undefined as never)
-    const source = { repository: 'team/shop', capabilities: { reviewDrafts: true } } as PrSource
-    const on = { projectLocation: { kind: 'posix', path: '/shop' }, prNumber: 7 } as const
-    await submitReview({ on, source, decision, body: 'Fine', drafts: [], headSha: 'a', earlier: [] })
-    expect(call).toHaveBeenCalledExactlyOnceWith(procedure, expect.objectContaining(expected))
-  },
-)
+] as const)('submits the review "%s" with %s and the fields %j', async (decision, procedure, expected) => {
+  const call = vi
+    .mocked(callHost)
+    .mockReset()
+    .mockResolvedValue(undefined as never)
+  const source = { repository: 'team/shop', capabilities: { reviewDrafts: true } } as PrSource
+  const on = { projectLocation: { kind: 'posix', path: '/shop' }, prNumber: 7 } as const
+  await submitReview({ on, source, decision, body: 'Fine', drafts: [], headSha: 'a', earlier: [] })
+  expect(call).toHaveBeenCalledExactlyOnceWith(procedure, expect.objectContaining(expected))
+})
 
-it('recognizes a review whose response was lost by its own comments, not by other replies', () => {
+it('after a lost response, recognizes a submitted review by its own comments', () => {
   const draft = { id: '1', path: 'shop.ts', side: 'RIGHT', line: 4, body: 'Why?', headSha: 'a' } as const
   const sent = { decision: 'comment', body: '', drafts: [draft], earlier: [] } as const
   const reviews = [{ id: 'r', state: 'COMMENTED', body: '', author: { login: 'mia' } }]

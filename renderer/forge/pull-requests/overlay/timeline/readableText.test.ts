@@ -8,6 +8,6 @@ it.each([
   ['<!-- template -->\n```suggestion\nlet a_b = 1\n```', 'let a_b = 1'],
   ['Array<string> and <Button> stay, <b>bold</b> goes', 'Array<string> and <Button> stay, bold goes'],
   ['> quoted\n\nsnake_case_name 2 * 3 * 4', 'quoted\n\nsnake_case_name 2 * 3 * 4'],
-])('converts Markdown to plain text: %j', (markdown, text) => {
+])('converts the Markdown %j to %j', (markdown, text) => {
   expect(readableText(markdown)).toBe(text)
 })
