@@ -53,7 +53,7 @@ it('does not send settings that an older host lacks', async () => {
   expect(updateSettings).not.toHaveBeenCalled()
 })
 
-it("keeps a change made before the host's settings arrive, and sends it then", async () => {
+it("sends a change that was made before the host's settings arrived", async () => {
   change({ prMergeMethod: 'rebase' })
   await read()
   expect(shown()).toBe('rebase')

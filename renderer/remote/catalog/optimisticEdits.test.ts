@@ -64,7 +64,7 @@ it("shows an edit over the host's lists until the host has confirmed it", async 
   expect(receive({ title: 'renamed elsewhere' }).title).toBe('renamed elsewhere')
 })
 
-it('adopts what another device changed in the same field right after the edit', async () => {
+it("adopts another device's newer change to the same field", async () => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())
   const { write, writes } = host()

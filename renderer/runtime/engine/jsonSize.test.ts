@@ -45,7 +45,7 @@ it.each<[string, unknown]>([
   ],
   ['undefined', undefined],
   ['data that is nested too deeply', deep],
-])('rejects %s', (_name, value) => {
+])('rejects %s as JSON', (_name, value) => {
   expect(projectJsonSize(value, 1e6)).toEqual({ ok: false, reason: 'unsupported' })
 })
 

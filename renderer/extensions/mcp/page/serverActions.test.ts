@@ -40,7 +40,7 @@ it('keeps all changes to the list of servers, even if they overlap', async () =>
 })
 
 it.each(['this machine', 'a paired host'])(
-  'keeps what was changed elsewhere while the editor was open, on %s',
+  "keeps another client's changes to a server that is being edited, on %s",
   async (place) => {
     const edited = server('notes')
     const withHeaders = (headers: Record<string, string>) => ({ ...edited.transport, headers })
