@@ -11,7 +11,7 @@ vi.mock('../threads/actions/catalog/catalogHostAdapter.ts', () => ({
 
 afterEach(() => vi.useRealTimers())
 
-it("removes a thread that another device has deleted once this window's own change is saved", () => {
+it("waits until this window's change is saved before it removes a thread deleted elsewhere", () => {
   vi.useFakeTimers()
   useAppStore.setState({ threads: [{ id: 'a' } as Thread] })
   const answer = pinThread('a')

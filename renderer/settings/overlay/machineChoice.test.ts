@@ -25,12 +25,19 @@ const attic: Machine = {
 }
 
 it.each<[string, Machine[], string, boolean, HostPageProps, boolean]>([
-  ['only this machine', [here], 'local', false, { unavailable: false }, false],
-  ['a paired host, even while it is offline', [here, attic], 'attic', false, { connectionKey: 'a' }, true],
-  ['a host that was removed', [here], 'attic', false, { unavailable: true }, true],
-  ["a browser's own host", [{ ...here, desktopId: 'b' }], 'local', true, { connectionKey: 'b' }, false],
-  ['a browser without a host', [here], 'local', true, { unavailable: true }, false],
-])('chooses the host of the git page: %s', (_name, machines, hostMachineId, isRemote, props, hasSelector) => {
+  ['shows this machine if there is no other', [here], 'local', false, { unavailable: false }, false],
+  [
+    'shows the chosen paired host even while it is offline',
+    [here, attic],
+    'attic',
+    false,
+    { connectionKey: 'a' },
+    true,
+  ],
+  ['is unavailable if the chosen host was removed', [here], 'attic', false, { unavailable: true }, true],
+  ["shows a browser's own host", [{ ...here, desktopId: 'b' }], 'local', true, { connectionKey: 'b' }, false],
+  ['is unavailable in a browser without a host', [here], 'local', true, { unavailable: true }, false],
+])('the git page of the settings %s', (_name, machines, hostMachineId, isRemote, props, hasSelector) => {
   const choice = machineChoiceFor(
     { section: 'git', hostMachineId, crewsMachineId: 'local' },
     machines,

@@ -18,9 +18,9 @@ const atAudio = startNavigation(request('audio'))
 
 it.each<[string, SettingsNavigation, string[]]>([
   ['a section that was opened directly', atAudio, []],
-  ['the first page that is requested after that', applyRequest(atAudio, request('git')), []],
+  ['the first page requested after a directly opened one', applyRequest(atAudio, request('git')), []],
   [
-    'the second page that is requested after that',
+    'the second page requested after a directly opened one',
     applyRequest(applyRequest(atAudio, request('audio')), request('git')),
     ['desktop', 'root'],
   ],
@@ -36,11 +36,11 @@ it.each<[string, SettingsNavigation, string[]]>([
     { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
     ['remoteServers'],
   ],
-])('goes back through the right screens from %s', (_name, state, screens) => {
+])('the way back from %s leads through the screens $2', (_name, state, screens) => {
   expect(wayBack(state)).toEqual(screens)
 })
 
-it('opens the settings of the requested machine, and keeps a separate choice for crews', () => {
+it('remembers the machine of the crews page separately from that of the other pages', () => {
   const state = applyRequest(startNavigation(request('git', 'attic')), request('crews', 'cellar'))
   expect(state).toMatchObject({ hostMachineId: 'attic', crewsMachineId: 'cellar' })
 })

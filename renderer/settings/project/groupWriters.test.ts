@@ -40,7 +40,7 @@ it('changes a project on all online machines, and warns only once about an offli
   expect(warning).toHaveBeenCalledExactlyOnceWith(expect.stringContaining('attic'))
 })
 
-it("keeps each machine's own commands, and doesn't add an action that a machine lacks", () => {
+it('changes a project action only on the machines that have it', () => {
   changeGroupProjectAction('here', { kind: 'update', actionId: 'test', patch: { name: 'Check' } })
   setGroupWorktreeCopyPatterns('here', ['.env'])
   expect(ofEach('scripts').slice(0, 2)).toEqual([

@@ -12,7 +12,7 @@ it('lists a locked exclude pattern even if it is stored as disabled, and hides o
 })
 
 it.each([[{ dist: true }], [{}]])(
-  'removing an inherited exclude pattern once is enough if the stored patterns are %j',
+  'removes an inherited exclude pattern at the first attempt if the stored patterns are %j',
   (value) => {
     expect(listed(withoutExcludePattern(baseline, value, 'dist'))).toEqual(['(**/.git)'])
   },

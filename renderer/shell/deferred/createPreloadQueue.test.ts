@@ -24,7 +24,7 @@ const takenSteps = (count: number) => {
   return { taken, start: createPreloadQueue(steps) }
 }
 
-it('continues preloading after failures and a cancelled run, and never runs twice at a time', async () => {
+it('continues preloading after a failure or a cancelled run', async () => {
   const { taken, start } = takenSteps(5)
   const cancel = start()
   start()

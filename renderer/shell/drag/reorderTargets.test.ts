@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { FLAT_THREAD_SORT_GROUP, type ThreadDragSource } from './dragData.ts'
 import { projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
 
-it('a dragged project is placed next to the row that it passed, regardless of the index', () => {
+it('a dragged project is placed on the other side of the project that it passed', () => {
   const sort = { initialIndex: 1, index: 1, passed: { type: 'project', projectId: 'b' } } as const
   expect(projectReorderTarget(['a', 'b', 'c'], 'a', sort)).toEqual({ targetId: 'b', placement: 'after' })
   expect(projectReorderTarget(['a', 'b', 'c'], 'c', sort)).toEqual({ targetId: 'b', placement: 'before' })
@@ -20,7 +20,7 @@ const row = (threadId: string, more: Partial<ThreadDragSource> = {}): ThreadDrag
 const flat = { sortGroup: FLAT_THREAD_SORT_GROUP }
 
 it.each([
-  ['skips finished threads, and counts starred ones first', row('a'), null, 'b'],
+  ['is placed by the displayed order, in which starred threads come first', row('a'), null, 'b'],
   [
     'can pass threads of other projects in the flat list',
     row('a', flat),

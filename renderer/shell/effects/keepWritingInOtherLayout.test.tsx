@@ -16,7 +16,7 @@ function Panes() {
   return ['Rye', 'Oats'].map(composer)
 }
 
-it('keeps the focus in the same message when a tablet is turned', async () => {
+it('keeps the focus in the same message box when a tablet is turned', async () => {
   onTestFinished(keepWritingInOtherLayout())
   onTestFinished(() => page.viewport(1280, 800))
   await page.viewport(1180, 820)

@@ -4,7 +4,7 @@ import { render } from 'vitest-browser-react'
 import { useAppStore } from '../../state/app/store.ts'
 import { letFieldsKeepFocus } from './letFieldsKeepFocus.ts'
 
-it('cancels the focus request of a late composer when the user moves to another field', async () => {
+it("doesn't focus a message box that appears late if the user has moved to another field", async () => {
   onTestFinished(letFieldsKeepFocus())
   await render(
     <>
@@ -27,7 +27,7 @@ it('cancels the focus request of a late composer when the user moves to another 
   expect(wanted()).toBeNull()
 })
 
-it('cancels the focus request of a composer that never appears once the user types elsewhere', async () => {
+it('stops waiting for a missing message box to focus if the user keeps typing elsewhere', async () => {
   onTestFinished(letFieldsKeepFocus())
   await render(
     <div data-quorvane-composer="">

@@ -71,7 +71,7 @@ function openThread(id: string) {
   before.openThread(id)
 }
 
-it('focuses the message of a newly opened thread, and not a row of the list', async () => {
+it('focuses the message box of a newly opened thread, not a row of the thread list', async () => {
   onTestFinished(returnLostFocus())
   function show(id: string) {
     openThread(id)
@@ -89,7 +89,7 @@ it('focuses the message of a newly opened thread, and not a row of the list', as
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
-it('focuses the message of a new thread after its first message has asked a question', async () => {
+it("focuses a new thread's message box after a dialog has interrupted its first message", async () => {
   onTestFinished(returnLostFocus())
   function Screen() {
     const [step, setStep] = useState<'draft' | 'question' | 'thread'>('draft')
@@ -125,7 +125,7 @@ it('focuses the message of a new thread after its first message has asked a ques
   await expect.element(page.getByRole('textbox', { name: 'thread' })).toHaveFocus()
 })
 
-it('focuses no row of the list after a prompt has started an experiment', async () => {
+it('focuses no row of the thread list after the user has started an experiment', async () => {
   onTestFinished(returnLostFocus())
   const before = useAppStore.getState()
   onTestFinished(() => void useAppStore.setState(before))
@@ -223,7 +223,7 @@ it.each([
   await expect.element(page.getByRole('textbox', { name: goesOnIn })).toHaveFocus()
 })
 
-it('returns the focus to the prompt after its menu has led to the settings', async () => {
+it('returns the focus to the message box when the user leaves settings that its menu opened', async () => {
   onTestFinished(returnLostFocus())
   function Screen() {
     const { settingsOpen, closeSettings } = usePanelStore()
@@ -255,7 +255,7 @@ it('returns the focus to the prompt after its menu has led to the settings', asy
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('returns no focus after a click beside a field', async () => {
+it("doesn't return the focus to a field after the user has clicked beside it", async () => {
   onTestFinished(returnLostFocus())
   await render(<Window leaves={() => null} />)
   await page.getByRole('textbox', { name: 'Message' }).click()
@@ -279,7 +279,7 @@ it('never returns the focus to the hidden field that opens the on-screen keyboar
   await expect.element(message).toHaveFocus()
 })
 
-it("returns no focus while a phone's keyboard is open, because it would cover the next page", async () => {
+it("doesn't return the focus to a field while a phone's keyboard is open", async () => {
   onTestFinished(returnLostFocus())
   Object.defineProperty(window.visualViewport, 'height', { configurable: true, get: () => innerHeight - 300 })
   onTestFinished(() => void Reflect.deleteProperty(window.visualViewport!, 'height'))

@@ -44,7 +44,7 @@ async function show() {
   return { press, message, pin: page.getByRole('button', { name: 'Pin' }) }
 }
 
-it('returns the focus to the message after a click on a button, but not after keyboard navigation', async () => {
+it('returns the focus to the message box after a click on a button, but not after keyboard navigation', async () => {
   const { press, message, pin } = await show()
   await userEvent.keyboard('Mend')
   await clickAndType(pin, ' the')
@@ -59,7 +59,7 @@ it('returns the focus to the message after a click on a button, but not after ke
   expect(press).toHaveBeenCalledTimes(3)
 })
 
-it("doesn't return the focus to a message that is covered by an editor", async () => {
+it("doesn't return the focus to a message box that is covered by an editor", async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   await render(
@@ -71,7 +71,7 @@ it("doesn't return the focus to a message that is covered by an editor", async (
   await expect.element(message).toHaveValue('Mend')
 })
 
-it('types into the message of the pane that the user has switched to', async () => {
+it('types into the message box of the pane that the user has switched to', async () => {
   const { message, pin } = await show()
   await userEvent.keyboard('Mend')
   useAppStore.getState().setFocusedPane('right')
@@ -80,7 +80,7 @@ it('types into the message of the pane that the user has switched to', async () 
   await expect.element(page.getByRole('textbox', { name: 'Other message' })).toHaveValue('it')
 })
 
-it("returns the focus after a click on a button that doesn't take it, as in Safari", async () => {
+it("returns the focus to the message box after a click on a button that can't be focused, as in Safari", async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   await render(
@@ -96,7 +96,7 @@ it("returns the focus after a click on a button that doesn't take it, as in Safa
   await expect.element(message).toHaveValue('Mend it')
 })
 
-it('returns the focus to the message after a choice from a list', async () => {
+it('returns the focus to the message box after a choice from a list', async () => {
   const { message } = await show()
   const onChange = vi.fn()
   const options = ['Tablet', 'Phone'].map((label) => ({ id: label, label }))
@@ -110,7 +110,7 @@ it('returns the focus to the message after a choice from a list', async () => {
   expect(onChange).not.toHaveBeenCalledWith('Phone')
 })
 
-it("returns the focus to a commit message after a click, and to the thread's once that was sent", async () => {
+it('returns the focus to the commit message after a click until the commit is made', async () => {
   const { press, message, pin } = await show()
   const note = page.getByRole('textbox', { name: 'Commit message' })
   const field = note.element() as HTMLTextAreaElement
@@ -129,7 +129,7 @@ it("returns the focus to a commit message after a click, and to the thread's onc
   expect(press).toHaveBeenCalledTimes(4)
 })
 
-it("focuses a review's text after a choice in its form, but never a field outside the dialog", async () => {
+it('returns the focus to the text field of a review after a choice in its form', async () => {
   const { message } = await show()
   await render(
     <div role="dialog">
@@ -150,7 +150,7 @@ it("focuses a review's text after a choice in its form, but never a field outsid
   await expect.element(message).toHaveValue('')
 })
 
-it('returns the focus to the message after a choice in an answer, even if a question follows', async () => {
+it('returns the focus to the message box after the user has chosen an answer to a question', async () => {
   const { message } = await show()
   await userEvent.keyboard('Mend')
   const options = ['Rye', 'Oats'].map((label) => ({ optionId: label, label }))
@@ -171,7 +171,7 @@ it('returns the focus to the message after a choice in an answer, even if a ques
   expect(onChoose).toHaveBeenLastCalledWith('Rye', true)
 })
 
-it("returns the focus to the message after a click in a panel other than the last used terminal's", async () => {
+it('returns the focus from the terminal to the message box after a click in another panel', async () => {
   const { message, pin } = await show()
   await render(
     <>

@@ -44,7 +44,7 @@ it.each([
   [{ url: 'https://elsewhere.example/issues/7' }, 'unconfirmed'],
   [{ url: `${ISSUE}/../../x` }, 'unconfirmed'],
   [{ url: ISSUE, hasForgotten: true }, 'expired'],
-])('fails for a service like %j with the code "%s"', async (given, code) => {
+])('sending feedback to the service %j fails with the code "%s"', async (given, code) => {
   service = given
   await expect(send()).rejects.toMatchObject({ code })
 })

@@ -6,7 +6,7 @@ import { testProject, testThread } from '../../state/app/testStore.ts'
 import { setSideChatPanelEntries } from '../../thread-pane/side-chat/useSideChatPanelStore.ts'
 import { HomeView } from './HomeView.tsx'
 
-it('lists no side chats, even if they are recognized only after their threads were shown', async () => {
+it('removes a thread from the list when it turns out to be a side chat', async () => {
   const source = testThread('Rye')
   useAppStore.setState({ projects: [testProject('p1')], threads: [source, testThread('Side chat: Rye')] })
   const screen = await render(<HomeView />)

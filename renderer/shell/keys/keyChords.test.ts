@@ -19,6 +19,6 @@ it.each<[string, string, Partial<ChordEvent>, string]>([
   ],
   ['a dead key', 'darwin', { key: 'Dead', code: 'KeyN', altKey: true, metaKey: true }, 'meta+alt+n'],
   ['only a modifier', 'linux', { ...ctrl, key: 'Control', code: 'ControlLeft' }, ''],
-])('reads a shortcut with %s', (_name, platform, event, chord) => {
+])('reads a shortcut with %s as $3', (_name, platform, event, chord) => {
   expect(keybindingFromEvent({ ...NONE, key: '', code: '', ...event }, platform)).toBe(chord)
 })

@@ -19,7 +19,7 @@ function Screens({ onExited }: { onExited: (name: string) => void }) {
   ))
 }
 
-it('a screen that opens later covers the others, and dismissing all closes each only once', async () => {
+it('a screen that opens later covers the others until all are dismissed', async () => {
   const onExited = vi.fn()
   const screen = await render(<Screens onExited={onExited} />)
   await screen.getByText('review').click()
@@ -47,7 +47,7 @@ function Workspace() {
   )
 }
 
-it('returns the focus to the message when a screen closes that was opened by a click', async () => {
+it('returns the focus to the message box when a screen closes that was opened by a click', async () => {
   onTestFinished(returnLostFocus())
   await render(<Workspace />)
   const message = page.getByRole('textbox')

@@ -34,7 +34,7 @@ function keysOf(text: string, scope: PaletteScope): string[][] {
   return sections.map(({ results }) => results.map(({ key }) => key.replace('thread:Mend the cart ', '')))
 }
 
-it('starts with a few starred and recent threads', () => {
+it('lists a few starred and recent threads before the user types anything', () => {
   expect(keysOf('', 'all')[0]).toEqual(['thread:Starred', '5', '4', '3', '2', 'more:threads'])
   expect(keysOf('', 'threads')).toEqual([['thread:Starred', '5', '4', '3', '2', '1']])
 })

@@ -20,7 +20,7 @@ function host(label: string, ...items: (string | null)[]): SearchedHost {
   }
 }
 
-it('continues where each host left off, and keeps the results of a host that fails', async () => {
+it('loads more search results from each host, and keeps the earlier ones if a host fails', async () => {
   const { signal } = new AbortController()
   const hosts = [host('short', 'a'), host('long', 'b', 'c'), host('flaky', 'd', null)]
   const first = await readConversationPages(hosts, 'cart', [], signal)

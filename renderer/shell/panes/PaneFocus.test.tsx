@@ -7,7 +7,7 @@ import { selectFocusedPaneId, useFocusedPaneId } from '../../state/selectors/pan
 import { ThreadDockBubbleButton } from '../../thread-pane/docks/kit/ThreadDockBubbleButton.tsx'
 import { PaneFocus } from './PaneFocus.tsx'
 
-it("opens what belongs to the clicked pane, even if another pane's message has the focus", async () => {
+it('opens the dock of the clicked pane, even if the user was typing in another pane', async () => {
   useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] } })
   const opened: (string | null)[] = []
   const open = () => opened.push(selectFocusedPaneId(useAppStore.getState()))
@@ -35,7 +35,7 @@ it("opens what belongs to the clicked pane, even if another pane's message has t
   expect(opened).toEqual(['left', 'left', 'right'])
 })
 
-it("shows the clicked pane's panel, instead of closing the open one of another pane", async () => {
+it("opens a pane's plan with the first click, even if another pane has the focus", async () => {
   useAppStore.setState({ view: { kind: 'thread', panes: ['left', 'right'] }, focusedPaneId: 'left' })
   const press = vi.fn()
   function Plan() {

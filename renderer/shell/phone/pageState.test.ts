@@ -54,6 +54,6 @@ it.each([
   ['of an unknown page', { page: 'games', ...SCREENS.a }, 'thread:a'],
   ['of a sub-agent without its context', { page: 'subagent', ...SCREENS.a }, 'thread:a'],
   ['of project settings without a project', { page: 'projectSettings', ...SCREENS.a }, 'home'],
-])('restores what it can from a history entry that is %s', (_name, entry, key) => {
+])('restores $2 from a history entry that is %s', (_name, entry, key) => {
   expect(routeKey(parseMobilePageState(entry))).toBe(key)
 })

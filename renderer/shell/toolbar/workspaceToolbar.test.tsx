@@ -6,7 +6,7 @@ import { returnLostFocus } from '../effects/returnLostFocus.ts'
 import { writeOnAfterPress } from '../effects/writeOnAfterPress.ts'
 import { WorkspaceToolbar } from './WorkspaceToolbar.tsx'
 
-it('returns the focus to the message after a click that closes the terminal', async () => {
+it('returns the focus to the message box after a click that closes the terminal', async () => {
   globalThis.quorvane = { platform: 'linux' }
   onTestFinished(() => {
     delete globalThis.quorvane

@@ -10,7 +10,7 @@ import { PullFromSourceStashDialog } from './PullFromSourceStashDialog.tsx'
 
 vi.mock('../../runtime/bridge.ts', { spy: true })
 
-it('closes the dialog when a hook has rejected the merge, which can still be committed', async () => {
+it('closes the dialog for stashing changes when a git hook has rejected the merge', async () => {
   vi.mocked(callHost).mockImplementation(async (...[name]) => {
     if (name !== 'gitPullFromSource') return testStatus() as never
     throw Object.assign(new Error('The commit-msg hook failed.'), { code: 'git_hook_failed' })

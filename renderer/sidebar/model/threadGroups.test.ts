@@ -8,7 +8,7 @@ import { archiveThreadGroup } from './threadGroups.ts'
 afterEach(stopFakeHosts)
 
 it.each([
-  ['changes nothing if the user does not let its agent stop', false, ['g', 'g']],
+  ['changes nothing if the user refuses to stop its agents', false, ['g', 'g']],
   ['removes its threads from the group', true, [undefined, undefined]],
 ])('archiving a group %s', async (_name, isConfirmed, groups) => {
   startFakeHost()

@@ -24,12 +24,12 @@ async function showFiles() {
   expect(usePanelStore.getState().filesPanelContext?.projectId).toBe('p1')
 }
 
-it("returns the focus to the message after showing files, so that a space doesn't hide them", async () => {
+it('returns the focus to the message box after a click has opened the files', async () => {
   await showFiles()
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('closes the keyboard of a tablet when it shows files', async () => {
+it("closes a tablet's keyboard when the user opens the files", async () => {
   const isTouched = { matches: true, addEventListener() {}, removeEventListener() {} }
   const media = vi.spyOn(window, 'matchMedia').mockReturnValue(isTouched as unknown as MediaQueryList)
   refreshViewportAttributes()

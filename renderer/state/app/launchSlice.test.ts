@@ -15,7 +15,7 @@ it('returns the latest queued launch of a thread only once', async () => {
   expect(consumeThreadLaunch('t1')).toBeNull()
 })
 
-it('ignores the late end of an earlier connection, provider switch or steer message', async () => {
+it('keeps the current connection, agent switch or steering message when an earlier one ends', async () => {
   const store = await createTestStore()
   const actions = store.getState()
   const old = actions.beginThreadConnecting('t1')
@@ -33,7 +33,7 @@ it('ignores the late end of an earlier connection, provider switch or steer mess
   expect(store.getState().pendingSteerByThreadId).toHaveProperty('t1')
 })
 
-it('retries an uncertain thread creation with the same command, and a failed one with a new command', async () => {
+it('repeats the creation of a thread with the same command unless that has failed', async () => {
   const creation = { commandId: 'c1', replay: { prompt: 'go' } }
   recordHostThreadCreation('t1', creation)
   const settleRemoval = registerHostThreadRemoval('t1')

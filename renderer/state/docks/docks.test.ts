@@ -33,9 +33,9 @@ const goal = (objective: string, more = {}) => ({ payload: { objective, ...more 
 
 it.each([
   ['the latest goal', [goal('old'), goal(' new\n goal ')], 'new goal'],
-  ['none after it was cleared', [goal('old'), goal('old', { action: 'cleared' })], undefined],
-  ['none without an objective', [goal(' \n')], undefined],
-  ['none of an earlier agent', [goal('old'), { type: 'provider_handoff' as const }], undefined],
+  ['no goal after it was cleared', [goal('old'), goal('old', { action: 'cleared' })], undefined],
+  ['no goal without an objective', [goal(' \n')], undefined],
+  ['no goal of an earlier agent', [goal('old'), { type: 'provider_handoff' as const }], undefined],
 ])('the goal dock shows %s', (name, items, objective) => {
   expect(selectThreadGoalSummary(runtime(name, ...items), name)?.objective).toBe(objective)
 })
@@ -60,7 +60,7 @@ it('shows a dismissed task list again when another task starts', () => {
   expect(hasVisibleTasks([], undefined)).toBe(false)
 })
 
-it('remembers collapsed docks and retired plans for each thread', () => {
+it('remembers for each thread whether its docks are collapsed, and which plan is hidden', () => {
   const docks = () => useTodoDockStore.getState()
   docks().setCollapsed('t', true)
   docks().retire('t', 'plan')

@@ -24,18 +24,24 @@ function describeDraft(record: ComposerDraftRecord | null): string {
 }
 
 it.each([
-  // what happened                                     seen      stored    written   result
-  ['sent elsewhere while a model was chosen here', 'hi@1', '-', 'hi@2 m', 'new:@2 m'],
-  ['sent elsewhere while more was typed here', 'hi@1', '-', 'hi you@2', 'new:hi you@2'],
-  ['sent elsewhere and cleared here', 'hi@1', '-', '-', '-'],
-  ['a model chosen elsewhere, more typed here', 'hi@1', 'hi@2 m', 'hi you@2', 'hi you@3 m'],
-  ['a model chosen elsewhere, cleared here', 'hi@1', 'hi@2 m', '-', '@3 m'],
-  ['models chosen here and there', 'hi@1', 'hi@4 a', 'hi@2 b', 'hi@5 b'],
-  ['more typed elsewhere, a model chosen here', 'hi@1', 'hi you@2', 'hi@2 m', 'hi you@3 m'],
-  ['more typed elsewhere, cleared here', 'hi@1', 'hi you@2', '-', 'hi you@2'],
-  ['cleared elsewhere without changing the model', 'hi@1 m', '@2 m', 'hi you@2 m', 'hi you@3 m'],
-  ['the same text typed here and there', '-', 'hi@1', 'hi@1', 'hi@1'],
-])('merges a draft that was edited in two windows: %s', (_name, seen, stored, written, expected) => {
+  // what the merge does                                            seen      stored    written   result
+  ['keeps the model chosen here when the text was sent elsewhere', 'hi@1', '-', 'hi@2 m', 'new:@2 m'],
+  ['keeps the text typed here when the draft was sent elsewhere', 'hi@1', '-', 'hi you@2', 'new:hi you@2'],
+  ['removes a draft that was sent elsewhere and cleared here', 'hi@1', '-', '-', '-'],
+  ['combines a model chosen elsewhere with text typed here', 'hi@1', 'hi@2 m', 'hi you@2', 'hi you@3 m'],
+  ['keeps a model chosen elsewhere when the text was cleared here', 'hi@1', 'hi@2 m', '-', '@3 m'],
+  ['prefers the model chosen here to the one chosen elsewhere', 'hi@1', 'hi@4 a', 'hi@2 b', 'hi@5 b'],
+  ['combines text typed elsewhere with a model chosen here', 'hi@1', 'hi you@2', 'hi@2 m', 'hi you@3 m'],
+  ['keeps text typed elsewhere when the draft was cleared here', 'hi@1', 'hi you@2', '-', 'hi you@2'],
+  [
+    'keeps text typed here when the draft was cleared elsewhere',
+    'hi@1 m',
+    '@2 m',
+    'hi you@2 m',
+    'hi you@3 m',
+  ],
+  ['keeps the text if it is the same in both', '-', 'hi@1', 'hi@1', 'hi@1'],
+])('merging the drafts of two windows %s', (_name, seen, stored, written, expected) => {
   const result = reconcileDraft(draft(seen), draft(stored), draft(written), () => 'new')
   expect(describeDraft(result)).toBe(expected)
 })

@@ -41,7 +41,7 @@ it.each<[ProjectLocation, string]>([
   [{ kind: 'windows', path: 'C:\\code' }, 'C:\\code\\a\\b'],
   [{ kind: 'windows', path: 'C:\\' }, 'C:\\a\\b'],
   [{ kind: 'wsl', distro: 'D', linuxPath: '/code/', uncPath: 'x' }, '/code/a/b'],
-])('joins a path to %j', (location, expected) => {
+])('appends "a/b" to the folder %j: %s', (location, expected) => {
   expect(joinLocationPath(location, 'a/b')).toBe(expected)
 })
 

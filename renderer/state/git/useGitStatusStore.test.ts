@@ -216,7 +216,7 @@ it('applies only the changes in a new snapshot of the host', () => {
   expect(store().worktreeStatuses['/w']).toMatchObject({ branch: 'b' })
 })
 
-it("summarises the folders of this machine's threads for paired clients", () => {
+it("summarizes the git status of this machine's threads for paired clients", () => {
   store().setStatus('p1', status({ ahead: 1 }))
   const threads = [
     testThread('t1'),

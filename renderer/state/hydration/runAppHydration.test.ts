@@ -136,7 +136,7 @@ it('reloads which agents run when the view changes, but not right after the star
   expect(reads).toHaveBeenCalledTimes(2)
 })
 
-it("marks candidates as inactive if the managed host doesn't run them, except on paired hosts", async () => {
+it("marks a candidate as inactive if the managed host doesn't run it, unless it's on a paired host", async () => {
   host.getThreadSnapshots = async () => []
   const candidates = ['own', 'paired'].map((threadId) => ({ threadId }))
   useExperimentsStore.setState({ experiments: { e1: { id: 'e1', status: 'running', candidates } as never } })
@@ -169,7 +169,7 @@ describe("an experiment's worktree", () => {
     candidates: ['moved', 'foreign', 'unknown', 'switched'].map(candidate),
   } as unknown as Experiment
 
-  it('is found after it was moved, and is taken from its thread only if git reports another owner', async () => {
+  it('is found by its branch after it was moved, unless it has another owner', async () => {
     host.gitListWorktrees = async () => ({
       worktrees: [
         ...['moved', 'foreign', 'unknown'].map((branch) => ({ path: `/new/${branch}`, branch })),

@@ -36,14 +36,18 @@ function openWindow(windowKind: string) {
 }
 
 it.each([
-  ['no records', {}, null],
+  ['nothing without stored records', {}, null],
   [
-    'only the layouts',
+    'the home view if only layouts are stored',
     { groupLayouts: '{"g":{"panes":["t1"]}}' },
     { view: { kind: 'home' }, groupLayouts: { g: { panes: ['t1'] } } },
   ],
-  ['an invalid view', { view: '{"kind":', groupLayouts: '{}' }, { view: { kind: 'home' }, groupLayouts: {} }],
-])('reads the stored app state with %s', async (_name, stored, state) => {
+  [
+    'the home view if the stored view is invalid',
+    { view: '{"kind":', groupLayouts: '{}' },
+    { view: { kind: 'home' }, groupLayouts: {} },
+  ],
+])('restores %s', async (_name, stored, state) => {
   records = new Map(Object.entries(stored))
   const read = await createAppStoreStorage().getItem(APP)
   expect(read).toEqual(state && { state, version: 5 })

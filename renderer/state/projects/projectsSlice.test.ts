@@ -85,7 +85,7 @@ describe('deleting a project', () => {
     expect(removed).toEqual(['thread mine', 'project p1'])
   })
 
-  it('removes the threads of a project that is no longer listed only if requested', async () => {
+  it('keeps the threads of an unlisted project unless the caller asks to remove them', async () => {
     const store = await createTestStore({ threads })
     store.getState().deleteProject('p1')
     expect(store.getState().threads).toHaveLength(2)

@@ -34,7 +34,7 @@ describe('a configuration changed while the agent runs', () => {
   })
 
   it.each(['idle', 'working'] as const)(
-    'once applied, follows other windows, but plan mode stays off during a turn (the thread is %s)',
+    "is replaced by another window's choice, but plan mode stays off during a turn (thread: %s)",
     async (status) => {
       const { actions, report } = await openThread({ status, config: { ...config, mode: 'plan' } })
       const chosen: ThreadConfig = { ...config, mode: 'agent', approvalPolicy: 'bypass' }

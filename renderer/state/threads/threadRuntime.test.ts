@@ -198,7 +198,7 @@ describe('the list of running threads from the host', () => {
     })
   })
 
-  it('changes only the thread that was read', async () => {
+  it("doesn't change threads that the host was not asked about", async () => {
     const store = await createTestStore({
       threads: [testThread('t1'), testThread('t2')],
       runtimeLaunchConfigByThreadId: { t2: { model: 'a' } },
@@ -231,16 +231,17 @@ describe("the host's record of a thread without a running turn", () => {
   })
 
   it.each([
-    ['the same turn', EARLIER, 'idle'],
-    ['an earlier turn', '2025-01-01T00:00:00.000Z', 'finished'],
-  ])(
-    'updates whether the last turn is unread if %s was seen on another device',
-    (_turn, lastTurnEndedAt, status) => {
-      const local = testThread('t1', { status: 'finished', lastTurnEndedAt: EARLIER })
-      const row = testThread('t1', { status: 'idle', lastTurnEndedAt })
-      expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
-    },
-  )
+    ['marks the last turn as read if it was seen on another device', EARLIER, 'idle'],
+    [
+      'keeps the last turn unread if only an earlier one was seen on another device',
+      '2025-01-01T00:00:00.000Z',
+      'finished',
+    ],
+  ])('%s', (_turn, lastTurnEndedAt, status) => {
+    const local = testThread('t1', { status: 'finished', lastTurnEndedAt: EARLIER })
+    const row = testThread('t1', { status: 'idle', lastTurnEndedAt })
+    expect(reconcileSnapshotThread(local, row, {}).thread.status).toBe(status)
+  })
 
   it('marks a turn as read that was seen on another device, even if the clocks differ', async () => {
     const store = await createTestStore({ threads: [working('t1')], view: { kind: 'home' } })

@@ -125,7 +125,7 @@ it('opens a draft beside threads, but replaces a group with it', async () => {
   })
 })
 
-it('counts the new prompts to which a thread must scroll, and forgets them when it must scroll to the end', async () => {
+it('remembers to which new prompts a thread must scroll until it must scroll to the end', async () => {
   const item = (id: string, type: string, parentItemId?: string) =>
     ({ id, type, parentItemId, state: 'completed', payload: {}, streams: {} }) as RuntimeItem
   const items = [

@@ -15,7 +15,7 @@ function silentTerminal(generation: number): Terminal {
   return { generation, output, size: { cols: 80, rows: 24 }, snapshot } as Terminal
 }
 
-it('reports the size of a program that prints nothing, also to later watchers', async () => {
+it("reports a terminal's new size even if its program prints nothing", async () => {
   const terminal = silentTerminal(1)
   const host = new TerminalWatches(() => terminal)
   const feed = new TerminalWatchFeed()
@@ -42,7 +42,7 @@ it('reports the size of a program that prints nothing, also to later watchers', 
 })
 
 it.each([1, 2] as const)(
-  "shows exactly the host's output over an unreliable connection: version %s",
+  "shows exactly the host's output over an unreliable connection (protocol version %s)",
   (cursorSyncVersion) => {
     vi.useFakeTimers()
     let seed = 7

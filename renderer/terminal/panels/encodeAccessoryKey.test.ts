@@ -7,7 +7,7 @@ it.each<[string, KeyModifier[], string]>([
   ['Tab', ['shift'], '\x1b[Z'],
   ['ArrowUp', ['cmd'], '\x1b[1;9A'],
   ['Escape', ['shift', 'ctrl', 'cmd'], '\x1b[27;14u'],
-])('sends the key %s with %j', (key, modifiers, sent) => {
+])('sends the key %s with %j as %j', (key, modifiers, sent) => {
   expect(encodeAccessoryKey(key, modifiers)).toBe(sent)
 })
 
@@ -17,6 +17,6 @@ it.each<[string, KeyModifier[], string]>([
   [' ', ['ctrl'], '\0'],
   ['1', ['ctrl'], '1'],
   ['t', ['shift'], 'T'],
-])("sends %j from a phone's keyboard with %j", (typed, modifiers, sent) => {
+])("sends %j from a phone's keyboard with %j as %j", (typed, modifiers, sent) => {
   expect(encodeTypedKey(typed, modifiers)).toBe(sent)
 })

@@ -5,7 +5,7 @@ import { runShellScriptWithCompletion } from './runShellScript.ts'
 
 afterEach(stopFakeHosts)
 
-it('ends a script when the host has lost its running shell, but not before the shell has started', async () => {
+it('ends a script if its shell has disappeared, but not if the shell is still starting', async () => {
   startFakeHost()
   const sender = vi.fn(() => true)
   const onCompleted = vi.fn()

@@ -13,7 +13,7 @@ const KITTY = '\x1b[>7u'
 const WINDOWS = '\x1b[?9001h'
 
 it.each<[string, string, [Key, typed?: string][], string]>([
-  ['a dead key', WINDOWS, [[DEAD], [E, 'ê']], 'ê'],
+  ['a dead key followed by E', WINDOWS, [[DEAD], [E, 'ê']], 'ê'],
   ['a dead key that needs Shift', KITTY, [[DEAD_SHIFTED], [E, 'ê']], 'ê'],
   [
     'a capital letter after a dead key',
@@ -40,7 +40,7 @@ it.each<[string, string, [Key, typed?: string][], string]>([
     [[{ key: 'Enter', code: 'Enter', keyCode: 13, shiftKey: true }]],
     '\x1b[13;28;13;1;16;1_',
   ],
-])('sends the right characters for %s', async (_, request, keys, expected) => {
+])('sends $3 for %s', async (_, request, keys, expected) => {
   const pane = document.createElement('div')
   document.body.append(pane)
   const widget = new Terminal({ vtExtensions: { kittyKeyboard: true, win32InputMode: true } })

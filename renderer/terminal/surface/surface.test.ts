@@ -42,7 +42,7 @@ function openSession(readScrollback = (): Promise<string> | undefined => undefin
   return { session, watches, sent, write, snapshot, line, lines, host: watches[0]! }
 }
 
-it('draws new output after the snapshot, answers no queries in the snapshot, and reports the exit last', async () => {
+it('answers terminal queries in new output, but not those in the snapshot', async () => {
   const { session, host, sent, snapshot, line } = openSession()
   snapshot('old\x1b[6n')
   host.onOutput?.(' new\x1b[6n')
@@ -91,7 +91,7 @@ it('shows no output of a process that was replaced while the output was being dr
   await expect.poll(line).toBe('new')
 })
 
-it('keeps the output of a lost program above that of the next one', async () => {
+it('keeps the output of a shell that ended with its host above that of the next shell', async () => {
   const { session, host, snapshot, lines } = openSession()
   snapshot('$ make\r\n\x1b[31mso long that it wraps')
   await expect.poll(lines).toContain('s')
@@ -233,7 +233,7 @@ it.each([
   ['x.go:12:5: undefined: y', 'x.go:12:5', 12, 5],
   ['x.ts:12-20 and y', 'x.ts:12-20', 12],
   ['x.ts#L12', 'x.ts#L12', 12],
-])('finds the file, line and column in %j', (written, text, line, column?: number) => {
+])('finds the link to a file and line in %j: %s', (written, text, line, column?: number) => {
   const [found, ...others] = findFileReferences(written, { kind: 'posix', path: '/repo' })
   expect(others).toEqual([])
   expect(found).toMatchObject({ text, line, ...(column && { column }) })

@@ -45,7 +45,7 @@ it.each([
   ['an interrupted download', { curl: 'echo "echo half" > "$4"; exit 18' }, 18, ''],
   ['a complete download', { curl: 'echo "echo installed" > "$4"', npm: 'exit 9' }, 0, 'installed\n'],
   ['only npm', { npm: 'echo "$@"' }, 0, 'install -g @openai/codex\n'],
-])('returns the status and output of an install with %s', (_case, tools, status, said) => {
+])('an install with %s ends with the status $2', (_case, tools, status, said) => {
   expect(run('codex', tools)).toEqual({ status, said, leftOver: [] })
 })
 
@@ -62,12 +62,12 @@ it("uses the install command for the machine's system, not for this window's", (
 })
 
 it.each([
-  ['supports both', false, [], ['both', 'acp', 'sdk']],
-  ['supports both', true, [], ['sdk']],
+  ['supports both runtimes', false, [], ['both', 'acp', 'sdk']],
+  ['supports both runtimes', true, [], ['sdk']],
   ['never uses the SDK', false, ['structuredRuntime'], ['acp']],
   ['never uses the SDK', true, ['structuredRuntime'], []],
 ])(
-  'offers to install the missing Cursor runtimes on a host that %s (agent installed: %s)',
+  'offers to install the Cursor runtimes $3 on a host that %s (agent installed: %s)',
   (_host, installed, unusedSettings, offered) => {
     const status = AgentStatusSchema.parse({
       kind: 'cursor',

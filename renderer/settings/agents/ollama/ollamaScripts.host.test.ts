@@ -36,7 +36,7 @@ const aliasScript = (baseModel: string, shell: 'posix' | 'windows' = 'posix') =>
     shell,
   )
 
-it('creates a context alias once, and reuses it the second time', async () => {
+it('creates an alias for a model with a chosen context length only once', async () => {
   for (const _time of [1, 2]) {
     const { isSuccess, printed } = await type(aliasScript('coder:7b'))
     expect([isSuccess, readAliasResult(printed)]).toEqual([true, 'success'])
@@ -52,7 +52,7 @@ it.each([
   ['embed:1b', 'source-unsupported', undefined],
   ['taken:1b', 'alias-collision', undefined],
   ['coder:7b', 'unreachable', 'http://127.0.0.1:1'],
-])('creates no context alias for %s and reports %s', async (model, reason, address) => {
+])('creates no alias for the model %s and reports %s', async (model, reason, address) => {
   const before = ollama.created.length
   const { isSuccess, printed } = await type(aliasScript(model), address)
   expect([isSuccess, readAliasResult(printed), ollama.created.length]).toEqual([false, reason, before])
@@ -79,7 +79,7 @@ it.each([
   ['fresh:1b', true, { percent: 100, output: 'pulling manifest\npulling weights\nsuccess' }],
   ['unknown:1b', false, { error: 'pull model manifest: file does not exist' }],
 ])(
-  'reports how the download of %s ended, although Ollama always answers 200',
+  'reports whether the download of %s succeeded, although Ollama always answers 200: %s',
   async (tag, hasWorked, progress) => {
     const { isSuccess, printed } = await type(buildOllamaPullScript(tag, 'posix'))
     const tracker = createPullOutputTracker()

@@ -25,7 +25,7 @@ async function show(section: ReactNode, callProcedure: ReturnType<typeof vi.fn>)
   )
 }
 
-it('applies MCP changes to the revision that was shown, and reloads if the host refuses', async () => {
+it("reloads an agent's MCP servers if the host refuses a change because they are outdated", async () => {
   const candidate = {
     id: 'docs',
     name: 'Docs',

@@ -246,7 +246,7 @@ it('saves only the changed fields of a profile, and shows changes from another w
   expect(setProfileEnvironment).not.toHaveBeenCalled()
 })
 
-it('shows changes from another window again after its own change is saved', async () => {
+it('shows a change from another window after the user has saved the profile', async () => {
   const profile = { ...WORK_PROFILE, driver: 'gemini', config: {} }
   const keep = (displayName: string) => {
     const kept = { ...profile, displayName }

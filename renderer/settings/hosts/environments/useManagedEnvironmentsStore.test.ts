@@ -24,7 +24,7 @@ it('removes the host of a deleted environment from the client', async () => {
   expect(remoteServers.getState().servers.map(({ desktopId }) => desktopId)).toEqual(['desk', 'cellar'])
 })
 
-it('sends a second change of an environment while one is running, but not the same one twice', async () => {
+it('sends another change of an environment while one is running, unless both are identical', async () => {
   const patches: unknown[] = []
   let connect = () => {}
   const connected = new Promise<void>((resolve) => (connect = resolve))

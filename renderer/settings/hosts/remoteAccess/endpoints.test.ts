@@ -30,7 +30,7 @@ it.each([
     { local: 'http://127.0.0.1:4780', lan, public: 'https://me.example' },
     'public',
   ],
-] as const)('offers the right addresses for pairing: %s', (_name, patch, expected, first) => {
+] as const)('a host offers %s for pairing', (_name, patch, expected, first) => {
   const endpoints = listEndpoints({ ...base, ...patch })
   expect(endpoints).toEqual(expected)
   expect(chooseEndpoint(endpoints, undefined)).toBe(first)

@@ -10,19 +10,23 @@ const loaded = {
 } as const
 
 it.each([
-  ['no change', {}, {}],
-  ['a value that equals the default', { titleGenModel: '' }, {}],
+  ['is empty without a change', {}, {}],
+  ['is empty if a value equals the default', { titleGenModel: '' }, {}],
   [
-    'a changed model, with its agent',
+    'contains a changed model with its agent',
     { commitGenModel: 'large' },
     { commitGenProvider: 'claude', commitGenModel: 'large' },
   ],
-  ['a change for only one environment', { wslTitleGenProvider: 'codex' }, { wslTitleGenProvider: 'codex' }],
   [
-    'a change of how conflicts are shown',
+    'contains a change for only one environment',
+    { wslTitleGenProvider: 'codex' },
+    { wslTitleGenProvider: 'codex' },
+  ],
+  [
+    'contains a change of how conflicts are shown',
     { conflictResolverPresentationMode: 'terminal' },
     { conflictResolverPresentationMode: 'terminal' },
   ],
-] as const)('builds the patch of the AI role settings for %s', (_name, edits, patch) => {
+] as const)('the patch of the AI role settings %s', (_name, edits, patch) => {
   expect(aiRoleSettingsPatch(loaded, { ...loaded, ...edits })).toEqual(patch)
 })

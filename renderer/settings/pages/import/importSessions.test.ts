@@ -30,7 +30,7 @@ const session = (path: string, cwdExists = true): ImportableSession => ({
   updatedAt: '',
 })
 
-it('retries a lost import with the same thread id, and treats "exists" as success', async () => {
+it('counts a repeated import as successful if the host has already stored the thread', async () => {
   const sessions = [session('lost')]
   host.sendThreadCommand
     .mockRejectedValueOnce(outcomeUncertainError())

@@ -18,7 +18,7 @@ it("explains why it shows the default shortcuts while the user's own can't be re
   vi.unstubAllGlobals()
 })
 
-it('lists the shortcuts of commands that are unavailable while the settings are open', async () => {
+it("lists shortcuts even if their commands can't be used while the settings are open", async () => {
   function SettingsOverThreads() {
     useOverlayStack(true)
     return <ShortcutsSettingsSection />

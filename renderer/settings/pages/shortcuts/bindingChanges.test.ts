@@ -28,7 +28,7 @@ it('lists bindings of unknown commands as custom, except for actions of other pr
   ).toEqual(['mine'])
 })
 
-it('changes a shortcut that was reloaded in the meantime, and can reset it to the default', () => {
+it('changes a shortcut even if the shortcuts were reloaded in the meantime', () => {
   const changed = withRecordedChord(
     bindings,
     { rowId: '', commandId: 'find.open', when: find.when, replace: { ...find } },
@@ -43,7 +43,7 @@ it.each([
   ['ctrl+f', 'mine', 'Find'],
   ['ctrl+f', 'find.open', undefined],
   ['ctrl+j', 'find.open', 'mine'],
-])('finds the conflicting command when %s is recorded for %s', (chord, commandId, name) => {
+])('recording %s for the command "%s" conflicts with: %s', (chord, commandId, name) => {
   expect(findConflict(bindings, rowsOf(bindings), { chord, commandId, platform })).toBe(name)
 })
 

@@ -10,7 +10,7 @@ it.each([
   ['auto', 'C:\\pwsh.exe', 2],
   ['c:\\CMD.exe', 'C:\\cmd.exe', 2],
   ['D:\\gone.exe', 'D:\\gone.exe', 3],
-])('shows the right option for the stored shell %s', (stored, shown, count) => {
+])('for the stored shell %s, selects the option %s', (stored, shown, count) => {
   const { value, options } = windowsShellChoice(shells, stored)
   expect([value, options.length]).toEqual([shown, count])
 })
@@ -19,6 +19,6 @@ it.each([
   [['Hack'], 'Not installed'],
   [['menlo'], undefined],
   [undefined, 'May not be installed'],
-])('keeps the stored font in the list when the installed fonts are %j', (installed, detail) => {
+])('when the installed fonts are %j, lists the stored font Menlo with the note: %s', (installed, detail) => {
   expect(fontOptions(installed, 'Menlo').at(-1)).toEqual({ id: 'font:Menlo', label: 'Menlo', detail })
 })

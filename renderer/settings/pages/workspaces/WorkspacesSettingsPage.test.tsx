@@ -5,7 +5,7 @@ import { useSharedSettingsStore } from '../../../contracts/settings/sharedSettin
 import { useAppStore } from '../../../state/app/store.ts'
 import { WorkspacesSettingsPage } from './WorkspacesSettingsPage.tsx'
 
-it('mentions that projects will move only if the removed workspace has some', async () => {
+it('before removing a workspace, says where its projects will move, unless it has none', async () => {
   const workspaces = ['Shop', 'Sea', 'Attic'].map((name) => ({
     id: name,
     name,

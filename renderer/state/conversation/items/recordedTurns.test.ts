@@ -74,7 +74,7 @@ it.each<[recording: string, statuses: string, rows: string[]]>([
     'launching working error',
     ['user: Hello', 'error: 400 Your credit balance is too low to use this model.'],
   ],
-])('shows the right statuses and rows for the recording %s', async (recording, statuses, rows) => {
+])('shows every status and row of the recorded agent session %s', async (recording, statuses, rows) => {
   openTestWindow(new TestThreadHost(threadId, { status: 'launching' }))
   const seen = ['launching']
   const stop = useAppStore.subscribe(({ threads: [thread] }) => {

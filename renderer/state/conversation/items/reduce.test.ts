@@ -29,18 +29,18 @@ const truncated = (itemId: string): RuntimeEvent => ({
 describe('reducing events to timeline items', () => {
   it.each<[string, RuntimeEvent[], string[]]>([
     [
-      'a message that is streamed and then completed',
+      'combines the parts of a streamed message',
       [start('a', 'assistant_message'), say('a', 'Hel'), say('a', 'lo'), done('a')],
       ['a assistant_message completed: Hello'],
     ],
-    ['events for items that were never started', [say('x', 'lost'), update('x', {}), done('x')], []],
+    ['ignores events for items that were never started', [say('x', 'lost'), update('x', {}), done('x')], []],
     [
-      'an item that is started twice',
+      'ignores a second start of an item',
       [start('a', 'assistant_message'), say('a', 'first'), start('a', 'reasoning')],
       ['a assistant_message updated: first'],
     ],
     [
-      'a message that the host stored after another one',
+      'shows a message at the place where the host stored it',
       [
         start('m', 'user_message', { clientInputDelivery: 'uncertain' }),
         ...whole('a', 'assistant_message'),
@@ -49,12 +49,12 @@ describe('reducing events to timeline items', () => {
       ['a assistant_message completed', 'm user_message started: Hi'],
     ],
     [
-      'events for an item that has ended',
+      'adds late text to an item that has ended',
       [...whole('a', 'assistant_message'), say('a', 'late'), update('a', { more: 1 })],
       ['a assistant_message completed: late'],
     ],
     [
-      'reasoning with and without text',
+      'omits reasoning without text',
       [
         start('r', 'reasoning'),
         think('r', ' \n'),
@@ -66,7 +66,7 @@ describe('reducing events to timeline items', () => {
       ['s reasoning completed: Hm'],
     ],
     [
-      'a stream that replaces its text',
+      'replaces streamed text if an event asks for it',
       [
         start('a', 'assistant_message'),
         say('a', 'draft'),
@@ -75,7 +75,7 @@ describe('reducing events to timeline items', () => {
       ['a assistant_message updated: final'],
     ],
     [
-      'an interrupted turn',
+      'removes the reasoning of an interrupted turn',
       [
         turnStarted,
         ...whole('c', 'command_execution'),
@@ -90,12 +90,12 @@ describe('reducing events to timeline items', () => {
       ['c command_execution completed', 'p plan started', 'sub command_execution started'],
     ],
     [
-      'a completed turn, which keeps its last reasoning',
+      'keeps the last reasoning of a completed turn',
       [start('r', 'reasoning'), think('r', 'Done'), turnEnded()],
       ['r reasoning updated: Done'],
     ],
     [
-      'a revert to an earlier item',
+      'removes all items after the one to which the user reverts',
       [
         ...whole('a', 'user_message'),
         ...whole('b', 'assistant_message'),
@@ -105,12 +105,12 @@ describe('reducing events to timeline items', () => {
       ['a user_message completed'],
     ],
     [
-      'a revert to a missing item',
+      'removes nothing when the user reverts to a missing item',
       [...whole('a', 'user_message'), ...whole('b', 'assistant_message'), truncated('x')],
       ['a user_message completed', 'b assistant_message completed'],
     ],
     [
-      'errors and warnings',
+      'shows errors, and only those warnings that are meant for the user',
       [
         { type: 'error', threadId, message: 'No quota' },
         { type: 'warning', threadId, message: 'Slow', presentation: 'notice' },
@@ -118,7 +118,7 @@ describe('reducing events to timeline items', () => {
       ],
       ['err error completed: No quota', 'err error completed: Slow'],
     ],
-  ])('returns the right items for %s', (_name, events, lines) => {
+  ])('%s', (_name, events, lines) => {
     expect(itemLines(play(threadState(), events))).toEqual(lines)
     // The result must not depend on how the events are batched.
     expect(itemLines(play(threadState(), ...events.map((event) => [event])))).toEqual(lines)
@@ -149,7 +149,7 @@ describe('events that arrive after the end of a turn', () => {
       { runtimeCompletedTurnsByThread: { t: [turn] } },
     )
 
-  it('resumes the turn when the agent starts another command', () => {
+  it('resume the turn if the agent starts another command', () => {
     const state = play(atRest({ status: 'finished' }), [start('c', 'command_execution')])
     expect(state.threads[0]).toMatchObject({
       status: 'working',
@@ -174,7 +174,7 @@ describe('events that arrive after the end of a turn', () => {
       { status: 'needs_reply' },
       'needs_reply',
     ],
-  ])('set the right thread status: %s', (_name, events, thread, status) => {
+  ])('set the thread status to $3: %s', (_name, events, thread, status) => {
     expect(play(atRest(thread), events).threads[0]?.status).toBe(status)
   })
 })

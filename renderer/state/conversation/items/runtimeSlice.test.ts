@@ -88,7 +88,7 @@ describe('changing the loaded history', () => {
     expect(thread.version()).toBe(before === after ? 1 : 2)
   })
 
-  it('keeps its version of a protected item when an older page also contains that item', async () => {
+  it('keeps the loaded version of a protected item when an older page also contains that item', async () => {
     const { store, actions } = await createThread('px')
     actions.prependThreadRuntimeItems('t', [item('p', 'older')], new Set('p'))
     expect(store.getState().runtimeItemsByIdByThread.t?.p?.payload.text).toBe('history')
@@ -100,7 +100,7 @@ describe('clearing a thread', () => {
     ['everything', {}, []],
     ['everything except open requests', { keepOpenRequests: true }, ['runtimeRequestsByThread']],
     [
-      'what a reset invalidates',
+      'everything except the loaded items',
       { keepTranscript: true },
       ['runtimeItemIdsByThread', 'runtimeItemsByIdByThread', 'runtimeStructuralVersionByThread'],
     ],

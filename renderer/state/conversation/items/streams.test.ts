@@ -57,7 +57,7 @@ describe('very long output', () => {
     expect(next.text.endsWith('y' + '😀'.repeat(10))).toBe(true)
   })
 
-  it('counts how often a stream was replaced', () => {
+  it('gets a new revision each time it is replaced', () => {
     const first = replaceStreamText('a', undefined)
     const second = replaceStreamText('b', first.retention)
     expect([first.retention?.replacementRevision, second.retention?.replacementRevision]).toEqual([1, 2])

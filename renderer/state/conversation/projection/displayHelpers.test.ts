@@ -60,7 +60,7 @@ it.each([
   ['words that are separated by cursor movements', 'to\x1b[1Cbe\x1b[5;1Hor not', 'to be\nor not'],
   ['an unterminated title', '\x1b]0;make\nall done', '\nall done'],
   ['an emoji that is overwritten', '📦\rx', 'x'],
-])('converts terminal output to plain text: %s', (_name, output, text) => {
+])('converts terminal output with %s to the plain text $2', (_name, output, text) => {
   expect(cleanTerminalText(output)).toBe(text)
 })
 

@@ -25,13 +25,17 @@ const attachment = '/home/.quorvane/attachments/a.png'
 
 it.each<[string, RuntimeEvent[], string]>([
   [
-    'steps between messages',
+    'groups the steps between messages',
     [...answer('a'), ...steps('bcd'), ...answer('e'), ...steps('f')],
     'a [b c d] e f',
   ],
-  ['reasoning between steps', [...steps('a'), start('r', 'reasoning'), ...steps('b')], '[a r b]'],
   [
-    'failed steps',
+    'includes reasoning in a group of steps',
+    [...steps('a'), start('r', 'reasoning'), ...steps('b')],
+    '[a r b]',
+  ],
+  [
+    'shows a failed step outside the groups',
     [
       ...steps('ab'),
       ...whole('c', 'command_execution', { exitCode: 1 }),
@@ -41,7 +45,7 @@ it.each<[string, RuntimeEvent[], string]>([
     '[a b] c [d e] f',
   ],
   [
-    'a sub-agent and its steps',
+    'shows a sub-agent outside the groups, and without its steps',
     [
       ...steps('ab'),
       start('s', 'tool_call', { name: 'run' }),
@@ -50,14 +54,18 @@ it.each<[string, RuntimeEvent[], string]>([
     ],
     '[a b] s [c d]',
   ],
-  ['images', [...steps('ab'), ...steps('c', shot), ...steps('de', shot), ...steps('f')], '[a b] (c d e) f'],
   [
-    'an image that is still being generated',
+    'groups images separately from other steps',
+    [...steps('ab'), ...steps('c', shot), ...steps('de', shot), ...steps('f')],
+    '[a b] (c d e) f',
+  ],
+  [
+    'groups an image that is still being generated with other images',
     [...steps('a', shot), start('b', 'tool_call', { name: 'generate_image' }), ...steps('c')],
     '(a b) c',
   ],
   [
-    'a read of an attached image',
+    'groups a read of an attached image with other steps',
     [
       start('u', 'user_message', { content: [{ kind: 'image', path: attachment, source: 'attachment' }] }),
       ...steps('ab', { ...shot, name: 'Read', kind: 'read', args: { path: attachment } }),
@@ -65,7 +73,7 @@ it.each<[string, RuntimeEvent[], string]>([
     'u [a b]',
   ],
   [
-    'items that docks show, and empty messages',
+    'omits empty messages and items that docks show',
     [
       ...whole('e', 'error'),
       ...whole('g', 'goal'),
@@ -77,7 +85,7 @@ it.each<[string, RuntimeEvent[], string]>([
     'b',
   ],
   [
-    'answered questions, unless they are empty',
+    'shows answered questions unless they are empty',
     [
       ...whole('q', 'question_answer'),
       start('r', 'question_answer'),
@@ -85,8 +93,8 @@ it.each<[string, RuntimeEvent[], string]>([
     ],
     'q',
   ],
-  ['a message without text so far', [start('a', 'assistant_message')], 'a'],
-])('shows the right rows for %s', (_name, events, expected) => {
+  ['shows a message that has no text yet', [start('a', 'assistant_message')], 'a'],
+])('%s', (_name, events, expected) => {
   forgetThreadRuntimeCaches('t')
   expect(rows(selectTimelineEntries(play(threadState(), events), 't'))).toBe(expected)
 })

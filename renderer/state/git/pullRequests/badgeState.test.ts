@@ -24,7 +24,7 @@ it.each([
   [['SKIPPED', 'SKIPPED'], { relevantTotal: 0, progress: 1, tone: 'success' }],
   [['SUCCESS', 'queued', 'SKIPPED'], { passed: 1, active: 1, progress: 0.5, tone: 'warning' }],
   [['CANCELLED', 'IN_PROGRESS'], { failed: 1, tone: 'danger' }],
-])('sums up the checks %j', (states, summary) => {
+])('sums up the checks %j as %j', (states, summary) => {
   expect(summarizeCiChecks(checks(...states))).toMatchObject(summary)
 })
 

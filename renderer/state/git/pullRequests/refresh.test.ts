@@ -94,7 +94,7 @@ it('stores the number of a pull request in its threads, and removes it when ther
   expect([held(), useAppStore.getState().threads[0]?.prNumber]).toEqual([null, undefined])
 })
 
-it('keeps pull requests while the forge is blocked, and supports hosts without polling', async () => {
+it('keeps the known pull requests while the forge refuses access', async () => {
   git().setPrData('/w', pr())
   vi.mocked(callHost).mockResolvedValue({ status: 'blocked', prs: {}, problem: { kind: 'auth' } } as never)
   await readShown()
@@ -108,7 +108,7 @@ it('keeps pull requests while the forge is blocked, and supports hosts without p
   expect([held()?.number, Boolean(git().githubPollingProblems.p1)]).toEqual([8, false])
 })
 
-it('stores only the result of the later of two reads', async () => {
+it('stores the result of the later of two simultaneous reads of a pull request', async () => {
   forge(() => new Promise((resolve) => setTimeout(resolve, 10, pr({ title: 'Old' }))))
   const first = refreshBranchPullRequest(target)
   forge(() => new Promise((resolve) => setTimeout(resolve, 20, pr({ title: 'New' }))))

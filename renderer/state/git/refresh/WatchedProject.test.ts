@@ -41,7 +41,7 @@ afterEach(async () => {
   vi.useRealTimers()
 })
 
-it('reads only the changed worktree, every two seconds while it keeps changing', async () => {
+it('reads the git status of only the changed worktree, at most every two seconds', async () => {
   const calls: string[] = []
   for (let tick = 0; tick < 30; tick++) {
     followed.changed('/w')
@@ -101,7 +101,7 @@ it.each([
   },
 )
 
-it('ignores pending answers after it has stopped', async () => {
+it('ignores late answers of git after the project is no longer watched', async () => {
   followed.changed(undefined)
   await callsWithin(255)
   useGitStatusStore.getState().clearStatus(project.id)

@@ -88,7 +88,7 @@ it('makes the host watch a worktree when its thread is shown', async () => {
   useAppStore.setState({ threads: [], view: { kind: 'home' } })
 })
 
-it('stops watching all projects when it is stopped', async () => {
+it('stops watching all projects when the git refresh is stopped', async () => {
   stop()
   expect(await callsWithin(1000)).toEqual([
     ['gitUnwatchProject', { projectId: 'shop' }],

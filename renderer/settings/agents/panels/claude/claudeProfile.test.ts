@@ -31,23 +31,26 @@ it.each([
   ['the same service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
   // The user has changed the address, but not saved it yet.
   ["Claude's own service, with an unsaved new address", { ANTHROPIC_BASE_URL: '' }, KIMI, false],
-])('keeps a stored key only for the service that it was entered for: %s', (_name, open, typed, isKept) => {
-  const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
-  const environment = {
-    ...Object.fromEntries(plain),
-    ANTHROPIC_API_KEY: secret,
-    ANTHROPIC_CUSTOM_HEADERS: { value: 'x-key: 1', sensitive: false },
-    CLAUDE_CODE_OAUTH_TOKEN: secret,
-    GITHUB_TOKEN: secret,
-  }
-  const rows = environmentRowsFromProfile(environment).map((row) =>
-    typed && row.key === 'ANTHROPIC_BASE_URL' ? { ...row, value: typed } : row,
-  )
-  const kimi = CLAUDE_PROFILE_PRESETS.find(({ id }) => id === 'kimi')!
-  const sent = environmentPayloadFromRows(mergePresetEnvironmentRows(kimi, rows, environment))
-  const filled = Object.entries(sent).filter(([name, { value }]) => value && !/URL|MODEL/.test(name))
-  expect(filled.map(([name]) => name)).toEqual([...(isKept ? ['ANTHROPIC_API_KEY'] : []), 'GITHUB_TOKEN'])
-})
+])(
+  'keeps a stored key only for the service that it was entered for: %s (kept: $3)',
+  (_name, open, typed, isKept) => {
+    const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
+    const environment = {
+      ...Object.fromEntries(plain),
+      ANTHROPIC_API_KEY: secret,
+      ANTHROPIC_CUSTOM_HEADERS: { value: 'x-key: 1', sensitive: false },
+      CLAUDE_CODE_OAUTH_TOKEN: secret,
+      GITHUB_TOKEN: secret,
+    }
+    const rows = environmentRowsFromProfile(environment).map((row) =>
+      typed && row.key === 'ANTHROPIC_BASE_URL' ? { ...row, value: typed } : row,
+    )
+    const kimi = CLAUDE_PROFILE_PRESETS.find(({ id }) => id === 'kimi')!
+    const sent = environmentPayloadFromRows(mergePresetEnvironmentRows(kimi, rows, environment))
+    const filled = Object.entries(sent).filter(([name, { value }]) => value && !/URL|MODEL/.test(name))
+    expect(filled.map(([name]) => name)).toEqual([...(isKept ? ['ANTHROPIC_API_KEY'] : []), 'GITHUB_TOKEN'])
+  },
+)
 
 it("never hands one service's key to another", () => {
   const [deepseek, , minimax] = CLAUDE_PROFILE_PRESETS
@@ -78,13 +81,17 @@ it('keeps a stored credential when a preset uses another name for it', () => {
 
 it.each([
   [
-    'focused, but left empty',
+    'is kept if its field was left empty',
     { replacing: true },
     { value: SECRET_MASK, sensitive: true, storedAs: 'OLD_KEY' },
   ],
-  ['replaced', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
-  ['changed to a plain value', { sensitive: false, storedAs: undefined }, { value: '', sensitive: false }],
-])('sends the right value for a stored secret that was %s', (_how, change, sent) => {
+  ['is replaced by a new value', { replacing: true, value: 'new' }, { value: 'new', sensitive: true }],
+  [
+    'is cleared if it becomes a plain value',
+    { sensitive: false, storedAs: undefined },
+    { value: '', sensitive: false },
+  ],
+])('a stored secret %s', (_how, change, sent) => {
   expect(environmentPayloadFromRows([{ ...stored()[1]!, ...change }])).toEqual({ OLD_KEY: sent })
 })
 
@@ -93,7 +100,7 @@ it.each([
   [{ value: 'nameless' }, 'name'],
   [{ key: 'A B' }, 'name'],
   [{ key: ' REGION ' }, 'duplicate'],
-])('validates the new environment variable %j: %s', (row, fault) => {
+])('reports the error in the new environment variable %j: %s', (row, fault) => {
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
 })
 
@@ -108,7 +115,7 @@ it.each([
     ],
     'twin',
   ],
-])('validates the list of models %j: %s', (rows, fault) => {
+])('reports the error in the list of models %j: %s', (rows, fault) => {
   expect(findModelFault(rows.map((row, index) => ({ rowId: `${index}`, ...row })))).toBe(fault)
 })
 

@@ -11,19 +11,19 @@ const empty = devinFormFromConfig({}).cloud
 
 it.each([
   [
-    'a change to the cloud',
+    'without its agent type when it moves to the cloud',
     { format: 1, agentType: 'review', later: 1 },
     { runtimeTarget: 'cloud' },
     { runtimeTarget: 'cloud', later: 1 },
   ],
   [
-    'a change from the cloud',
+    'with its cloud settings when it leaves the cloud',
     { runtimeTarget: 'cloud', cloudDefaults: { persona: '' } },
     { runtimeTarget: '' },
     { cloudDefaults: { persona: '' } },
   ],
   [
-    'an unchanged form',
+    'without invalid settings',
     {
       runtimeTarget: 'cloud',
       cloudDefaults: { repositories: [7], persona: '', platform: 'amiga', later: 1 },
@@ -32,12 +32,12 @@ it.each([
     { runtimeTarget: 'cloud', cloudDefaults: { repositories: [], persona: '', later: 1 } },
   ],
   [
-    'cleared defaults',
+    'without cleared cloud settings',
     { runtimeTarget: 'cloud', cloudDefaults: { repositories: ['a/b'] } },
     { cloud: empty },
     { runtimeTarget: 'cloud' },
   ],
-])('builds the right Devin profile for %s', (_what, stored, change, built) => {
+])('saves a Devin profile %s', (_what, stored, change, built) => {
   const config = { auth, ...stored }
   expect(buildDevinProfileConfig(config, { ...devinFormFromConfig(config), ...change })).toStrictEqual({
     format: 2,

@@ -87,7 +87,7 @@ describe('the diff of a tool call', () => {
       `${head('a.ts')}@@ -0,0 +1 @@\n+x\n`,
     ],
     [
-      'a list of changes',
+      'a list of changed files',
       {
         changes: [
           { path: 'a.ts', kind: { type: 'create' }, diff: 'x\ny' },
@@ -101,8 +101,8 @@ describe('the diff of a tool call', () => {
       { name: 'apply_patch', args: patch },
       `${head('a.ts')}@@ -1,2 +1,2 @@\n x\n-y\n+z\n${head('b.ts', '/dev/null')}@@ -0,0 +1,2 @@\n+one\n+two\n`,
     ],
-    ['a read, which has none', { args: { file_path: 'a.ts' } }, undefined],
-  ])('is right for %s', (_name, payload, text) => {
+    ['nothing for a read', { args: { file_path: 'a.ts' } }, undefined],
+  ])('shows %s', (_name, payload, text) => {
     expect(editDiffText(payload)).toBe(text)
   })
 
@@ -113,7 +113,7 @@ describe('the diff of a tool call', () => {
     expect(editLineStats({ args: patch })).toEqual({ added: 3, removed: 1 })
   })
 
-  it('finds the text of a file that a call creates', () => {
+  it('contains the text of a created file', () => {
     expect(addedFileContentFromPatch({ args: patch }, 'b.ts')).toBe('one\ntwo\n')
     expect(addedFileContentFromPatch({ args: { content: 'x' } }, 'b.ts')).toBe('x')
   })

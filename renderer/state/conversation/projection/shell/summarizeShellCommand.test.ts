@@ -121,6 +121,6 @@ it.each([
   ['cmd /c "dir /b"', 'dir /b'],
   ['cd src', 'cd src'],
   ['  ', '(command)'],
-])('removes only harmless wrappers when it displays the command %s', (line, text) => {
+])('displays the command %s without harmless wrappers: %s', (line, text) => {
   expect(commandDisplayText(line)).toBe(text)
 })

@@ -108,7 +108,7 @@ describe('the title of a tool call', () => {
       'Searching for callers',
     ],
     ['an unknown tool', { name: 'frobnicate' }, 'plan', 'frobnicate'],
-  ])('is right for %s', (_name, payload, icon, title) => {
+  ])('for %s is $3', (_name, payload, icon, title) => {
     expect(toolCallTitle(payload)).toMatchObject({ icon, title })
   })
 
