@@ -239,7 +239,7 @@ it.each([
   expect(found).toMatchObject({ text, line, ...(column && { column }) })
 })
 
-it("finds the shell's folders before and after the command that printed a row", async () => {
+it('finds in which folders the shell was before and after the command that printed a row', async () => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const foldersAt = followShellFolder(widget)
   const prompt = (address: string) => `\x1b]7;${address}\x07$ `

@@ -230,7 +230,7 @@ describe('requests, context usage and tasks of a thread', () => {
 })
 
 describe('change tracking for projections', () => {
-  it('lists the items that a change affects, but not for streamed text', () => {
+  it('lists the items that a change affects, but ignores streamed text', () => {
     const before = play(threadState(), [start('a', 'tool_call')])
     const after = play(before, [start('b', 'tool_call', {}, 'a'), say('b', 'x')])
     expect(after.runtimeStructuralVersionByThread.t).toBe(2)
