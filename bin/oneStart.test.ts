@@ -6,7 +6,7 @@ import { expect, it, onTestFinished } from 'vitest'
 import { prepareOnce } from './oneStart.mjs'
 
 it.skipIf(process.platform === 'win32')(
-  'prepares only once when two starts run at the same time, even if a killed one left its socket',
+  'builds only once when the app is started twice at the same time, even after a start was killed',
   async () => {
     const folder = mkdtempSync(join(tmpdir(), 'start-'))
     onTestFinished(() => rmSync(folder, { recursive: true }))

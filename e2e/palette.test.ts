@@ -212,7 +212,7 @@ journey(
 const startLogOf = ({ folder }: Place) => join(folder, 'starts.log')
 
 journey(
-  'starts the agent of a draft before the first message',
+  "starts a new thread's agent while the user is still writing the first message",
   {
     on: ['desktop', 'browser'],
     prepare: (place) =>

@@ -84,7 +84,7 @@ it.each([
   ])
 })
 
-it('other pages of our origin get no host object, and the window returns from them', async () => {
+it('other pages of our origin get no host object, and the window returns to the client', async () => {
   await test.page.addInitScript(() => {
     if (location.protocol !== 'blob:') return
     addEventListener('pagehide', () => (localStorage.inOtherPage = 'quorvaneHost' in window))

@@ -40,7 +40,7 @@ it('retries a refused first message with the same id, and removes it from the dr
   expect(messages).toHaveLength(1)
 })
 
-it('resumes a turn with the same message id on all devices, and with a new id after each interruption', () => {
+it('sends the same message id if several devices resume the same interrupted turn', () => {
   const sent: string[] = []
   const resume = () =>
     resumeInterruptedTurn('t1', async (_prompt, _segments, itemId) => void sent.push(itemId))

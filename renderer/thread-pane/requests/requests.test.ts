@@ -163,7 +163,7 @@ it.each([
       open: { answers: [] },
     },
   ],
-])('formats answers for the response shape %s as $1', (responseShape, answers) => {
+])('formats answers for the response shape %s as %j', (responseShape, answers) => {
   const questions = ['typed', 'list', 'overridden', 'open'].map((id) => ({ id, question: `${id}?` }))
   const asked = readUserInputForm({ userInputForm: { questions, responseShape } })!
   const typed = { typed: ' mine ', list: ' ', overridden: 'old' }

@@ -59,7 +59,7 @@ it.each([
   ['was replaced by a crew', [wise, { model: 'old', crew }], swift, swift],
   ['is older than a message from another device', [wise], { model: 'old' }, { model: 'old' }],
 ])(
-  'shows the right model after a reload if a choice %s',
+  'after a reload, shows $3 if the choice of a model %s',
   async (_what, choices: ThreadConfig[], told, shown) => {
     const before = await openWindow(swift)
     for (const choice of choices) before.choose(choice)
@@ -96,7 +96,7 @@ it('replaces an older choice with the model that another window has chosen or se
   expect(main.shown()).toEqual({ model: 'new' })
 })
 
-it('keeps a choice that is newer than one in another window', async () => {
+it('keeps a model that was chosen after another window had chosen one', async () => {
   const main = await openWindow(swift)
   main.choose(wise)
   const own = await openWindow(swift)

@@ -50,7 +50,7 @@ afterEach(async () => {
   for (const { id } of await listClientSubmissions()) await deleteClientSubmission(id, true)
 })
 
-it('sends one revision of a draft once, and again only after a failure', async () => {
+it('sends an unchanged draft again only if sending it has failed', async () => {
   const same = request()
   const first = await createClientSubmission(same)
   await expect(createClientSubmission(same)).rejects.toThrow("isn't known")

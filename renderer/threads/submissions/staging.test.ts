@@ -24,7 +24,7 @@ it('attaches a file that is too large to copy by its path, if the agent can read
   fillStatePorts({ clientDrafts: null })
 })
 
-it('continues a message after its host was offline, but not after the host was removed', () => {
+it('still sends a message after its host was offline for a while, but not if the host was removed', () => {
   const thread = { id: 'there', remoteServerId: 'paired', remoteId: 't1' } as Thread
   setConnectionLive('paired', true)
   const isTargetCurrent = watchTarget(thread)

@@ -58,7 +58,7 @@ it.each([
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])('corrects the Markdown $1 to $2 (undefined: no change)', (repair, text, repaired = text) => {
+])('corrects only broken or unfinished Markdown in $1: $2', (repair, text, repaired = text) => {
   expect(repair(text)).toBe(repaired)
 })
 

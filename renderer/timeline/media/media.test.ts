@@ -18,7 +18,7 @@ it.each([
   ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
   ['[b](https://a.dev/b.zip)', undefined],
   ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
-])('rewrites links to local files in %j: %s (undefined: no change)', (text, rewritten = text) => {
+])('rewrites only links to local files in %j: %s', (text, rewritten = text) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
 })
 

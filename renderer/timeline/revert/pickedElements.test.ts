@@ -5,7 +5,7 @@ import { attachmentSegments } from '../../state/drafts/draftAttachments.ts'
 import { findResendCandidate } from '../../thread-pane/compose/findResendCandidate.ts'
 import { buildDraftFromUserContent } from './buildDraftFromUserContent.ts'
 
-it('restores a picked element with its screenshot, and can send it again', () => {
+it('restores an element of a web page, with its screenshot, when its message is reverted', () => {
   const picked = { selector: '#go', sourceUrl: 'http://a.dev/', name: 'pick.png', mimeType: 'image/png' }
   const attachments = [{ id: '1', path: '/tmp/pick.png', isImage: true, ...picked }]
   const typed = { kind: 'text' as const, content: 'Make it red' }

@@ -58,7 +58,7 @@ it('asks before reverting files, even if the user disabled the question for conv
   expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: ['agents.ts'] })
 })
 
-it('reverts no file that it has not listed before, even if the user confirms at once', async () => {
+it('reverts only files that the dialog has listed, even if the user confirms at once', async () => {
   localStorage.clear()
   revertCheckpoint.mockClear()
   useAppStore.setState({ fileCheckpointsByThread: { ours: { prompt: {} as never } } })

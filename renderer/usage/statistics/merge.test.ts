@@ -17,12 +17,18 @@ import { mergeProfileTokenStats } from './mergeProfileTokenStats.ts'
 import { mergeShareEntries, mergeToolRuns } from './rankings.ts'
 
 it.each([
-  ['ends today', ['2025-03-01', '2025-02-28', '2025-02-27'], '2025-03-01', 3, 3],
-  ['ended yesterday', ['2025-02-28', '2025-02-27'], '2025-03-01', 2, 2],
-  ['ended the day before', ['2025-02-27', '2025-02-26', '2025-02-28'], '2025-03-02', 0, 3],
-  ['has no days', [], '2025-03-01', 0, 0],
-  ['contains an invalid date', ['today'], 'today', 1, 1],
-])('for a streak that %s, counts $3 current days and $4 at most', (_name, days, today, current, longest) => {
+  ['that ends today counts as current', ['2025-03-01', '2025-02-28', '2025-02-27'], '2025-03-01', 3, 3],
+  ['that ended yesterday still counts as current', ['2025-02-28', '2025-02-27'], '2025-03-01', 2, 2],
+  [
+    'that ended the day before yesterday counts only as the longest',
+    ['2025-02-27', '2025-02-26', '2025-02-28'],
+    '2025-03-02',
+    0,
+    3,
+  ],
+  ['without days has a length of 0', [], '2025-03-01', 0, 0],
+  ['with an invalid date counts as a single day', ['today'], 'today', 1, 1],
+])('a streak %s', (_name, days, today, current, longest) => {
   expect(computeDayStreaks(days, today)).toEqual({ current, longest })
 })
 
@@ -143,7 +149,7 @@ it('ranks the merged counts of several devices, and keeps the order of equal one
   expect(mergeToolRuns([runs]).map(({ name }) => name)).toEqual(['8', '7', '6', '5', '4', '3', '2', '1'])
 })
 
-it('names a busiest day only when the days cover all tokens', () => {
+it('names the day with the most tokens only if the daily counts include all tokens', () => {
   const days = { ...heatmap('2025-01-01', [5000, 100]), metric: 'tokens' as const }
   const whole = tokenStats('whole', { lifetimeTokens: 5100, tokenHeatmap: days })
   const costs = {
@@ -179,7 +185,7 @@ it('adds up the tokens of a period, and its costs by currency', () => {
   })
 })
 
-it('splits daily costs by provider only if every device with costs by provider does', () => {
+it('splits the daily costs by provider only if all devices with costs have sent them by provider', () => {
   const bucket = (key: string) => ({ key, label: key, totals: costTotals(10) })
   const costs = (provider: string) => ({
     totals: costTotals(10),

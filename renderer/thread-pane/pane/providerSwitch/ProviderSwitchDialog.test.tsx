@@ -38,7 +38,7 @@ it('asks before it discards an edited prompt, but not the suggested one', async 
   await expect.poll(() => onClose).toHaveBeenCalledTimes(2)
 })
 
-it('continues a chat as a chat, even if the last new thread was a terminal', async () => {
+it('suggests to continue a chat as a chat, even if the user last started the agent in a terminal', async () => {
   const capabilities = {
     ...testCapabilities(['oak']),
     presentationModes: ['gui' as const, 'terminal' as const],

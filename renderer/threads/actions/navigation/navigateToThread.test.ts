@@ -48,7 +48,7 @@ it('shows and resumes only the last of two threads opened in quick succession', 
   expect(wakened()).toEqual(['b'])
 })
 
-it('closes a file editor that covers the opened thread, even if that was already shown', () => {
+it('closes a file editor that covers a thread when the user opens that thread', () => {
   useFileEditorStore.getState().setOverlayMode('modal')
   navigateToThread('t1')
   expect(useFileEditorStore.getState().overlayMode).toBeNull()
@@ -73,7 +73,7 @@ it('does not open a thread if the user has opened another page in the meantime',
   expect(useAppStore.getState().pendingActiveThreadId).toBeNull()
 })
 
-it('does not resume a thread that was opened only for reading, until it is opened again', async () => {
+it('does not resume the agent of a thread that was opened only for reading', async () => {
   navigateToThread('a', { reopenRuntime: false })
   await afterPaint()
   resumeVisibleInactiveThreads()
@@ -129,7 +129,7 @@ it("keeps the text of each project's draft", () => {
   })
 })
 
-it('starts no new thread in Home if that is disabled, even if the last one was there', () => {
+it('starts no new thread in Home if Home is disabled, even if the last thread was there', () => {
   useAppStore.setState({
     projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
     view: { kind: 'home' },

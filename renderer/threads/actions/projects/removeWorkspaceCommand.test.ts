@@ -14,7 +14,7 @@ it.each<[string, () => void]>([
   ['in this window', () => removeWorkspaceCommand('club')],
   ['in another window', () => useSharedSettingsStore.getState().removeWorkspace('club')],
 ])(
-  'switches to the workspace that gets the projects when the current one is removed %s',
+  'when the current workspace is removed %s, switches to the one that gets its projects',
   (_where, remove) => {
     remove()
     expect(currentWorkspaceId()).toBe('work')

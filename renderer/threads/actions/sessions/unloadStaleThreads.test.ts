@@ -18,32 +18,35 @@ afterEach(() => {
 it.each([
   [60, ['stale']],
   [0, []],
-])('with a limit of %i minutes, ends the agents %j', async (staleThreadUnloadMinutes, ended) => {
-  const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
-  const host = startFakeHost({
-    closeThread: () => undefined,
-    readThreadBackgroundTasks: ({ threadId }) => (threadId === 'serving' ? [server] : []),
-  })
-  const sessionRef = { providerSessionId: 's', discoveredAt: '' }
-  const now = Date.parse(TEST_NOW) + 61 * 60_000
-  useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
-  const owner = {} as ReturnType<typeof ports.owningHostAdapter>
-  vi.spyOn(ports, 'owningHostAdapter').mockImplementation((thread) =>
-    thread?.id === 'of a host' ? owner : undefined,
-  )
-  useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
-  useAppStore.setState({
-    threads: [
-      ...['stale', 'serving', 'shown', 'window', 'viewed', 'of a host'].map((id) =>
-        testThread(id, { sessionRef }),
-      ),
-      testThread('working', { sessionRef, status: 'working' }),
-      testThread('no session'),
-    ],
-    view: { kind: 'thread', panes: ['shown'] },
-    lastViewedAtByThreadId: { viewed: now - 60_000 },
-  })
-  unloadStaleThreads(now)
-  await settled()
-  expect(host.called('closeThread')).toEqual(ended.map((threadId) => ({ threadId })))
-})
+])(
+  'with a limit of %i minutes (0: none), ends the agents of the idle threads %j',
+  async (staleThreadUnloadMinutes, ended) => {
+    const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
+    const host = startFakeHost({
+      closeThread: () => undefined,
+      readThreadBackgroundTasks: ({ threadId }) => (threadId === 'serving' ? [server] : []),
+    })
+    const sessionRef = { providerSessionId: 's', discoveredAt: '' }
+    const now = Date.parse(TEST_NOW) + 61 * 60_000
+    useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
+    const owner = {} as ReturnType<typeof ports.owningHostAdapter>
+    vi.spyOn(ports, 'owningHostAdapter').mockImplementation((thread) =>
+      thread?.id === 'of a host' ? owner : undefined,
+    )
+    useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
+    useAppStore.setState({
+      threads: [
+        ...['stale', 'serving', 'shown', 'window', 'viewed', 'of a host'].map((id) =>
+          testThread(id, { sessionRef }),
+        ),
+        testThread('working', { sessionRef, status: 'working' }),
+        testThread('no session'),
+      ],
+      view: { kind: 'thread', panes: ['shown'] },
+      lastViewedAtByThreadId: { viewed: now - 60_000 },
+    })
+    unloadStaleThreads(now)
+    await settled()
+    expect(host.called('closeThread')).toEqual(ended.map((threadId) => ({ threadId })))
+  },
+)

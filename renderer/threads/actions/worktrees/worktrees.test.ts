@@ -137,7 +137,7 @@ it('removes a worktree that has no threads', async () => {
   stopFakeHosts()
 })
 
-it('stops only agents that were working when the user was asked', async () => {
+it('deleting a worktree stops only agents that were working when the user was asked', async () => {
   const { commands } = startOwningHost()
   const inWorktree = (id: string, status: 'working' | 'idle') =>
     testThread(id, { projectId: 'p1', worktreePath: '/wt', status })
