@@ -99,13 +99,13 @@ describe("a crew's lead", () => {
     await rm(worktreePath, { recursive: true })
   })
 
-  it('gets the result of a helper within its turn, even if it did not wait for it', async () => {
+  it("gets a helper's result in the same turn, even if it doesn't wait for the helper", async () => {
     const thread = await lead(script(spawn({ wait: 200 }, { say: 'All built.' })))
     await thread.until('finished')
     expect(await thread.said()).toMatch(/These runs have ended.*All built\./s)
   })
 
-  it('gets the result of a helper that it started after the end of its turn', async () => {
+  it('gets the result even of a helper that was started after the turn had ended', async () => {
     const steps = [spawn({ wait: 1000 }, { say: 'All built.' })]
     const thread = await lead(script({ afterwards: 'More.', steps }))
     await expect.poll(thread.said).toContain('"status":"running"')

@@ -48,7 +48,7 @@ it.each([
   ['at the last moment', {}, 'staged'],
   ['at the last moment, when nothing is staged', { hasStaged: false }, '1'],
   ['while the host looks for conflicts', { actsBefore: 'ls-files' }, 'staged'],
-])("keeps the user's changes off a branch to which an agent has switched %s", async (_when, how, staged) => {
+])('refuses a commit if an agent switches branches %s', async (_when, how, staged) => {
   const { folder, made } = beginCommit(({ git }) => git('switch', '--quiet', '--create', 'agent'), how)
   await expect(made).rejects.toThrow('another branch was checked out')
   expect(folder.git('log', '--all', '--format=%s')).toBe('first\n')

@@ -6,7 +6,7 @@ const CMD = 'C:\\Windows\\System32\\cmd.exe'
 const env = { ProgramFiles: 'C:\\Apps', SystemRoot: 'C:\\Windows', PATH: 'C:\\bin;c:\\apps\\powershell\\7;' }
 const shells = findWindowsShells(env, (path) => !path.startsWith('C:\\bin'))
 
-it('lists each shell that exists once, the newest PowerShell first', () => {
+it('lists every installed shell once, with the newest PowerShell first', () => {
   expect(shells.map(({ kind }) => kind)).toEqual(['pwsh', 'powershell', 'cmd'])
 })
 

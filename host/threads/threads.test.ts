@@ -719,7 +719,7 @@ describe('a session', () => {
     ['question', 'Which database should the service use?'],
     ['choice', 'Where should this go first?'],
     ['form', 'Describe the release'],
-  ])('keeps an unanswered %s readable after the host was stopped', async (prompt, question) => {
+  ])('still shows an unanswered question (%s) after a host restart', async (prompt, question) => {
     const thread = await startThread(prompt)
     await thread.until('needs_reply')
     await socket.close()

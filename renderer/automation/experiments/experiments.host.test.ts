@@ -340,7 +340,7 @@ describe('launching an experiment', () => {
 })
 
 describe('the shared state of experiments', () => {
-  it("fails after three conflicts, and doesn't replace the user's title with a generated one", async () => {
+  it("gives up saving a title after three conflicts, and prefers the user's title to a generated one", async () => {
     const { id } = await finishedExperiment()
     faults.replace = thrice(overtake)
     await expect(storeExperimentTitle(id, 'Lost')).rejects.toMatchObject({

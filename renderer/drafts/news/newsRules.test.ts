@@ -29,7 +29,7 @@ const release = (version: string, changes: object[], date = dayBefore(1)): Chang
   changes: changes.map((change) => ({ kind: 'added', text: 'A change', ...change })),
 })
 
-it('shows changes of the three newest releases up to this version, each in at most two visits', () => {
+it('shows each change of the current and the two previous releases in at most two visits', () => {
   const releases = ['1.1.0', '1.4.0', '1.3.0', '1.2.0', '1.0.0'].map((version) =>
     release(version, [{ kind: 'fixed' }, { text: 'Another' }]),
   )

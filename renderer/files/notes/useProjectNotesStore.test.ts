@@ -105,7 +105,7 @@ it('restores a removed todo in its place, even after the host has saved the remo
   expect(texts(host.todos)).toBe('theirs last')
 })
 
-it('adds notes that another window has saved to notes with an unsaved edit', async () => {
+it('merges an unsaved edit with the notes that another window has saved', async () => {
   await open()
   Object.assign(host, { revision: host.revision + 1, todos: [...host.todos, { id: 'n', text: 'new' }] })
   notes().addTodo(id, 'mine')

@@ -52,7 +52,7 @@ it.each([
   ['steer', ['setPendingSteer', ANSWER]],
   ['queue', ['queueThreadFollowUp']],
 ] as const)(
-  'a new message (%s) denies an open permission request, unless the message is queued',
+  'a new message (intent: %s) denies an open permission request, unless the message is queued',
   async (intent, order) => {
     showChat({ status: 'needs_approval' })
     const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
@@ -90,7 +90,7 @@ it.each([
   ['send', 'sendThreadInput'],
   ['steer', 'setPendingSteer'],
 ] as const)(
-  'denies the open request in the same call as the message (%s) if the host supports that',
+  'sends a message (intent: %s) and the denial of an open permission request in one call',
   async (intent, procedure) => {
     showChat({ status: 'needs_approval' })
     const payload = { summary: 'Bake?', options: [{ optionId: 'no', label: 'No', kind: 'reject_once' }] }
@@ -282,7 +282,7 @@ it('removes the notice about an unsent message once the next one is sent', async
 })
 
 it.each(['steer', 'queue'] as const)(
-  'shows a message to a working agent (%s) until the host reports or refuses it',
+  'shows a message to a working agent (intent: %s) until the host reports or refuses it',
   async (intent) => {
     showChat({ status: 'working' })
     const { answer, refuse } = answerToCome()
@@ -310,7 +310,7 @@ it.each(['steer', 'queue'] as const)(
 )
 
 it.each(['steer', 'queue'] as const)(
-  'restarts the agent with the message (%s) if it has ended in the meantime',
+  'restarts the agent with the message (intent: %s) if it has ended in the meantime',
   async (intent) => {
     showChat({ status: 'working' })
     const gone = () => Promise.reject(new RemoteRequestError('Gone.', 409, 'thread_session_not_live'))

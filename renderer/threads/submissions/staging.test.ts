@@ -9,7 +9,7 @@ import { resolveDraftAttachmentsForTarget, watchTarget } from './staging.ts'
 
 const MEGABYTE = 1024 * 1024
 
-it('attaches a file that is too large to copy by its path, if the agent can read it there', async () => {
+it('attaches the path of a file that is too large to copy, if the agent can read it', async () => {
   const database: Partial<ClientDraftDatabase> = { readAsset: readClientDraftAsset }
   fillStatePorts({ clientDrafts: database as ClientDraftDatabase })
   const { path } = stageClientDraftAsset(new Blob([new Uint8Array(21 * MEGABYTE)]), 'run.log')

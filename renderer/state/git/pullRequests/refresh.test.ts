@@ -69,7 +69,7 @@ it("doesn't poll pull requests if the command-line tool of the forge isn't avail
   expect(poll).not.toHaveBeenCalled()
 })
 
-it("polls at most once a minute, and doesn't replace newer data with the earlier result", async () => {
+it('polls at most once a minute, and keeps data that is newer than the last poll', async () => {
   const poll = forge(() => pr({ checksStatus: 'PENDING' }))
   await Promise.all([refreshProjectPullRequests(project), refreshProjectPullRequests(project)])
   git().setPrData('/w', pr({ checksStatus: 'SUCCESS' }))

@@ -18,12 +18,16 @@ const listOf = (...programs: string[]) => ({
 it.each([
   ['names the programs that would end', () => listOf('vite', 'redis'), /vite.*redis/],
   [
-    "says that some may end if the host doesn't list them in time",
+    "warns about running programs in general if the host doesn't answer in time",
     () => new Promise(() => {}),
     /If a program is still running/,
   ],
-  ["says that some may end if the host can't be reached", hostGone, /If a program is still running/],
-])('before a project is removed, the question %s', async (_what, listShellPrograms, expected) => {
+  [
+    "warns about running programs in general if the host can't be reached",
+    hostGone,
+    /If a program is still running/,
+  ],
+])('the question before removing a project %s', async (_what, listShellPrograms, expected) => {
   vi.useFakeTimers()
   const work = { working: [], waiting: [], schedules: [] }
   startFakeHost({ listWorkOfProject: () => work, listShellPrograms })

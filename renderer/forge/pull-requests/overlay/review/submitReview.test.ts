@@ -8,16 +8,19 @@ vi.mock('../../../../runtime/bridge.ts', { spy: true })
 it.each([
   ['approve', 'forgeSubmitPrReviewDraft', { expectedHeadSha: 'a' }],
   ['comment', 'forgeSubmitPrReview', {}],
-] as const)('submits the review "%s" with %s and the fields %j', async (decision, procedure, expected) => {
-  const call = vi
-    .mocked(callHost)
-    .mockReset()
-    .mockResolvedValue(undefined as never)
-  const source = { repository: 'team/shop', capabilities: { reviewDrafts: true } } as PrSource
-  const on = { projectLocation: { kind: 'posix', path: '/shop' }, prNumber: 7 } as const
-  await submitReview({ on, source, decision, body: 'Fine', drafts: [], headSha: 'a', earlier: [] })
-  expect(call).toHaveBeenCalledExactlyOnceWith(procedure, expect.objectContaining(expected))
-})
+] as const)(
+  "a review without line comments includes the commit's id only if it approves (decision: %s)",
+  async (decision, procedure, expected) => {
+    const call = vi
+      .mocked(callHost)
+      .mockReset()
+      .mockResolvedValue(undefined as never)
+    const source = { repository: 'team/shop', capabilities: { reviewDrafts: true } } as PrSource
+    const on = { projectLocation: { kind: 'posix', path: '/shop' }, prNumber: 7 } as const
+    await submitReview({ on, source, decision, body: 'Fine', drafts: [], headSha: 'a', earlier: [] })
+    expect(call).toHaveBeenCalledExactlyOnceWith(procedure, expect.objectContaining(expected))
+  },
+)
 
 it('after a lost response, recognizes a submitted review by its own comments', () => {
   const draft = { id: '1', path: 'shop.ts', side: 'RIGHT', line: 4, body: 'Why?', headSha: 'a' } as const
