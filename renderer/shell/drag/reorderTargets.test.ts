@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { FLAT_THREAD_SORT_GROUP, type ThreadDragSource } from './dragData.ts'
 import { projectReorderTarget, threadReorderTarget } from './reorderTargets.ts'
 
-it('a dragged project is placed on the other side of the project that it passed', () => {
+it('a project that is dragged down past another goes below it, and above it if dragged up', () => {
   const sort = { initialIndex: 1, index: 1, passed: { type: 'project', projectId: 'b' } } as const
   expect(projectReorderTarget(['a', 'b', 'c'], 'a', sort)).toEqual({ targetId: 'b', placement: 'after' })
   expect(projectReorderTarget(['a', 'b', 'c'], 'c', sort)).toEqual({ targetId: 'b', placement: 'before' })

@@ -44,7 +44,7 @@ function watch() {
   stop = acknowledgeSeenThreads()
 }
 
-it("doesn't mark a thread as seen if settings or the browser cover it, or it has its own window", async () => {
+it("doesn't mark a thread as seen while it is covered or has its own window", async () => {
   watch()
   const screen = await render(<OverlaySurface open>Settings</OverlaySurface>)
   become('finished')
@@ -70,8 +70,8 @@ it('marks a thread that finishes while the user is away as seen only after they 
 
 it.each([
   ['reports seen threads to an offline host once it is online', 'idle', ['t1']],
-  ['does not report a thread whose next turn ended while the host was offline', 'finished', []],
-  ['does not report a thread that failed while the host was offline', 'error', []],
+  ['does not report a thread as seen if its next turn ended while the host was offline', 'finished', []],
+  ['does not report a thread as seen if it failed while the host was offline', 'error', []],
 ] as const)('%s', async (_name, status, expected) => {
   host.isAway = true
   watch()

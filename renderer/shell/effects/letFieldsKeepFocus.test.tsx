@@ -27,7 +27,7 @@ it("doesn't focus a message box that appears late if the user has moved to anoth
   expect(wanted()).toBeNull()
 })
 
-it('stops waiting for a missing message box to focus if the user keeps typing elsewhere', async () => {
+it('stops waiting for a missing message box if the user keeps typing elsewhere', async () => {
   onTestFinished(letFieldsKeepFocus())
   await render(
     <div data-quorvane-composer="">

@@ -24,13 +24,13 @@ function Window({ leaves }: { leaves: (close: () => void) => React.ReactNode }) 
 
 it.each([
   {
-    what: 'a text field that disappears when it is submitted',
+    what: 'a text field',
     leaves: (close: () => void) => (
       <input aria-label="Last" onKeyDown={({ key }) => key === 'Enter' && close()} />
     ),
   },
   {
-    what: 'a button that is disabled while it works, and then disappears',
+    what: 'a disabled button',
     leaves: (close: () => void) => (
       <button
         type="button"
@@ -42,7 +42,7 @@ it.each([
       />
     ),
   },
-])('returns the focus to the previous field after $what', async ({ leaves }) => {
+])('returns the focus to the previous field when $what disappears', async ({ leaves }) => {
   onTestFinished(returnLostFocus())
   await render(<Window leaves={leaves} />)
   const message = page.getByRole('textbox', { name: 'Message' })
@@ -89,7 +89,7 @@ it('focuses the message box of a newly opened thread, not a row of the thread li
   await expect.element(page.getByRole('textbox', { name: 'found' })).toHaveFocus()
 })
 
-it("focuses a new thread's message box after a dialog has interrupted its first message", async () => {
+it("focuses a new thread's message box after the user has answered a confirmation dialog", async () => {
   onTestFinished(returnLostFocus())
   function Screen() {
     const [step, setStep] = useState<'draft' | 'question' | 'thread'>('draft')
@@ -169,25 +169,25 @@ it('returns the focus to the terminal when a side chat closes, and not to the th
 
 it.each([
   {
-    what: 'a button outside the terminal panel was pressed',
+    what: 'a click outside the terminal panel',
     from: 'Terminal',
     button: 'Commit',
     goesOnIn: 'thread',
   },
-  { what: 'a commit message was sent', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
+  { what: 'a commit', from: 'Commit message', button: 'Commit', goesOnIn: 'thread' },
   {
-    what: 'a button in the terminal panel was pressed',
+    what: 'a click in the terminal panel',
     from: 'Terminal',
     button: 'Close tab',
     goesOnIn: 'Terminal',
   },
   {
-    what: 'the panel beside the terminals was closed',
+    what: 'closing the panel beside it',
     from: 'Terminal',
     button: 'Close panel',
     goesOnIn: 'Terminal',
   },
-])('focuses the $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
+])('focuses the text field $goesOnIn after $what', async ({ from, button, goesOnIn }) => {
   onTestFinished(returnLostFocus())
   openThread('thread')
   function Screen() {

@@ -32,7 +32,7 @@ beforeEach(() => {
   })
 })
 
-it('continues an interrupted report with the file that failed', async () => {
+it('resumes an interrupted feedback report at the file that failed to upload', async () => {
   service.refuses = 'b.png'
   await expect(send()).rejects.toThrow('b.png')
   service.refuses = undefined
@@ -44,7 +44,7 @@ it.each([
   [{ url: 'https://elsewhere.example/issues/7' }, 'unconfirmed'],
   [{ url: `${ISSUE}/../../x` }, 'unconfirmed'],
   [{ url: ISSUE, hasForgotten: true }, 'expired'],
-])('sending feedback to the service %j fails with the code "%s"', async (given, code) => {
+])('if the feedback service answers %j, sending fails with the code "%s"', async (given, code) => {
   service = given
   await expect(send()).rejects.toMatchObject({ code })
 })

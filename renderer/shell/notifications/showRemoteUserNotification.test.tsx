@@ -46,7 +46,7 @@ it.each([
   ['outcome', ['Quorvane: Needs your approval (quorvane-thread-t1)']],
   [undefined, ['Bake: Needs your approval (quorvane-thread-t1)']],
 ])(
-  "shows as much of a paired machine's notification as its settings allow: %s",
+  "limits a paired machine's notification to what its setting allows (onPairedDevices: %s)",
   async (onPairedDevices, shown) => {
     const events: string[] = []
     class FakeNotification {

@@ -19,7 +19,7 @@ function Screens({ onExited }: { onExited: (name: string) => void }) {
   ))
 }
 
-it('a screen that opens later covers the others until all are dismissed', async () => {
+it('shows the last opened screen on top, and can dismiss all screens at once', async () => {
   const onExited = vi.fn()
   const screen = await render(<Screens onExited={onExited} />)
   await screen.getByText('review').click()

@@ -12,7 +12,7 @@ vi.mock('../../remote/adapters/hostAdapterFor.ts', () => ({
 
 it.each([
   ['no error if the thread must stay in its experiment', 'experiment_owned', 0],
-  ['any other error that keeps the thread in its group', 'command_failed', 1],
+  ["an error if its thread can't be removed from the group for another reason", 'command_failed', 1],
 ])('closing a pane shows %s', async (_name, code, reports) => {
   const danger = vi.spyOn(toast, 'danger').mockClear()
   sendThreadCommand.mockRejectedValue(new RemoteRequestError('No.', 409, code))

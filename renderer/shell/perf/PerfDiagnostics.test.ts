@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { PerfDiagnostics } from './PerfDiagnostics.ts'
 
-it('counts the frames of each phase, and those that exactly meet the budget as on time', () => {
+it('counts frames by phase, and treats a frame that takes exactly the budget as on time', () => {
   const perf = new PerfDiagnostics({ frameBudgetMs: 8 })
   for (const at of [100, 108, 117]) perf.handleFrame(at)
   const early = perf.snapshot()
@@ -12,7 +12,7 @@ it('counts the frames of each phase, and those that exactly meet the budget as o
   expect(perf.snapshot().phases.typing).toMatchObject({ frames: 1, maxFrameDeltaMs: 30 })
 })
 
-it('keeps the latest spans and the totals of all spans, until it is disposed', () => {
+it('records the latest spans and the totals of all spans until it is disposed', () => {
   const perf = new PerfDiagnostics({ spanCapacity: 3 })
   for (const ms of [1, 2, 3, 4, 5]) perf.recordSpan('flush', 0, ms)
   perf.dispose()

@@ -76,7 +76,7 @@ function Schedules() {
   )
 }
 
-it("asks before going back discards typed text, and doesn't leave the app meanwhile", async () => {
+it('asks before it discards typed text when the user goes back, and stays in the app meanwhile', async () => {
   const browser = phoneBrowser()
   await render(<Schedules />)
   const dialog = page.getByRole('dialog', { name: 'Schedule' })
@@ -126,7 +126,7 @@ function SettingsPage() {
   )
 }
 
-it('asks before going back leaves a page with an unfinished form', async () => {
+it('asks before it discards an unfinished form when the user goes back', async () => {
   const browser = phoneBrowser()
   await render(<SettingsPage />)
   const name = page.getByRole('textbox', { name: 'Name' })

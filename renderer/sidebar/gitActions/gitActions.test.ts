@@ -51,9 +51,9 @@ it('pushes once for two clicks, again after a failure, and not while a commit is
 })
 
 it.each([
-  ['is merged', { gitMergeToSource: { merged: true } }, true],
-  ['is refused', { gitMergeToSource: { merged: false, error: 'Conflicts' } }, false],
-])('removes a worktree only after a successful merge: its branch %s', async (_name, answers, isRemoved) => {
+  ['succeeds', { gitMergeToSource: { merged: true } }, true],
+  ['fails', { gitMergeToSource: { merged: false, error: 'Conflicts' } }, false],
+])('removes a worktree only after a successful merge: the merge %s', async (_name, answers, isRemoved) => {
   host(answers)
   await mergeAndRemoveWorktree('p1', '/w')
   // The host refuses the merge with `keepsWorktree: false` if work would be lost with the worktree.

@@ -94,7 +94,7 @@ it.each<[string, Partial<SidebarListInput>, string]>([
     'e +1 done3 c b +1',
   ],
   [
-    'a collapsed section of finished threads shows the open one',
+    'a collapsed section of finished threads still shows an open thread',
     { projectThreads: someDone, collapsedWorktrees: { 'done:p': true }, openThreadIds: new Set('b') },
     'e d done3 b',
   ],
@@ -115,7 +115,7 @@ it.each<[string, Partial<SidebarListInput>, string]>([
   expect(rows(input)).toBe(expected)
 })
 
-it("names a worktree by its branch even if the newest thread doesn't know the branch", () => {
+it('names a worktree by its branch even if its newest thread has no stored branch', () => {
   const projectThreads = threads('ab', {
     a: { worktreePath: '/trees/fix', worktreeBranch: 'fix' },
     b: { worktreePath: '/trees/fix' },

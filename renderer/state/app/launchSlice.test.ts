@@ -33,7 +33,7 @@ it('keeps the current connection, agent switch or steering message when an earli
   expect(store.getState().pendingSteerByThreadId).toHaveProperty('t1')
 })
 
-it('repeats the creation of a thread with the same command unless that has failed', async () => {
+it('repeats the command that creates a thread unless the command has failed', async () => {
   const creation = { commandId: 'c1', replay: { prompt: 'go' } }
   recordHostThreadCreation('t1', creation)
   const settleRemoval = registerHostThreadRemoval('t1')

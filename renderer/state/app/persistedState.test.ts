@@ -58,7 +58,7 @@ describe('reading the stored app state', () => {
     })
   })
 
-  it("shows the home view if it doesn't know the stored view", async () => {
+  it('shows the home view if the stored view is of an unknown kind', async () => {
     const { store } = await hydrate({ view: { kind: 'canvas' } as never, groupLayouts: {} }, 6)
     expect(store.getState().view).toEqual({ kind: 'home' })
   })
@@ -95,7 +95,7 @@ describe('reading the stored app state', () => {
     expect(state.view).toMatchObject({ panes: ['t1', 'draft:kept#x'] })
   })
 
-  it("keeps threads and session options that aren't stored when the state is read again", async () => {
+  it('keeps threads and session options that exist only in memory', async () => {
     const sessionRef = { providerSessionId: 's', discoveredAt: TEST_NOW }
     const { store } = await hydrate({ threads: [testThread('stored', { sessionRef })] })
     const sessionConfigOptions = [{ type: 'select', role: 'model' }]

@@ -94,7 +94,7 @@ it('copies a picked file, and previews the original until the copy is ready', as
   expect(onDraftChange).toHaveBeenCalled()
 })
 
-it('shows the progress of a copy that a closed composer has started', async () => {
+it('shows that a file is still being copied when its composer is opened again', async () => {
   let release: (value?: unknown) => void = () => undefined
   hold = new Promise((resolve) => (release = resolve))
   const [first, next] = [new AttachmentList(), new AttachmentList()]

@@ -98,7 +98,7 @@ it('keeps the selected model of a cleared draft unless the draft is discarded', 
   expect([...texts.keys()]).toEqual([])
 })
 
-it('returns the model that was selected last, even in another window', async () => {
+it('returns the last selected model, even if it was selected in another window', async () => {
   const [a, b] = [openWindow(), openWindow()]
   for (const name of ['m', 'n']) {
     a.store.saveSelection('project', 'p', model(name))

@@ -58,7 +58,7 @@ it('opens a file at its first merge conflict unless a line was requested', async
   expect(editor().pendingReveal).toMatchObject({ path: 'b.ts', lineNumber: 5 })
 })
 
-it('opens a relative path that leads out of the project as an external file', async () => {
+it('reads a file outside the project as an external file, even if its path is relative', async () => {
   const opened = editor().openFile('../notes/a.txt')
   expect(calls).toMatchObject([
     { name: 'readExternalFile', payload: { absolutePath: '/code/../notes/a.txt' } },

@@ -77,7 +77,7 @@ it.each([
   expect([...stored.keys()]).toEqual(keys)
 })
 
-it('writes what changed after a pause, and at the latest after eight seconds', async () => {
+it('writes changes once they pause, or after eight seconds at the latest', async () => {
   const { loadGitCache, scheduleGitCacheWrite } = await openCache()
   loadGitCache()
   const writtenAt: number[] = []

@@ -122,7 +122,7 @@ describe('optimistic staging', () => {
 })
 
 describe('pull requests', () => {
-  it('stay merged until the branch has another one', () => {
+  it('keep the status "merged" until the branch has another pull request', () => {
     const merged = pr({ state: 'merged' })
     store().setPrData('k', merged)
     store().setPrData('k', pr())
@@ -172,7 +172,7 @@ it('removes the data of a deleted worktree unless another project lists it', () 
   expect(store().prData).toEqual({ '/shared': null })
 })
 
-it('removes only the pull requests of a removed project', () => {
+it('keeps the pull requests of other projects when a project is removed', () => {
   const keysOf = (id: string) => [mainBranchPrKey(id), branchPrKey(id, 'fix'), listedPrKey(id, 'fix', 7)]
   const others = [...keysOf('p10'), '/other']
   store().setWorktrees('p1', [{ path: '/tree', branch: 'fix', commit: 'a', isMain: false }])
@@ -184,7 +184,7 @@ it('removes only the pull requests of a removed project', () => {
   expect(store().prDiffs).toEqual({})
 })
 
-it('applies only the changes in a new snapshot of the host', () => {
+it("applies only what has changed since the host's last snapshot", () => {
   const snapshot: GitStateSnapshot = {
     ...EMPTY_GIT_STATE_SNAPSHOT,
     revision: 1,

@@ -123,7 +123,7 @@ describe('the start of a window', () => {
   })
 })
 
-it('reloads which agents run when the view changes, but not right after the start', async () => {
+it('reloads the list of running agents when the view changes, but not right after the start', async () => {
   const reads = vi.fn(async () => [snapshot('shown')])
   host.getThreadSnapshots = reads
   const { undo } = await hydrate(true)

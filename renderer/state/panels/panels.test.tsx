@@ -137,7 +137,7 @@ it('switches the files panel to the focused thread unless it is locked or has un
   expect(useFileEditorStore.getState().rootContext?.projectLocation).toMatchObject({ path: '/trees/b' })
 })
 
-it('switches the panels to the project of a draft, but keeps a worktree of that project', () => {
+it('switches the panels to the project of a draft unless they already show a worktree of it', () => {
   const panels = usePanelStore.getState()
   panels.setGitReviewAsPanel(true)
   const shownBeside = (projectId: string) => {

@@ -58,7 +58,7 @@ it('reads layouts that earlier versions stored', async () => {
   ;(await openPanels({ version: 1, rightPanelFollowsThread: false })).has({ rightPanelFollowsThread: false })
 })
 
-it('stores the layout when it changes, and nothing else', async () => {
+it('stores only the layout, and only when it changes', async () => {
   const { panels } = await openPanels()
   panels().setGitReviewContext({ projectId: 'p', originComposerId: 'a' })
   expect(writes).toBe(1)

@@ -40,7 +40,7 @@ it('stores the last of several quick writes for the next window', async () => {
   expect(await openCache().cache.read('burst')).toEqual(record('c'))
 })
 
-it("doesn't replace a newer record of another window until the next change", async () => {
+it("doesn't overwrite another window's newer record until this window saves again", async () => {
   const [one, other] = [openCache().cache, openCache().cache]
   await one.write('shared', record('one'))
   await other.write('shared', record('other'))

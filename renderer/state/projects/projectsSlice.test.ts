@@ -106,7 +106,7 @@ it('hides a disabled project, but keeps its threads', async () => {
   expect(store.getState().projects).toEqual([testProject('p1')])
 })
 
-it('moves all projects without a workspace into the given one, except the home project', async () => {
+it('moves all projects without a workspace into a given workspace, except the home project', async () => {
   const store = await createTestStore({
     projects: [testProject('p1'), testProject('p2', { workspaceId: 'w2' })],
   })

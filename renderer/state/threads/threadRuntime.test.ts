@@ -146,7 +146,7 @@ describe('a status report of the host', () => {
     expect(store.getState()).toBe(before)
   })
 
-  it('reopens a done thread when its agent works, and clears an error that is over', async () => {
+  it('reopens a done thread when its agent works, and removes an error once it is resolved', async () => {
     const store = await createTestStore({
       threads: [testThread('t1', { done: true, doneAt: EARLIER, interruptedTurn: { reason: 'restart' } })],
     })

@@ -41,6 +41,6 @@ it.each([
   ['the text after a subcommand', '/goal set Ship it', 'Ship it'],
   ['nothing of a control command', '/goal clear', ''],
   ['any other command in full', '/review main', '/review main'],
-])('uses for the thread title: %s', (_name, prompt, subject) => {
+])('the thread title contains %s', (_name, prompt, subject) => {
   expect(titlePromptFor(prompt, goal)).toBe(subject)
 })

@@ -15,7 +15,7 @@ const daysAgo = (days: number) => new Date(Date.parse(TEST_NOW) - days * DAY).to
 
 describe('a new thread', () => {
   it.each([
-    ['its own title', { title: ' Fix it ', prompt: 'other' }, 'Fix it'],
+    ['the given title', { title: ' Fix it ', prompt: 'other' }, 'Fix it'],
     ['the first words of its prompt', { title: ' ', prompt: '# Make the\n  list' }, 'Make the'],
   ])('is titled with %s', async (_name, fields, title) => {
     const store = await createTestStore()
@@ -25,7 +25,11 @@ describe('a new thread', () => {
   it.each([
     ['alone', {}, { kind: 'thread', panes: ['new'] }],
     ['in place of another pane', { replacePaneId: 'b' }, { kind: 'thread', panes: ['a', 'new'] }],
-    ['alone if that pane is gone', { replacePaneId: 'x' }, { kind: 'thread', panes: ['new'] }],
+    [
+      'alone if the pane that it should replace is gone',
+      { replacePaneId: 'x' },
+      { kind: 'thread', panes: ['new'] },
+    ],
     ['only in the list', { focus: false }, { kind: 'thread', panes: ['a', 'b'] }],
   ])('is shown %s', async (_name, fields, view) => {
     const store = await createTestStore({

@@ -44,7 +44,7 @@ it('splits a pane at one of its edges', () => {
   expect(draw(splitPaneAtEdge(columns(a, b), 'a', 'x', 'right'))).toBe('(a|x)|b')
 })
 
-it('replaces a split that has only one pane left with that pane', () => {
+it('removes a split when only one of its panes is left', () => {
   expect(draw(removePaneFromLayout(columns(a, rows(b, c)), 'b'))).toBe('a|c')
   expect(removePaneFromLayout(a, 'a')).toBeNull()
 })
@@ -90,7 +90,7 @@ it("places all panes in rows, even if the stored row lengths don't match", () =>
   expect(removeFromRowLayout(view, new Set([2]))).toEqual([2])
 })
 
-it('restores the layout of a group without removed threads and with added ones', () => {
+it('restores the layout of a group, omits removed threads and includes new ones', () => {
   const saved = { panes: ['a', 'gone', 'b'], paneLayout: rows(a, columns(leaf('gone'), b)) }
   const view = rebuildGroupView('g', [{ id: 'c' }, { id: 'b' }, { id: 'a' }], saved)
   expect(draw(view?.paneLayout)).toBe('(a/b)|c')

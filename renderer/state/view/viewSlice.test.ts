@@ -125,7 +125,7 @@ it('opens a draft beside threads, but replaces a group with it', async () => {
   })
 })
 
-it('remembers to which new prompts a thread must scroll until it must scroll to the end', async () => {
+it('drops pending requests to scroll to new prompts when asked to scroll to the end', async () => {
   const item = (id: string, type: string, parentItemId?: string) =>
     ({ id, type, parentItemId, state: 'completed', payload: {}, streams: {} }) as RuntimeItem
   const items = [

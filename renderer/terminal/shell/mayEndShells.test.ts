@@ -18,7 +18,7 @@ it.each([
     [null, silence],
     "The host isn't responding. If a program is still running, it will be stopped.",
   ],
-])('asks before terminals are closed, unless nothing runs: %s', async (_when, answers, question) => {
+])('asks before closing terminals in which a program may run: %s', async (_when, answers, question) => {
   vi.useFakeTimers()
   const programs = [...answers]
   startFakeHost({ readTerminalProgram: () => programs.shift() })

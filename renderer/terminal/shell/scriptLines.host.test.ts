@@ -24,7 +24,7 @@ afterAll(() => rmSync(home, { recursive: true, force: true }))
 describe.each(installed)('a script typed into %s', (shell, flag) => {
   it.each([
     ['continues after a comment', 'true # first\nexit 7', 7],
-    ['can contain a branch over several lines', 'if true; then\n\texit 8\nfi', 8],
+    ['can contain an if statement over several lines', 'if true; then\n\texit 8\nfi', 8],
     ['stops at the first failure', 'false\nexit 9', 1],
     ['keeps its quotes and backslashes', String.raw`a='\\!x'; exit ${'$'}{#a}`, 4],
     ['reports a syntax error', 'if true', 2],

@@ -91,7 +91,7 @@ it('shows no output of a process that was replaced while the output was being dr
   await expect.poll(line).toBe('new')
 })
 
-it('keeps the output of a shell that ended with its host above that of the next shell', async () => {
+it("keeps a shell's output above that of the next shell if the shell ended because its host stopped", async () => {
   const { session, host, snapshot, lines } = openSession()
   snapshot('$ make\r\n\x1b[31mso long that it wraps')
   await expect.poll(lines).toContain('s')
@@ -239,7 +239,7 @@ it.each([
   expect(found).toMatchObject({ text, line, ...(column && { column }) })
 })
 
-it('finds in which folders the shell was before and after the command that printed a row', async () => {
+it("finds the shell's folder before and after the command that printed a given row", async () => {
   const widget = new Terminal({ cols: 20, rows: 5, allowProposedApi: true })
   const foldersAt = followShellFolder(widget)
   const prompt = (address: string) => `\x1b]7;${address}\x07$ `

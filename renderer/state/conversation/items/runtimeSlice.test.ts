@@ -54,7 +54,7 @@ describe('changing the loaded history', () => {
       'ac',
     ],
     [
-      'removes nothing beyond the end',
+      'removes nothing if the range starts after the last item',
       'ab',
       ({ actions }) => actions.trimThreadRuntimeItems('t', 2, 1),
       'ab',

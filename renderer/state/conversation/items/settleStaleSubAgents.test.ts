@@ -30,11 +30,11 @@ it.each<[string, SettleOptions, string[]]>([
   ['the end of a session', { sessionEnded: true }, ['plain', 'background', 'observed', 'other-agent']],
   ['a reload that keeps agents of other providers', { preserveCrossagent: true }, ['plain', 'observed']],
   [
-    'ending everything',
+    'the end of all agents',
     { force: true },
     ['plain', 'background', 'observed', 'other-agent', 'other-agent-live'],
   ],
-])("%s marks the sub-agents that can't continue as interrupted", (_name, options, ended) => {
+])("marks sub-agents as interrupted if they can't continue after %s", (_name, options, ended) => {
   markLiveCrossagentItems('t', [start('other-agent-live', 'tool_call', { isCrossagent: true })])
   const before = Object.fromEntries(calls.map((item) => [item.id, item]))
   const after = settleStaleSubAgents('t', before, options)!

@@ -20,7 +20,7 @@ const cut = (text: string) => {
 }
 
 describe('very long output', () => {
-  it('keeps its beginning and its end, however it arrives', () => {
+  it('keeps its beginning and its end when it arrives in several pieces', () => {
     const text = numbered(5 * MILLION)
     const deltas = [
       text.slice(0, 4_256_000),

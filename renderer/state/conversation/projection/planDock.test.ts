@@ -21,17 +21,17 @@ beforeEach(() => forgetThreadRuntimeCaches('t'))
 it.each<[string, RuntimeEvent[], string | null]>([
   ['the latest plan', [plan('a', '. Look'), plan('b', '. Ask')], '. Ask'],
   [
-    'steps that an earlier version of the plan marks as done',
+    'a step as done if it was done in an earlier version of the plan',
     [plan('a', 'x Look, > Change, . Test'), plan('b', '. Look, > Change, . Test, . Ship')],
     'x Look, > Change, . Test, . Ship',
   ],
   [
-    'a repeated step as done only as often as the agent did it',
+    'only the first of two equal steps as done if the agent did it once',
     [plan('a', 'x Run, . Fix, . Run'), plan('b', '. Run, . Fix, . Run')],
     'x Run, . Fix, . Run',
   ],
   [
-    'a step that was started again',
+    'a done step as active again after the agent has restarted it',
     [plan('a', 'x Look, x Change'), plan('b', 'x Look, > Change')],
     'x Look, > Change',
   ],
@@ -63,13 +63,17 @@ it('updates the steps while the agent writes a plan', () => {
 
 describe('the timeline items of the current plan', () => {
   it.each([
-    ['only the latest one if it shows all progress', ['x Look, . Change', 'x Look, x Change, . Test'], 'b'],
     [
-      'earlier ones that show more progress',
+      'only the latest version if it shows all progress',
+      ['x Look, . Change', 'x Look, x Change, . Test'],
+      'b',
+    ],
+    [
+      'earlier versions that show more progress',
       ['x Look, . Change', '. Look, . Change', '. Look, x Change'],
       'abc',
     ],
-    ['none of another plan', ['x Look, . Change', '. Fly, . Land', '. Fly, . Land'], 'c'],
+    ['no version of another plan', ['x Look, . Change', '. Fly, . Land', '. Fly, . Land'], 'c'],
   ])('include %s', (_name, plans, ids) => {
     const events = plans.map((steps, index) => plan('abc'[index]!, steps))
     const { runtimeItemIdsByThread, runtimeItemsByIdByThread } = play(threadState(), events)

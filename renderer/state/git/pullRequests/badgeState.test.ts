@@ -15,9 +15,12 @@ it.each([
   ['open', 'PENDING', { mergeStateStatus: 'QUEUED' }, 'queued'],
   ['open', 'SUCCESS', {}, 'checks-passed'],
   ['open', undefined, {}, 'open'],
-])('shows a pull request that is %s with checks %s and %j as %s', (state, checksStatus, fields, shown) => {
-  expect(pullRequestBadgeState(state, checksStatus, fields)).toBe(shown)
-})
+])(
+  'shows a pull request with the state %s, the checks %s and the fields %j as %s',
+  (state, checksStatus, fields, shown) => {
+    expect(pullRequestBadgeState(state, checksStatus, fields)).toBe(shown)
+  },
+)
 
 it.each([
   [[], { progress: null, tone: 'neutral' }],

@@ -85,7 +85,7 @@ it('marks a pull request as merged when the forge no longer lists it for its bra
   expect(held()?.state).toBe('merged')
 })
 
-it('stores the number of a pull request in its threads, and removes it when there is none', async () => {
+it("stores a pull request's number in its threads, and removes it once the pull request is gone", async () => {
   forge(pr)
   await readShown()
   expect(useAppStore.getState().threads[0]?.prNumber).toBe(7)
@@ -128,7 +128,7 @@ it.each([
   expect(held()?.number).toBe(number)
 })
 
-it('removes a withdrawn review, but keeps the status of the checks if the list omits it', async () => {
+it('removes a withdrawn review, but keeps the check status if the list of pull requests has none', async () => {
   git().setPrData('/w', pr({ reviewDecision: 'CHANGES_REQUESTED', checksStatus: 'FAILURE' }))
   forge(pr)
   await refreshProjectPullRequests(project)

@@ -73,7 +73,7 @@ it('fetches again only when the last fetch is old enough', async () => {
   ])
 })
 
-it('fetches later if a fetch was due before the host had answered', async () => {
+it('postpones a fetch that is due until the host has answered', async () => {
   const late = new WatchedProject(testProject('p2'))
   late.fetchIfOlderThan(0)
   expect(await callsWithin(1000)).toContain('gitFetch')
@@ -86,7 +86,7 @@ it.each([
   ['upstream', 'origin', ['origin', 'upstream']],
   ['work', 'work', ['work']],
 ])(
-  'fetches once from the tracked remote and the one of the default branch: %s and %s',
+  'fetches each remote only once: %s for the current branch, %s for the default branch',
   async (followedRemote, remote, asked) => {
     const status = testStatus({ branch: 'fix', tracking: `${followedRemote}/fix` })
     const branches = [{ name: 'main', current: false, commit: 'a', isRemote: true, remote }]

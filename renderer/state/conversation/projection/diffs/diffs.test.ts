@@ -59,7 +59,7 @@ const patch =
 describe('the diff of a tool call', () => {
   it.each<[string, Record<string, unknown>, string | undefined]>([
     [
-      'text that is inserted into an empty place',
+      'an edit that only inserts text',
       { args: { file_path: 'a.ts', old_string: '', new_string: 'x\ny\n' } },
       `${head('a.ts')}@@ -0,0 +1,2 @@\n+x\n+y\n`,
     ],
@@ -101,7 +101,7 @@ describe('the diff of a tool call', () => {
       { name: 'apply_patch', args: patch },
       `${head('a.ts')}@@ -1,2 +1,2 @@\n x\n-y\n+z\n${head('b.ts', '/dev/null')}@@ -0,0 +1,2 @@\n+one\n+two\n`,
     ],
-    ['nothing for a read', { args: { file_path: 'a.ts' } }, undefined],
+    ['nothing if the tool only reads a file', { args: { file_path: 'a.ts' } }, undefined],
   ])('shows %s', (_name, payload, text) => {
     expect(editDiffText(payload)).toBe(text)
   })

@@ -92,16 +92,20 @@ describe('the summary of a PowerShell command', () => {
 })
 
 it.each<[string, ParsedCommandAction[], string | undefined]>([
-  ['one file', [{ kind: 'read', path: 'src/a.ts' }], 'view | Read: a.ts'],
+  ['a read of one file', [{ kind: 'read', path: 'src/a.ts' }], 'view | Read: a.ts'],
   [
-    'files',
+    'a read of two files',
     [
       { kind: 'read', name: 'a.ts' },
       { kind: 'read', path: 'b.ts' },
     ],
     'view | Read: a.ts, b.ts',
   ],
-  ['a list and a search', [{ kind: 'list' }, { kind: 'search', query: 'x' }], 'search | List: .'],
+  [
+    'a directory listing and a search',
+    [{ kind: 'list' }, { kind: 'search', query: 'x' }],
+    'search | List: .',
+  ],
   ['a search without a query', [{ kind: 'search', query: ' ', path: 'src' }], 'search | Search: src'],
   ['an unknown action, which has no summary', [{ kind: 'read', path: 'a' }, { kind: 'deploy' }], undefined],
 ])('summarizes the actions that an agent reports for its command: %s', (_name, actions, title) => {
