@@ -97,7 +97,7 @@ journey(
 )
 
 journey(
-  "plays a project's video, shows its picture and downloads its archive",
+  "an answer can play a project's video, show a picture and download an archive",
   { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, press, world, openThread, windowKind } = app

@@ -102,7 +102,7 @@ journey(
 )
 
 journey(
-  'shows the page that an agent browses, lets the user take it over, and closes its tabs',
+  "shows the page that an agent browses, lets the user take over, and closes the agent's tabs",
   { on: ['desktop'], expectedErrors },
   async (app) => {
     const { page, press } = app

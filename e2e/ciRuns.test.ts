@@ -8,7 +8,7 @@ import { forgeOf } from './world/forge.ts'
 const options = { prepare: installForgeWithWorkflows, expectedErrors: [/status of (422|5\d\d)/] }
 
 if (hasGh) {
-  journey('runs the failed jobs of a workflow run again, and deletes the run', options, async (app) => {
+  journey('reruns the failed jobs of a workflow run, and deletes the run', options, async (app) => {
     const { page, press, world } = app
     const forge = forgeOf(world)
     const run = forge.bakery.runs.at(-1)!

@@ -7,7 +7,7 @@ import { openCrews, openPlugins } from './steps/extensions.ts'
 import { picker } from './steps/picker.ts'
 
 journey(
-  'creates a crew, whose lead gives a task to a helper, and stops that task',
+  'creates a crew, lets its lead delegate a task to a helper, and stops that task',
   { on: ['desktop', 'browser', 'phone'] },
   async (app) => {
     const { page, press, world } = app

@@ -137,7 +137,7 @@ it.each([
   await expect.poll(leftRunning).toHaveLength(1)
 })
 
-it('opens a window for a host that is already running, and leaves it running afterwards', async () => {
+it('opens a window for a host that is already running, and keeps that host running afterwards', async () => {
   const { place, start, nextMainWindow } = await installed()
   const host = start(['--no-open'])
   await expect.poll(host.output).toContain('#')

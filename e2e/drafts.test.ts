@@ -82,7 +82,7 @@ journey(
 )
 
 journey(
-  "doesn't switch back to a new thread that starts after the user opened another one",
+  'stays in the thread that the user opened while a new thread was being started',
   { on: ['phone', 'browser'] },
   async (app) => {
     const { page, press, world } = app

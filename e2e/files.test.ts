@@ -50,7 +50,7 @@ journey('makes, renames, moves and deletes files in the tree', WITH_A_REFUSAL, a
 })
 
 journey(
-  "keeps a file's line endings and mode, and asks before it overwrites newer changes",
+  "keeps a file's line endings and permissions, and asks before it overwrites newer changes",
   WITH_A_REFUSAL,
   async (app) => {
     const { page, press, world } = app
@@ -130,7 +130,7 @@ journey('makes, edits and renames a file on a phone', { on: ['phone'] }, async (
 })
 
 journey(
-  'scrolls the line that the user tapped above the on-screen keyboard',
+  'keeps a tapped line of a file visible above the on-screen keyboard',
   { on: ['phone'] },
   async (app) => {
     const { page, press, world } = app

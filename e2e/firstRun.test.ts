@@ -134,7 +134,7 @@ journey(
 )
 
 journey(
-  'pairs a phone with a photo of the pairing code, and rejects another code',
+  'pairs a phone with a photo of the pairing code, and rejects a photo of any other code',
   { on: ['phone'], unpaired: true },
   async (app) => {
     const { page, press } = app

@@ -67,7 +67,7 @@ journey(
 )
 
 journey(
-  "asks again to trust a repository on a contributor's branch, and remembers the answer",
+  "asks whether to trust a contributor's branch in a trusted repository, and remembers the answer",
   {
     on: ['phone'],
     prepare: (place) =>
@@ -99,7 +99,7 @@ journey(
 )
 
 journey(
-  "notifies the user when a scheduled run meets a contributor's branch, and runs once they trust it",
+  "a scheduled run on a contributor's branch notifies the user, and can start after they trust the branch",
   { on: ['desktop'], expectedErrors: [/409 \(Conflict/] },
   async (app) => {
     const { page, press, world } = app
@@ -135,7 +135,7 @@ journey(
 )
 
 journey(
-  'asks in the window that sends the message whether to trust a folder on a paired host',
+  'the window that sends a message to a paired host asks whether to trust the folder there',
   { on: ['desktop', 'phone', 'browser'], expectedErrors: [/409 \(Conflict/] },
   async (app) => {
     const { page, press } = app
@@ -166,7 +166,7 @@ journey(
 )
 
 journey(
-  'asks in the main window whether to trust the folder of a message from the quick composer',
+  'after a message from the quick composer, the main window asks whether to trust the folder',
   { on: ['desktop'], expectedErrors: [/409 \(Conflict/] },
   async (app) => {
     const { page, press } = app

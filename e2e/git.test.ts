@@ -64,7 +64,7 @@ journey(
   },
 )
 
-journey("shows a comment's whole form above a phone's keyboard", { on: ['phone'] }, async (app) => {
+journey("keeps the whole comment form visible above a phone's keyboard", { on: ['phone'] }, async (app) => {
   const { page, press } = app
   await openReview(app)
   await addOnScreenKeyboard(page)
@@ -255,7 +255,7 @@ journey(
 )
 
 journey(
-  "asks before a repository's own settings run a program",
+  "asks before it runs a program that a repository's own Git settings define",
   {
     on: [...WIDE, 'phone'],
     seed: ({ projects: { bakery } }) => {
@@ -292,7 +292,7 @@ journey('switches the branch and pulls', { on: WIDE }, async (app) => {
 })
 
 journey(
-  'stashes changes for a pull, and undoes only the files that conflict',
+  'stashes and restores changes around a pull, and can undo only the files with conflicts',
   {
     on: [...WIDE, 'phone'],
     seed({ projects: { tides } }) {
@@ -347,7 +347,7 @@ journey(
 )
 
 journey(
-  'a worktree without a remote can pull from its source branch after a merge with conflicts',
+  'after a merge with conflicts, a worktree without a remote can pull from its source branch',
   {
     on: WIDE,
     seed({ projects: { bakery }, worktree }) {

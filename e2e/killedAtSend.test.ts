@@ -41,7 +41,7 @@ journey(
 )
 
 journey(
-  'restores a half-written answer after the host was killed, and continues the thread with it',
+  'restores a half-written answer after the host was killed, and lets the user send it',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { page, press, world } = app
@@ -60,7 +60,7 @@ journey(
 )
 
 journey(
-  'sends messages written while the host was away once and in order when it is back',
+  'when the host is back, sends the waiting messages in order, and each only once',
   { on: ['browser'], expectedErrors: [/Failed to load resource|WebSocket connection/] },
   async (app) => {
     const { page, world } = app

@@ -45,7 +45,7 @@ journey(
 )
 
 journey(
-  'shows that a hook rejected the commit after the phone was offline, even after a reload',
+  'a phone that was offline during a commit shows that a hook rejected it, even after a reload',
   { on: ['phone'], offline, expectedErrors: [...expectedErrors, /422/] },
   async (app) => {
     const { page, press, reload, world } = app

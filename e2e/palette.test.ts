@@ -136,7 +136,7 @@ journey(
 )
 
 journey(
-  'a thread can be dragged from the command palette beside another thread',
+  'dragging a thread out of the command palette opens it beside another thread',
   {},
   async ({ page, world }) => {
     const { finished, starred } = world.threads
@@ -167,7 +167,7 @@ const KEYS = JSON.stringify({
 })
 
 journey(
-  "follows the user's key bindings",
+  "applies the user's own keyboard shortcuts",
   {
     on: ['desktop', 'browser'],
     storage: { 'quorvane.browser.keybindings.v1': KEYS },

@@ -3,7 +3,7 @@ import { journey } from './harness/journey.ts'
 import { openPasswords, savePassword } from './steps/browser.ts'
 
 journey(
-  'keeps a password for a site, shows it when asked and forgets it',
+  "saves a website's password, shows it on request, and deletes it",
   { on: ['desktop'], env: { STAND_IN_KEY_STORE: '1' } },
   async (app) => {
     const { page, press } = app

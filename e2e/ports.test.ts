@@ -24,7 +24,7 @@ async function openPorts({ page, press, openThread, world }: App): Promise<void>
   await press(page.getByRole('button', { name: 'Ports', exact: true }))
 }
 
-journey('forwards a port to a page that never runs on the client’s origin', {}, (app) =>
+journey("opens a forwarded port as a page whose origin differs from the client's", {}, (app) =>
   withSite(async (port) => {
     const { page, press } = app
     await openPorts(app)

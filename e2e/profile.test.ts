@@ -4,7 +4,7 @@ import { openProfile, showCosts, workedFor } from './steps/profile.ts'
 import { scripted } from './world/world.ts'
 
 journey(
-  'the profile adds up tokens and costs of all agents, and keeps a new name',
+  'the profile adds up the tokens and costs of all agents, and saves a new name',
   {
     on: ['browser', 'phone', 'desktop'],
     prepare: workedFor(0),

@@ -65,7 +65,7 @@ journey(
 )
 
 journey(
-  "restores an archived thread, imports an agent's earlier sessions and goes on in one",
+  "restores an archived thread, imports an agent's earlier sessions, and continues one of them",
   { on: ['desktop', 'browser'], prepare: giveAgentAPast },
   async (app) => {
     const { page, press, world } = app

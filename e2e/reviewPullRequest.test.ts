@@ -56,7 +56,7 @@ describe.skipIf(!hasGh)('reviews', () => {
   )
 
   journey(
-    'clears a sent comment and review after a reload, even if the answer never arrived',
+    'empties the forms of a sent comment and review after a reload, even if the answer was lost',
     { prepare: installForge, on: ['browser'] },
     async (app) => {
       const { page, press, world } = app

@@ -48,41 +48,47 @@ journey(
   },
 )
 
-journey('makes, exports, imports and keeps a theme', { on: ['browser', 'desktop', 'phone'] }, async (app) => {
-  const { page, press } = app
-  const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
-  const accent = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--accent'))
-  const importFile = (text: string) =>
-    page
-      .locator('input[type=file][accept*=json]')
-      .setInputFiles({ name: 'theme.json', mimeType: 'application/json', buffer: Buffer.from(text) })
-  await goToSetting(app, 'Theme', 'appearance.theme')
-  await chooseSetting(app, 'appearance.mode', 'Light')
-  await press(button(/^Theme/))
-  await press(button('Nord'))
-  await expect.poll(accent).not.toBe('')
+journey(
+  'creates, exports and imports a theme, and keeps it after a reload',
+  { on: ['browser', 'desktop', 'phone'] },
+  async (app) => {
+    const { page, press } = app
+    const button = (name: string | RegExp) => page.getByRole('button', { name, exact: true })
+    const accent = () => page.evaluate(() => document.documentElement.style.getPropertyValue('--accent'))
+    const importFile = (text: string) =>
+      page
+        .locator('input[type=file][accept*=json]')
+        .setInputFiles({ name: 'theme.json', mimeType: 'application/json', buffer: Buffer.from(text) })
+    await goToSetting(app, 'Theme', 'appearance.theme')
+    await chooseSetting(app, 'appearance.mode', 'Light')
+    await press(button(/^Theme/))
+    await press(button('Nord'))
+    await expect.poll(accent).not.toBe('')
 
-  await press(button('New theme'))
-  await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
-  expect(await button('Save').isDisabled()).toBe(true)
-  await app.reload()
-  // Phones show the same page again after a reload. Elsewhere, the user has to return to it.
-  if (app.windowKind !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
-  await expect.poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue()).toBe('#c0')
-  await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
-  const [download] = await Promise.all([page.waitForEvent('download'), press(button('Export'))])
-  const exported = readFileSync(await download.path(), 'utf8')
-  await press(button('Cancel'))
+    await press(button('New theme'))
+    await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c0')
+    expect(await button('Save').isDisabled()).toBe(true)
+    await app.reload()
+    // Phones show the same page again after a reload. Elsewhere, the user has to return to it.
+    if (app.windowKind !== 'phone') await goToSetting(app, 'Theme', 'appearance.theme')
+    await expect
+      .poll(() => page.getByRole('textbox', { name: 'Accent', exact: true }).inputValue())
+      .toBe('#c0')
+    await page.getByRole('textbox', { name: 'Accent', exact: true }).fill('#c02')
+    const [download] = await Promise.all([page.waitForEvent('download'), press(button('Export'))])
+    const exported = readFileSync(await download.path(), 'utf8')
+    await press(button('Cancel'))
 
-  await importFile(exported.slice(0, -9))
-  await page.getByText("This file isn't a valid theme.").waitFor()
-  await importFile(exported)
-  await press(button('Save'))
-  await press(button('My theme'))
-  await expect.poll(accent).toBe('#c02')
-  await app.reload()
-  await expect.poll(accent).toBe('#c02')
-})
+    await importFile(exported.slice(0, -9))
+    await page.getByText("This file isn't a valid theme.").waitFor()
+    await importFile(exported)
+    await press(button('Save'))
+    await press(button('My theme'))
+    await expect.poll(accent).toBe('#c02')
+    await app.reload()
+    await expect.poll(accent).toBe('#c02')
+  },
+)
 
 const shortcutsFile = ({ dataDir }: Place) => join(dataDir, 'keybindings.json')
 

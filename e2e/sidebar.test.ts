@@ -13,7 +13,7 @@ async function chooseInMenu(app: AppWindow, thread: { title: string }, name: str
 }
 
 journey(
-  'renames, stars, archives and deletes threads, and a second client follows',
+  'renames, stars, archives and deletes threads, and shows the changes in a second client',
   { on: ['desktop', 'phone'] },
   async (app) => {
     const { finished, starred, failed } = app.world.threads

@@ -74,7 +74,7 @@ journey(
 )
 
 journey(
-  "ends a worktree's programs only when it is deleted, and keeps a copy of its folder",
+  'ends the programs in a worktree only when the worktree is deleted, and keeps a copy of its files',
   { on: ['browser'], env: { SHELL: '/bin/bash' } },
   async (app) => {
     const { page, press, world } = app

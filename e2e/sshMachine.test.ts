@@ -27,7 +27,7 @@ async function addMachine(app: App, machine: SshMachine): Promise<void> {
 }
 
 journeys(
-  'works on a machine over SSH, whose agent goes on while the connection is lost',
+  'adds a machine over SSH, and its agent keeps working while the connection is lost',
   { on: ['desktop'], expectedErrors: LOST },
   (app) =>
     withSshMachine(async (machine) => {
@@ -82,7 +82,7 @@ journeys(
 )
 
 journeys(
-  'keeps a machine as an environment of this desktop, once its key is trusted',
+  'connects to an SSH machine as an environment only after the user has accepted its host key',
   { on: ['desktop'], expectedErrors: LOST },
   (app) =>
     withSshMachine(async (machine) => {

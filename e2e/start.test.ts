@@ -29,7 +29,7 @@ it('starting from source builds the client, and serves it at the printed link', 
   await servesClient(place)
 })
 
-it('the packed file runs with only its declared dependencies', async () => {
+it('the npm package runs with only its declared dependencies', async () => {
   const place = emptyPlace()
   onTestFinished(() => removePlace(place))
   const file = npm('run', 'pack', '--silent').split('\n').at(-1)!

@@ -267,7 +267,7 @@ journey('a long press in the terminal offers to copy and paste', { on: ['phone',
 })
 
 journey(
-  'names what is running in the terminals of a host before removing it',
+  'before a host is removed, lists the programs that are running in its terminals',
   { on: ['browser'], env: { SHELL: '/bin/bash' } },
   async (app) => {
     const { page, press } = app

@@ -31,7 +31,7 @@ async function startOwnInterface(app: App, prompt: string) {
 }
 
 journey(
-  "runs a thread in its agent's own interface",
+  "runs a thread in its agent's own terminal interface",
   { on: ['desktop', 'browser'], prepare: installClaude },
   async (app) => {
     const { screen, run } = await watchTerminalScreen(app)
@@ -74,7 +74,7 @@ journey(
 )
 
 journey(
-  "restarts an agent's own interface after a host restart, once for all windows",
+  "after a host restart, starts an agent's own terminal interface only once, even for several windows",
   { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { screen, run } = await watchTerminalScreen(app)
@@ -97,7 +97,7 @@ journey(
 )
 
 journey(
-  "restarts an agent's own interface if the host closed it while the client was offline",
+  "restarts an agent's own terminal interface if the host closed it while the client was offline",
   { on: ['browser'], prepare: installClaude, expectedErrors: [/ERR_|WebSocket/] },
   async (app) => {
     const { page, world } = app
@@ -144,7 +144,7 @@ journey(
 )
 
 journey(
-  'runs a project action twice exactly as written, and reports its exit code',
+  "runs a project action's command unchanged, also a second time, and reports its exit code",
   { on: ['desktop', 'browser'] },
   async (app) => {
     const { page, world } = app

@@ -149,7 +149,7 @@ journey(
 )
 
 journey(
-  'a message instead of an answer denies the permission, and is sent before queued messages',
+  'a message sent instead of an answer denies the permission request, and overtakes queued messages',
   { seed: seed('run touch made.txt', 'needs_approval') },
   async (app) => {
     const { request, said, turnEnded } = paneOf(app)

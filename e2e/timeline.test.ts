@@ -127,7 +127,7 @@ journey(
 )
 
 journey(
-  'copies a selection that began far above the view, and the whole conversation',
+  'copies a selection that is much longer than the screen, and the whole conversation',
   { on: ['browser'] },
   async (app) => {
     const { page, world, openThread } = app
@@ -401,7 +401,7 @@ journey(
 )
 
 journey(
-  'keeps showing a photo that was just sent until the host returns it',
+  'shows a photo right after sending, even if the host has not returned it yet',
   { on: ['tablet'], expectedErrors: [/409/] },
   async ({ page, press, openThread, enterComposer, world }) => {
     await page.route('**/api/files/image*', () => undefined)

@@ -19,7 +19,7 @@ afterAll(async () => {
 
 const visits = stops.map(([name, stop]) => ({ name, stop, windowKind: usualWindows(stop)[0] ?? 'browser' }))
 for (const { name, stop, windowKind } of sharingWorlds(visits)) {
-  it.concurrent(`reaches ${name} (${windowKind})`, async () => {
+  it.concurrent(`opens the screen ${name} in a ${windowKind} window`, async () => {
     const { obstacle } = await walkStop(name, stop, windowKind, { windows })
     if (obstacle) obstacles.push(`${name}: ${obstacle.split('\n')[0]}`)
   })

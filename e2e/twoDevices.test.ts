@@ -78,7 +78,7 @@ journey(
 )
 
 journey(
-  "doesn't revert messages that were sent elsewhere after the user clicked Revert",
+  "doesn't revert messages that another device sent after the user clicked Revert",
   { on: ['browser'], expectedErrors: [/409/] },
   async ({ page, press, openThread, world }) => {
     const thread = await world.addThread({ title: 'Buns', prompt: scripted('Bake buns', { say: 'Baked.' }) })

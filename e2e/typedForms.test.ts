@@ -68,7 +68,7 @@ journey(
 )
 
 journey(
-  'restores the form for a new project after a reload, without the password in its address',
+  'restores the form for a new project after a reload, but not the password in the repository address',
   { on: ['desktop', 'phone'] },
   async (app) => {
     const { page, press, reload, windowKind } = app
@@ -208,7 +208,7 @@ journey(
 )
 
 journey(
-  'restores a half-written answer in another tab, and offers it if the thread is deleted',
+  'restores a half-written answer in another tab, and offers to keep it if the thread is deleted',
   { on: ['browser'], live: true },
   async (app) => {
     const { page, world } = app

@@ -12,13 +12,21 @@ const catalog = englishCatalog({ given1: 'Open' }, { 'git.failed': '{command} fa
 const moduleOf = (body: string) => `import { msg, t } from './text/t.ts' // “wide” 🙂\n${body}`
 
 it.each([
-  ['a text that the catalog contains', `t('Open')`, ['given1']],
-  ['a text that the catalog does not contain', `t('Stop')`, [generateMessageId('Stop')]],
-  ['a text with a context', `t(msg('Open', 'state'))`, [generateMessageId('Open', 'state')]],
-  ['both texts of a conditional', `t(a ? 'Open' : 'Stop')`, ['given1', generateMessageId('Stop')]],
-  ['a message key (none)', `t('git.failed')`, []],
-  ['the arguments of other functions (none)', `a.t('Open') + split('Open')`, []],
-])('finds the ids of %s', (_name, call, ids) => {
+  ['uses the id of a text that the catalog contains', `t('Open')`, ['given1']],
+  ['generates an id for a text that the catalog does not contain', `t('Stop')`, [generateMessageId('Stop')]],
+  [
+    'generates an id for a text with a context',
+    `t(msg('Open', 'state'))`,
+    [generateMessageId('Open', 'state')],
+  ],
+  [
+    'adds the ids of both texts of a conditional',
+    `t(a ? 'Open' : 'Stop')`,
+    ['given1', generateMessageId('Stop')],
+  ],
+  ['adds no id to a message key', `t('git.failed')`, []],
+  ['adds no ids to the arguments of other functions', `a.t('Open') + split('Open')`, []],
+])('the compiler for texts %s', (_name, call, ids) => {
   const compiled = compileTextsIn('a.tsx', moduleOf(`const f = () => ${call}`), catalog)
   expect([...compiled.matchAll(/[( ]\{"id":"(.{6})"/g)].map(([, id]) => id)).toEqual(ids)
 })
@@ -33,7 +41,7 @@ it.each([
   [`const f = () => t('{n, plural, one {# in {folder}} other {#}}', { n })`, 'no value for folder'],
   [`const f = () => t("Delete '{name}'?", { name })`, 'apostrophes'],
   [`const f = () => t('Open {name')`, 'not a valid message'],
-])('reports the wrong use of texts in %s: %s', (body, problem) => {
+])('in the code %s, reports the problem "%s"', (body, problem) => {
   const { texts, misuses } = findTexts('a.ts', moduleOf(body))
   const problems = [
     ...misuses.map((each) => each.problem),
@@ -43,41 +51,41 @@ it.each([
 })
 
 it.each([
-  ['loses a placeholder', 'Hi {name}', 'Привет', 'needs the placeholders and elements name'],
-  ['loses an element', 'Run <code>git</code>', 'Запустить git', 'elements code'],
+  ['reports a missing placeholder', 'Hi {name}', 'Привет', 'needs the placeholders and elements name'],
+  ['reports a missing element', 'Run <code>git</code>', 'Запустить git', 'elements code'],
   [
-    'lacks a plural form',
+    'reports a missing plural form',
     '{n, plural, one {# file} other {# files}}',
     '{n, plural, one {# файл} few {# файла} other {# файла}}',
     'lacks forms of {n}: many',
   ],
   [
-    'has a plural form that the language does not use',
+    'reports a plural form that the language does not use',
     '{n}',
     '{n, plural, zero {0} one {1} few {2} many {5} other {#}}',
     'never used: zero',
   ],
   [
-    'loses the form for an exact number',
+    'reports a missing form for an exact number',
     '{n, plural, =0 {None} other {#}}',
     '{n, plural, one {#} few {#} many {#} other {#}}',
     'lacks forms of {n}: 0',
   ],
   [
-    'translates the name of an option',
+    'reports an option whose name was translated',
     '{look, select, light {Day} other {Night}}',
     '{look, select, день {День} other {Ночь}}',
     'lacks forms of {look}: light',
   ],
-  ['escapes a placeholder by mistake', 'Of {name}', "Об'{name}", 'apostrophe'],
+  ['reports a placeholder that was escaped by mistake', 'Of {name}', "Об'{name}", 'apostrophe'],
   [
-    'is correct',
+    'accepts a correct translation',
     'Hi {name}, {n} files',
     '{n, plural, one {{n} файл} few {{n} файла} many {{n} файлов} other {{n} файла}}, {name}',
     undefined,
   ],
-  ['is missing', 'Hi {name}', '', undefined],
-])('for a translation that %s, reports $3', (_name, english, russian, problem) => {
+  ['accepts a missing translation', 'Hi {name}', '', undefined],
+])('the check of translations %s', (_name, english, russian, problem) => {
   const problems = problemsOfTranslations({ a: russian }, { a: english }, 'ru')
   expect(problems).toEqual(problem ? [expect.stringContaining(problem)] : [])
 })

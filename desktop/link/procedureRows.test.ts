@@ -38,7 +38,7 @@ const NOT_OFFERED = `
   .trim()
   .split(/\s+/)
 
-it('has a handler for every procedure without an HTTP route, except for the listed ones', async () => {
+it('the desktop app handles every procedure without an HTTP route, except for those listed in this test', async () => {
   const dataDir = await mkdtemp(join(tmpdir(), 'quorvane-rows-'))
   const host = await startHost({
     dataDir,

@@ -9,6 +9,6 @@ it.each([
   ['ctrl+shift+,', { key: '<', code: 'Comma', ctrlKey: true, shiftKey: true }, true],
   ['ctrl+alt+up', { key: 'ArrowUp', code: 'ArrowUp', ctrlKey: true, altKey: true }, true],
   ['meta+alt+k', { key: '˚', code: 'KeyK', metaKey: true, altKey: true }, true],
-])('checks whether the shortcut %s matches the key event %j: %s', (chord, keys, isPressed) => {
+])('checks whether the shortcut %s matches the key event %j (expected: %s)', (chord, keys, isPressed) => {
   expect(matchesChord(chord, { ...NONE, ...keys })).toBe(isPressed)
 })

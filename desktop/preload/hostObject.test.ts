@@ -148,7 +148,7 @@ it('calls procedures of the desktop shell and the host, and rejects invalid payl
   await expect(call('quorvane:constructor')).rejects.toThrow('Unknown host procedure')
 })
 
-it("passes on the host's notices", async () => {
+it("passes the host's notices to the page", async () => {
   await listen(test.page, 'onPrWatchMerged')
   test.host.context.signals.notifyWindows({ name: 'onPrWatchMerged', value: { number: 7 } })
   await expect.poll(() => heard(test.page, 'onPrWatchMerged')).toEqual([{ number: 7 }])
@@ -238,7 +238,7 @@ it("opens a notification's thread when it is clicked", async () => {
   await expect.poll(() => heard(test.page, 'onThreadOpenRequested')).toEqual([{ threadId: 'thread-1' }])
 })
 
-it("blocks the browser's own shortcuts, after the page has received the keys", async () => {
+it("passes key presses to the page first, and then blocks the browser's own shortcuts", async () => {
   const prevented = await test.page.evaluate(() => {
     const seen: boolean[] = []
     addEventListener('keydown', (event) => seen.push(event.defaultPrevented))

@@ -14,14 +14,14 @@ it.each([
   ['https://crashes.example/7', undefined],
   ['file:///key@x/7', undefined],
   ['', undefined],
-])('with the crash report setting %j, sends crash dumps to %s', (receiver, address) => {
+])('for the crash report setting %j, the address for crash dumps is %s', (receiver, address) => {
   expect(dumpAddress(receiver)).toBe(address)
   const env = { QUORVANE_CRASH_REPORTS_URL: receiver }
   expect(crashReceiver(env)).toBe(address ? receiver : '')
   expect(crashReceiver({ ...env, DO_NOT_TRACK: '1' })).toBe('')
 })
 
-it('writes and sends crash dumps only while the user allows it, and deletes them afterwards', async () => {
+it('writes and sends crash dumps only while the user allows it, and deletes those that were sent', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-dumps-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
   const dump = join(folder, 'pending', 'a.dmp')

@@ -50,7 +50,7 @@ describe.each([
 })
 
 it.each(['linux', 'darwin'] as const)(
-  'detects a link that the system has passed back to our browser, which only macOS does (%s)',
+  'only on macOS, detects that the system has passed a link back to our browser (tested for %s)',
   async (platform) => {
     const { openExternal, isReturned } = systemWith({}, platform)
     await openExternal('https://example.com')
@@ -70,15 +70,15 @@ it.each([
 })
 
 it.each<[string, Record<string, string>, unknown]>([
-  ['zenity, if it is installed', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
-  ['kdialog, if zenity is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
-  ['no second dialog after the user has cancelled', { zenity: '', kdialog: 'other' }, null],
+  ['uses zenity if it is installed', { zenity: `${tmpdir()}/a b \n`, kdialog: 'other' }, `${tmpdir()}/a b `],
+  ['uses kdialog if zenity is missing', { kdialog: `${tmpdir()}/\n` }, tmpdir()],
+  ['opens no second dialog after the user has cancelled the first', { zenity: '', kdialog: 'other' }, null],
   [
-    'none if both are missing, and says what to install',
+    'says what to install if zenity and kdialog are missing',
     {},
     expect.stringContaining('Install zenity or kdialog'),
   ],
-])('chooses a dialog for picking a folder: %s', async (_name, installed, expected) => {
+])('the folder picker %s', async (_name, installed, expected) => {
   const { pickFolder } = systemWith({
     ask: ({ program }) =>
       commandRunner.ask(
@@ -94,27 +94,31 @@ it.each<[string, Record<string, string>, unknown]>([
 })
 
 it.each([
-  ['exits without an error', 'process.exitCode = 0', undefined],
-  ['keeps running', 'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)', undefined],
+  ['succeeds if the program exits without an error', 'process.exitCode = 0', undefined],
   [
-    'exits because nothing can open the file',
+    'succeeds if the program keeps running',
+    'setInterval(() => 0, 1000); setTimeout(process.exit, 5000)',
+    undefined,
+  ],
+  [
+    'fails if the program exits with an error',
     'process.exitCode = 3',
     'No program on this computer opens that.',
   ],
-])('reports whether a file could be opened when the program %s', async (_name, script, failure) => {
+])('opening a file %s', async (_name, script, failure) => {
   const start = () =>
     commandRunner.start({ program: process.execPath, args: ['-e', script], tellsFailure: true })
   const { openFile } = systemWith({ start })
   expect(await openFile('/notes.pdf').catch((error: Error) => error.message)).toBe(failure)
 })
 
-it('starts programs in the environment of the user, not in that of npm start', async () => {
+it("starts programs with the user's environment variables, not with those of npm start", async () => {
   const args = ['--print', 'String(process.env.NODE_ENV)']
   expect(process.env.NODE_ENV).toBe('test')
   expect(await commandRunner.ask({ program: process.execPath, args })).toBe('undefined\n')
 })
 
-it('keeps the machine awake while any agent works, and follows the settings', () => {
+it('keeps the machine awake while any agent works, or always if the user has chosen that', () => {
   const held: string[] = []
   const system = systemWith({
     hold({ args }) {

@@ -58,7 +58,7 @@ async function startPanel() {
 }
 
 it.skipIf(!sessionBusDaemon)(
-  'the tray icon shows what agents do, opens the window and quits, even if the panel starts later',
+  "the tray icon shows what agents do, and opens or quits the app, even if the system's panel starts later",
   async () => {
     await startSessionBus()
     const icon = readFileSync(new URL('../../renderer/public/icons/icon-192.png', import.meta.url))

@@ -22,12 +22,20 @@ const laptop = { x: 0, y: 25, width: 1440, height: 875 }
 const size = { width: 900, height: 700 }
 
 it.each([
-  ['within the screen stays there', { left: 100, top: 80 }, undefined],
-  ['partly off the screen stays there', { left: -600, top: 500 }, undefined],
-  ['with only its border above the screen stays there', { left: -8, top: 17 }, undefined],
-  ['beyond the right edge of the screen is moved back', { left: 2000, top: 80 }, { left: 540, top: 80 }],
-  ['beyond the left edge of the screen is moved back', { left: -1900, top: 80 }, { left: 0, top: 80 }],
-  ['with its title bar above the screen is moved back', { left: 100, top: -400 }, { left: 100, top: 25 }],
-])('a saved window %s', (_name, place, moved) => {
+  ['is kept if it is within the screen', { left: 100, top: 80 }, undefined],
+  ['is kept if the window is partly off the screen', { left: -600, top: 500 }, undefined],
+  ["is kept if only the window's border is above the screen", { left: -8, top: 17 }, undefined],
+  [
+    'is corrected if it is beyond the right edge of the screen',
+    { left: 2000, top: 80 },
+    { left: 540, top: 80 },
+  ],
+  [
+    'is corrected if it is beyond the left edge of the screen',
+    { left: -1900, top: 80 },
+    { left: 0, top: 80 },
+  ],
+  ['is corrected if the title bar is above the screen', { left: 100, top: -400 }, { left: 100, top: 25 }],
+])('the saved position of a window %s', (_name, place, moved) => {
   expect(boundsWithinReach({ ...place, ...size }, laptop)).toEqual(moved && { ...moved, ...size })
 })

@@ -34,22 +34,22 @@ const started = bindSideChat(placeSideChat(NO_SIDE_CHATS, chat('one', 'a'), 'pan
 
 it.each([
   [
-    'keeps the thread, and does not start it again, when an older copy of the side chat is opened',
+    "does not start a side chat's thread again when an older copy of the side chat is opened",
     placeSideChat(started, chat('one', 'a'), 'panel'),
     { panel: { existingThreadId: 'child', autoStart: false }, disposing: [] },
   ],
   [
-    'keeps the thread when only a draft is saved',
+    "keeps a side chat's thread when only its draft is saved",
     bindSideChat(started, 'one', { prompt: 'And?' }),
     { panel: { prompt: 'And?' }, threadIds: ['child'] },
   ],
   [
-    "replaces a thread's side chat with its new one, and keeps the old one's thread hidden",
+    'hides the thread of an old side chat when a new one replaces it',
     placeSideChat(started, chat('two', 'a'), 'panel'),
     { panels: [{ id: 'two' }], threadIds: [], hiddenThreadIds: ['child'], disposing: [{ id: 'one' }] },
   ],
   [
-    "keeps the panel when another thread's side chat opens in a window",
+    "keeps a side chat in the panel when another thread's side chat opens in a window",
     placeSideChat(started, chat('two', 'b'), 'window'),
     { panel: { id: 'one' }, panels: [{ id: 'one' }, { id: 'two' }], detachedIds: ['two'] },
   ],
@@ -81,7 +81,7 @@ it('restores side chats in the panel after a restart, without starting them', ()
 
 it.each<[string, string[], string[]]>([
   ['keeps a side chat whose window is closed, but does not show it in the panel', ['main'], []],
-  ['keeps a side chat in its window if that closed because the browser quit', [], ['one']],
+  ['remembers that a side chat was in a window when the browser quit', [], ['one']],
 ])('the desktop shell %s', async (_name, openKinds, detachedIds) => {
   vi.useFakeTimers()
   onTestFinished(() => void vi.useRealTimers())

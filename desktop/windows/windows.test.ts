@@ -59,7 +59,7 @@ it('opens several windows at once', async () => {
   await expect.poll(() => test.context.pages().length).toBe(4)
 })
 
-it('opens a window in its last place, within the screen, and another one slightly offset', async () => {
+it('opens a window at the last position, but within the screen, and the next window slightly offset', async () => {
   const placeOf = async (page: Page) => {
     const { left, top } = (await frameOf(page)).bounds
     return { left: left!, top: top! }
@@ -187,7 +187,7 @@ it('holds messages from the quick composer until the main window is ready', asyn
   expect(await heard(quick, 'onQuickComposerDismissRequested')).toHaveLength(1)
 })
 
-it('closes all windows with the main one, loses no data, and reopens the main one in its place', async () => {
+it('closes all windows when the main one closes, keeps their data, and reopens the main one where it was', async () => {
   const other = await nextWindow(test.context, () => openThread('a'))
   const lastWords = procedureInvocation('dbSetState', ['last-words', 'Kept'])
   await other.evaluate((call) => addEventListener('pagehide', () => shell.invokeProcedure(call)), lastWords)

@@ -9,13 +9,25 @@ beforeAll(async () => {
 afterAll(() => held.release())
 
 it.each([
-  ['does nothing', '', false],
-  ['looks pressed', 'this.dataset.pressed = true; this.className = "pressed"', false],
-  ['shows a tooltip', 'this.insertAdjacentHTML("afterend", "<i role=tooltip>Order</i>")', false],
-  ['changes a text', 'this.textContent = "Ordered"', true],
-  ['focuses a field', 'this.nextElementSibling.focus()', true],
-  ['changes a text after a delay', 'setTimeout(() => (this.textContent = "Ordered"), 300)', true],
-])('detects whether a click has an effect if the button %s: %s', async (_, onclick, isHeard) => {
+  ['reports no effect if the button does nothing', '', false],
+  [
+    'reports no effect if the button only looks pressed',
+    'this.dataset.pressed = true; this.className = "pressed"',
+    false,
+  ],
+  [
+    'reports no effect if the button only shows a tooltip',
+    'this.insertAdjacentHTML("afterend", "<i role=tooltip>Order</i>")',
+    false,
+  ],
+  ['reports an effect if the button changes a text', 'this.textContent = "Ordered"', true],
+  ['reports an effect if the button focuses a field', 'this.nextElementSibling.focus()', true],
+  [
+    'reports an effect if the button changes a text after a delay',
+    'setTimeout(() => (this.textContent = "Ordered"), 300)',
+    true,
+  ],
+])('after a click, %s', async (_, onclick, isHeard) => {
   const page = await held.browser.newPage()
   await page.setContent(`<button onclick='${onclick}'>Order</button><input>`)
   const patienceMs = isHeard ? undefined : 500

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { journey } from './journey.ts'
 import { withApp } from './withApp.ts'
 
-it('fails on a console error, a page error and a crash screen, even if a reload follows', async () => {
+it('fails a test that caused a console error, a page error or a crash screen, even after a reload', async () => {
   const run = withApp('browser', { expectedErrors: [/provoked/] }, async ({ page, reload }) => {
     await page.evaluate(`console.error('provoked'); console.error('unforeseen')`)
     await page.evaluate(`void setTimeout(() => { throw new Error('thrown') })`)

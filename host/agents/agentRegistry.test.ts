@@ -105,7 +105,7 @@ it('no longer shows an agent as signed out after a successful turn or a restart'
   }
 })
 
-it('refreshes a requested agent before it has probed all others', async () => {
+it('when a client asks to refresh one agent, probes it before the remaining ones', async () => {
   const folder = await mkdtemp(join(tmpdir(), 'quorvane-path-'))
   const started = (name: string) => existsSync(join(folder, `${name}-started`))
   const letAnswer = (name: string) => writeFile(join(folder, `${name}-may`), '')

@@ -30,22 +30,25 @@ const ENDS_FIRST = `
 it.each([
   ['injected', true],
   ['promptRequired', false],
-])('marks a message as read if the agent answers "%s" after its turn: %s', async (outcome, isRead) => {
-  const session = await startAgentSession({
-    definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
-    cwd: ownPlace(testFolder().path),
-    mcpServers: [],
-    appVersion: '0',
-    listener: { onUpdate() {}, onOptionsChanged() {} } as never,
-  })
-  const onRead = vi.fn<() => void>()
-  const turn = session.prompt([{ type: 'text', text: 'Go' }])
-  const isTaken = session.steer([{ type: 'text', text: 'And this' }], onRead)
-  expect(await turn).toBe('end_turn')
-  expect(onRead).toHaveBeenCalledTimes(isRead ? 1 : 0)
-  expect(await isTaken).toBe(isRead)
-  await session.close()
-})
+])(
+  'marks a message sent during a turn as read only if the agent answers "injected" (here: "%s")',
+  async (outcome, isRead) => {
+    const session = await startAgentSession({
+      definition: { kind: 'x', label: 'X', command: process.execPath, args: ['-e', ENDS_FIRST, outcome] },
+      cwd: ownPlace(testFolder().path),
+      mcpServers: [],
+      appVersion: '0',
+      listener: { onUpdate() {}, onOptionsChanged() {} } as never,
+    })
+    const onRead = vi.fn<() => void>()
+    const turn = session.prompt([{ type: 'text', text: 'Go' }])
+    const isTaken = session.steer([{ type: 'text', text: 'And this' }], onRead)
+    expect(await turn).toBe('end_turn')
+    expect(onRead).toHaveBeenCalledTimes(isRead ? 1 : 0)
+    expect(await isTaken).toBe(isRead)
+    await session.close()
+  },
+)
 
 /** An agent that claims to resume a conversation, but has lost it. */
 const TAKES_UP_NOTHING = `
@@ -256,7 +259,7 @@ it.each([
   await session.close()
 })
 
-it('adds memories to the message after a command, not to the command itself', async () => {
+it('sends memories with the message after a slash command, not with the command itself', async () => {
   const onUpdate = vi.fn<(update: object) => void>()
   const echo = DROPS_COMMANDS.replaceAll("'review'", "'team/review'").replace(
     "name === 'team/review' ? 'reviewed' : 'answered'",
@@ -272,7 +275,7 @@ it('adds memories to the message after a command, not to the command itself', as
   await session.close()
 })
 
-it('adds memories to the message after a command even if the agent has restarted', async () => {
+it('sends memories with the message after a slash command even if the agent has restarted in between', async () => {
   const onWithheld = vi.fn<(texts: string[]) => void>()
   const onUpdate = vi.fn<(update: object) => void>()
   const listener = { onUpdate, onWithheld }
@@ -318,7 +321,7 @@ const isHeld = (attempts: number, error: object = IN_USE) => `
     }
   })`
 
-it('tries again to resume a conversation that is in use elsewhere, and fails if that lasts', async () => {
+it('tries again to resume a conversation that another program is using, and fails if it stays in use', async () => {
   await expect(startScript(isHeld(9), { resume: 'held' })).rejects.toThrow('In use elsewhere')
   const session = await startScript(isHeld(1), { resume: 'held' })
   expect([session.id, session.isResumed]).toEqual(['held', true])
@@ -363,7 +366,7 @@ it.each([
     ],
   ],
   ['Claude', [['_claude/sdkMessage', { sessionId: 's', message: result }]]],
-])('reports why a turn failed that %s had started by itself', async (_agent, told) => {
+])('reports the reason if a turn that %s started by itself fails', async (_agent, told) => {
   const onOwnFailure = vi.fn<(message: string) => void>()
   const script = `
     const send = (message) => console.log(JSON.stringify({ jsonrpc: '2.0', ...message }))

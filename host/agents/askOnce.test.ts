@@ -14,16 +14,19 @@ const host = { appVersion: '0', dataDir: testFolder().path }
 it.each<[ScriptStep, string]>([
   [{ fail: 'The model is on holiday.' }, 'The model is on holiday.'],
   [{ crash: 3 }, 'Practice agent ended unexpectedly (exit code 3).'],
-])('fails with the reason when the agent gives no answer: %j', async (step, message) => {
-  const errand = {
-    definition: { ...practiceAgent(), withoutTools: {} },
-    config: { model: 'quick' },
-    prompt: script(step),
-    host,
-    signal: new AbortController().signal,
-  }
-  await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
-})
+])(
+  'a one-off task fails with the reason if the agent does this instead of answering: %j',
+  async (step, message) => {
+    const errand = {
+      definition: { ...practiceAgent(), withoutTools: {} },
+      config: { model: 'quick' },
+      prompt: script(step),
+      host,
+      signal: new AbortController().signal,
+    }
+    await expect(askOnce(errand)).rejects.toMatchObject({ name: 'HostError', message })
+  },
+)
 
 it("runs a one-off task in a thread's process once the thread's turn has ended", async () => {
   const definition = {

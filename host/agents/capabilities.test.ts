@@ -44,7 +44,7 @@ it("takes an agent's defaults from a new session, but not from an existing conve
   expect(known.models.map(({ id }) => id)).toEqual(['small', 'large', 'tiny'])
 })
 
-it("reads the providers, efforts and switches of models from an agent's lists", () => {
+it("reads the providers, efforts and on/off options of models from an agent's lists", () => {
   const option = (value: string, name: string) => ({ value, name })
   const model = {
     ...select('model', 'acme/large'),

@@ -14,7 +14,7 @@ it.each([
   ['EnterWorktree', undefined, undefined],
   ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
 ])(
-  'detects when Claude has entered or left a worktree, and ignores other calls: %s',
+  'after Claude calls %s with the response %j, the detected change of folder is %j',
   (toolName, toolResponse, move) => {
     expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
     expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(

@@ -51,7 +51,7 @@ it.each([
   ['_cursor/ask_question', { questions: [flour] }, {}, { outcome: 'skipped' }],
   ['cursor/create_plan', { plan: '# Bake' }, { optionId: 'accept' }, { outcome: 'accepted' }],
   ['cursor/create_plan', { plan: '# Bake' }, { optionId: 'reject' }, { outcome: 'rejected' }],
-])("answers Cursor's request %s as the user did: $3", async (method, params, response, outcome) => {
+])("returns the user's response to Cursor's request %s as $3", async (method, params, response, outcome) => {
   const opened: RuntimeEvent[] = []
   const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, (events) => {
     for (const event of events) {

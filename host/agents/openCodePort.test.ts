@@ -3,7 +3,7 @@ import type { AddressInfo } from 'node:net'
 import { expect, it } from 'vitest'
 import { countOpenCodeTurns, listOpenCodeSessions } from './openCodePort.ts'
 
-it("counts only what a turn added to the tokens of its session and of the session's sub-agents", async () => {
+it('counts only the tokens that a turn has used, including those of its sub-agents', async () => {
   const tokens = { input: 1000, output: 10, reasoning: 5, cache: { read: 300, write: 20 } }
   const helper = { id: 'h', cost: 0.5, tokens: { ...tokens } }
   let helpers: (typeof helper)[] = []

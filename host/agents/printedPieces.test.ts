@@ -10,15 +10,25 @@ const numbers = (from: number, to: number) =>
   Array.from({ length: to - from }, (_, index) => `${from + index}\n`).join('')
 
 it.each([
-  ['in pieces', ['one\n', 'one\n', 'two\n'], 0, 'command success: make > one\none\ntwo\n'],
   [
-    'in overlapping pieces once it is long',
+    'if the agent reports it in pieces',
+    ['one\n', 'one\n', 'two\n'],
+    0,
+    'command success: make > one\none\ntwo\n',
+  ],
+  [
+    'if the agent reports it in overlapping pieces',
     [numbers(0, 2000), numbers(500, 2500), numbers(1000, 3000)],
     0,
     `command success: make > ${numbers(0, 3000)}`,
   ],
-  ['with its exit code', ['out\n', '\n\nCommand exited with code 3'], 1, 'command error: make > out\n'],
-])('shows the full output of a command if it is reported %s', (_name, pieces, exit_code, line) => {
+  [
+    'without the exit code that the agent appends',
+    ['out\n', '\n\nCommand exited with code 3'],
+    1,
+    'command error: make > out\n',
+  ],
+])('shows the full output of a command %s', (_name, pieces, exit_code, line) => {
   const track = trackPrinted()
   const mapper = createUpdateMapper('t')
   const told = (rest: object) =>

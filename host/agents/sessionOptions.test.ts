@@ -15,15 +15,19 @@ const answer = {
 }
 
 it.each<[string, ThreadConfig, string[]]>([
-  ['another model without leaving plan mode', { model: 'large', mode: 'plan' }, ['model: large']],
-  ['the end of plan mode', { model: 'small', mode: 'agent' }, ['mode: ask']],
+  ['to change the model without leaving plan mode', { model: 'large', mode: 'plan' }, ['model: large']],
+  ['to leave plan mode', { model: 'small', mode: 'agent' }, ['mode: ask']],
   [
-    'the end of plan mode with another approval policy',
+    'to leave plan mode and use another approval policy',
     { model: 'small', approvalPolicy: 'trust' },
     ['mode: trust'],
   ],
-  ['no unsupported model or permissions', { model: 'huge', approvalPolicy: 'magic' }, []],
-])('asks the agent for %s', (_name, config, changes) => {
+  [
+    'for no change if it lacks the chosen model and permissions',
+    { model: 'huge', approvalPolicy: 'magic' },
+    [],
+  ],
+])('asks the agent %s', (_name, config, changes) => {
   const wanted = wantedChanges(readSessionChoices(answer), config)
   expect(wanted.map(({ choice, value }) => `${choice.role}: ${value}`)).toEqual(changes)
 })
@@ -44,7 +48,7 @@ it.each([
     [select('mode', 'ask', 'trust'), select('collaboration_mode', 'default', 'plan')],
     ['trust', 'plan'],
   ],
-])('starts and ends plan mode with %s', (_name, configOptions, values) => {
+])('starts and ends plan mode if the agent offers it as %s', (_name, configOptions, values) => {
   const offered = readSessionChoices({ configOptions })
   const changes = wantedChanges(offered, { model: 'm', mode: 'plan', approvalPolicy: 'trust' })
   expect(changes.map(({ value }) => value)).toEqual(values)
@@ -58,7 +62,7 @@ it.each([
 it.each([
   ['a boolean option', { type: 'boolean', currentValue: false }, 'true'],
   ['a list with two values', { ...select('speed', 'off', 'on'), category: 'speed' }, 'on'],
-])('turns fast mode on and off with %s', (_name, option, value) => {
+])('turns fast mode on and off if the agent offers it as %s', (_name, option, value) => {
   const speed = { id: 'fast-mode', name: 'Fast mode', category: 'speed', ...option } as never
   const choices = readSessionChoices({ configOptions: [speed] })
   expect(wantedChanges(choices, { model: 'm', fast: true }).map((change) => change.value)).toEqual([value])

@@ -1,7 +1,7 @@
 import { expect, it } from 'vitest'
 import { commandLine, describeSignIn } from './signInMethods.ts'
 
-it('lists sign-ins without a key first, and leaves out device codes', () => {
+it('lists API keys after the other sign-in methods, and omits sign-ins with a device code', () => {
   const methods = [
     { id: 'api-key', name: 'API Key', _meta: { 'api-key': { provider: 'any' } } },
     { id: 'account', name: 'Account' },
@@ -38,6 +38,6 @@ it.each([
     String.raw`& 'C:\Users\Jo O''Hara\baker.cmd' auth 'a b'`,
   ],
   ['linux', "/home/jo o'hara/baker", String.raw`'/home/jo o'\''hara/baker' auth 'a b'`],
-] as const)('on %s, the command line that starts %s is %s', (platform, program, line) => {
+] as const)('on %s, quotes the program %s and its arguments as %s', (platform, program, line) => {
   expect(commandLine([program, 'auth', 'a b'], platform)).toBe(line)
 })

@@ -148,7 +148,7 @@ it('refuses downloads that are unverified or write outside of their folder', asy
   expect(await readdir(join(host.dataDir, 'agents', 'registry', 'shady'))).toEqual([])
 })
 
-it('installs from a zip file', async () => {
+it('installs an agent from a zip file', async () => {
   registry.list([entry('zipped', binary('c.zip', zipSync({ 'bin/agent': Buffer.from(PROGRAM) })))])
   await install('zipped')
   expect(await statusOf('zipped')).toMatchObject({ acpSessionEstablished: true })

@@ -86,12 +86,16 @@ it('detects that the agent works by itself even without a goal', async () => {
 })
 
 it.each([
-  ['has started a turn', ['task_complete', 'task_started', 'item_completed'], true],
-  ['has ended its turn', ['task_started', 'task_complete', 'thread_settings_applied'], false],
-  ['was stopped', ['task_started', 'turn_aborted'], false],
-  ['started a turn long ago', ['item_completed'], true],
-  ['has no session file', undefined, false],
-])('considers Codex to be working if it %s: $2', async (_case, types, expected) => {
+  ['to be working if it has started a turn', ['task_complete', 'task_started', 'item_completed'], true],
+  [
+    'to be idle if it has ended its turn',
+    ['task_started', 'task_complete', 'thread_settings_applied'],
+    false,
+  ],
+  ['to be idle if it was stopped', ['task_started', 'turn_aborted'], false],
+  ['to be working if it started a turn long ago and has not ended it', ['item_completed'], true],
+  ['to be idle if it has no session file', undefined, false],
+])('considers Codex %s', async (_case, types, expected) => {
   const home = { path: testFolder().path }
   const id = '01a2bae5-115e-71f1-b1bb-b1f9e8953c2c'
   const folder = join(home.path, 'sessions', '2026', '12', '28')

@@ -197,8 +197,8 @@ it("refuses one-off tasks for an agent whose tools can't be disabled", async () 
 
 it.each([
   ['prints its end marker', 'kimi', String.raw`printf '\033]777;quorvane-login-complete=n:0\007'`],
-  ['ends', 'qwen', 'exit'],
-])('detects a newly installed agent when its install shell %s', async (_when, kind, line) => {
+  ['exits', 'qwen', 'exit'],
+])('detects a newly installed agent when the shell that installed it %s', async (_when, kind, line) => {
   const socket = await host.client.connect()
   const shellId = `install:${kind}`
   await host.client.post('/api/terminal/start', { shellId, projectLocation: { kind: 'posix', path: folder } })

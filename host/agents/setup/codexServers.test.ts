@@ -18,7 +18,7 @@ const TELLS = `
     console.log(JSON.stringify({ jsonrpc: '2.0', id, result }))
   })`
 
-it("replaces Codex's own MCP servers with the user's of the same names, and adds the host's", async () => {
+it("the user's MCP servers replace those with the same names in Codex's own configuration", async () => {
   const { path } = testFolder()
   const [home, cwd] = [join(path, 'home'), join(path, 'project')]
   mkdirSync(home)

@@ -93,7 +93,7 @@ describe('profiles', () => {
     expect(await variablesOf('cursor:kept', ['A', 'B', 'C'])).toEqual({ C: 'first' })
   })
 
-  it('keep their secrets when a window changes the settings, until it deletes the profile', async () => {
+  it('keep their secrets when a window changes the settings, but not when it deletes the profile', async () => {
     await create({ id: 'gone', driver: 'cursor', environment: { A: secret('farewell') } })
     const { agentInstances } = host.settings()
     const write = (gone?: object) =>
@@ -114,13 +114,16 @@ describe('profiles', () => {
   it.each([
     ['codex:removed', 'was removed'],
     ['opencode:damaged', "can't be read"],
-  ])('show an error instead of running the agent without its profile: %s', async (kind, reason) => {
-    if (kind.endsWith('damaged'))
-      await create({ id: 'damaged', driver: 'opencode', config: { connection: 'local' } })
-    const conversation = await start(kind, [])
-    await conversation.until('error')
-    expect((await conversation.history()).thread.errorMessage).toContain(reason)
-  })
+  ])(
+    'show an error if they are removed or damaged, instead of running the agent without them: %s',
+    async (kind, reason) => {
+      if (kind.endsWith('damaged'))
+        await create({ id: 'damaged', driver: 'opencode', config: { connection: 'local' } })
+      const conversation = await start(kind, [])
+      await conversation.until('error')
+      expect((await conversation.history()).thread.errorMessage).toContain(reason)
+    },
+  )
 
   it.each([
     [{ id: '../out', driver: 'codex' }, 'invalid_request'],
@@ -164,7 +167,7 @@ describe('profiles', () => {
     expect((await conversation.history()).thread.errorMessage).toContain('was removed')
   })
 
-  it('run one-off tasks with a model that only they define', async () => {
+  it('can run a one-off task with a model that only the profile defines', async () => {
     const config = { configDir: join(folder, 'other'), models: [{ id: 'other-5' }] }
     await create({ id: 'other', driver: 'claude', config })
     const { title } = await host.client.call<{ title: string }>('generateTitle', {
@@ -222,8 +225,8 @@ describe('profiles', () => {
   })
 })
 
-describe('settings', () => {
-  it('are passed to the agent, also after a restart for another context size', async () => {
+describe('agent settings', () => {
+  it('are passed to the agent, even after it restarts with another context size', async () => {
     await host.client.post('/api/settings', {
       agentSettings: { codex: { maxSubagents: '3', subagentModel: '' } },
     })
