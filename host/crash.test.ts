@@ -23,7 +23,7 @@ afterAll(() => rm(dataDir, { recursive: true, force: true }))
 const ROUNDS = 4
 const FLOOD = 'script [{"flood": 1000000, "text": "more "}]'
 
-it('the host loses nothing that it acknowledged or showed when it is killed at any moment', async () => {
+it('the host keeps everything that it acknowledged or showed, even if it is killed at any moment', async () => {
   const threadId = randomUUID()
   const epochs = new Set<string>()
   let client: TestClient | undefined

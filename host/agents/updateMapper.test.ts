@@ -185,7 +185,7 @@ it('adds the folder of a command to a permission request that leaves it out', ()
   expect(mapper.withKnown(question).rawInput).toEqual({ command: 'rm -rf data', workdir: '/srv' })
 })
 
-it('adds nothing of an earlier turn to a permission request whose call has the same id', () => {
+it("doesn't mix up a permission request with an earlier turn's call that has the same id", () => {
   const mapper = createUpdateMapper('t')
   const rawInput = { command: 'ls', workdir: '/srv' }
   mapper.map(call('1', { kind: 'execute', status: 'completed', rawInput }))
@@ -223,7 +223,7 @@ it('distinguishes calls that the user stopped from calls that failed', () => {
   expect(helper).toMatchObject({ payload: { subAgentStatus: 'cancelled' } })
 })
 
-it('leaves the note for the model out of the output of a stopped command', () => {
+it("removes Claude's note for the model from the output of a stopped command", () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { kind: 'execute', rawInput: { command: 'make' } }))
   const note = "The user doesn't want to proceed with this tool use. STOP what you are doing."
@@ -246,7 +246,7 @@ it.each([
   expect(end?.type === 'item.completed' && end.payload?.wasCancelled).toBe(wasCancelled)
 })
 
-it("recognizes a rejected call of an earlier session by Claude's note for the model", () => {
+it("marks a failed call as cancelled if Claude's output says that the user rejected it", () => {
   const mapper = createUpdateMapper('t')
   mapper.map(call('1', { title: 'ExitPlanMode', rawInput: { plan: '1. Bake' } }))
   const text = "```\nThe user doesn't want to proceed with this tool use. STOP what you are doing.\n```"
@@ -256,7 +256,7 @@ it("recognizes a rejected call of an earlier session by Claude's note for the mo
   expect(JSON.stringify(end)).not.toContain('STOP')
 })
 
-it('shows an approved plan as the user had edited it', () => {
+it("shows an approved plan with the user's edits", () => {
   const mapper = createUpdateMapper('t')
   const planFilePath = '/plans/bake.md'
   mapper.map(call('1', { kind: 'switch_mode', rawInput: { plan: 'Bake rye', planFilePath } }))
@@ -355,7 +355,7 @@ it("shows the messages between a sub-agent and its own helper as the helper's ta
   expect(items[1]).not.toHaveProperty('result')
 })
 
-it('separates calls whose ids are used again in the next turn', () => {
+it('keeps the calls of two turns apart even if they have the same id', () => {
   const turn = (title: string) => [call('1', { kind: 'search', title, status: 'completed' })]
   expect(readTurns([turn('First'), turn('Second')])).toEqual([
     'tool_call success: First',

@@ -22,7 +22,7 @@ function setUp() {
 
 afterEach(() => vi.useRealTimers())
 
-it('gives an agent that was started in advance to only one thread, along with its earlier updates', async () => {
+it('gives a pre-started agent to only one thread, along with its earlier updates', async () => {
   const { warm, started, take, onUpdate } = setUp()
   warm.prepare(IN_SHOP)
   warm.prepare(IN_SHOP)
@@ -32,7 +32,7 @@ it('gives an agent that was started in advance to only one thread, along with it
   expect(onUpdate.mock.calls).toEqual([[notice]])
 })
 
-it('reports the options of an agent that was started in advance until a thread uses the agent', async () => {
+it('reports the options of a pre-started agent until a thread uses it', async () => {
   const { warm, started, take } = setUp()
   const onOptions = vi.fn<(session: AgentSession) => void>()
   warm.prepare(IN_SHOP, onOptions)
@@ -51,7 +51,7 @@ it.each<[string, Partial<SessionStart>]>([
   ['other secrets', { definition: { ...definition, secretEnv: { KEY: 'other' } } }],
   ['fewer MCP servers', { mcpServers: [] }],
   ['an earlier session', { resume: 'old' }],
-])("doesn't use the agent that was started in advance for a thread with %s", async (_name, change) => {
+])("doesn't use the pre-started agent for a thread with %s", async (_name, change) => {
   const { warm, take } = setUp()
   warm.prepare({ ...IN_SHOP, mcpServers: [db] })
   expect([await take(change), await take({ mcpServers: [db] })]).toEqual(['agent 2', 'agent 1'])
@@ -61,24 +61,21 @@ it.each<[string, Partial<SessionStart>]>([
   ['another MCP server', { mcpServers: [db] }],
   ['other instructions', { instructions: 'Draw' }],
   ['other session settings', { definition: { ...definition, sessionMeta: { chrome: true } } }],
-])(
-  'opens a new session in the process that was started in advance for a thread with %s',
-  async (_name, change) => {
-    const { warm, started, take } = setUp()
-    warm.prepare(IN_SHOP)
-    await take(change)
-    // The second of these calls already opens the session with the changed settings, so that the thread needn't
-    // wait for it.
-    warm.prepare(IN_SHOP)
-    warm.prepare({ ...IN_SHOP, ...change })
-    await new Promise((resolve) => setImmediate(resolve))
-    await take(change)
-    const hosts = started.map(({ within }) => within && [within.session.id, within.replaces])
-    expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
-  },
-)
+])("opens a new session in the pre-started agent's process for a thread with %s", async (_name, change) => {
+  const { warm, started, take } = setUp()
+  warm.prepare(IN_SHOP)
+  await take(change)
+  // The second of these calls already opens the session with the changed settings, so that the thread needn't
+  // wait for it.
+  warm.prepare(IN_SHOP)
+  warm.prepare({ ...IN_SHOP, ...change })
+  await new Promise((resolve) => setImmediate(resolve))
+  await take(change)
+  const hosts = started.map(({ within }) => within && [within.session.id, within.replaces])
+  expect(hosts).toEqual([undefined, ['agent 1', true], undefined, ['agent 3', true]])
+})
 
-it('ends an agent that was started in advance if it is replaced or never used', async () => {
+it('ends a pre-started agent if it is replaced or never used', async () => {
   vi.useFakeTimers()
   const { warm, take, ended } = setUp()
   warm.prepare({ ...IN_SHOP, cwd: ownPlace('/tides') })
@@ -90,7 +87,7 @@ it('ends an agent that was started in advance if it is replaced or never used', 
   expect(ended()).toEqual([true, false, true])
 })
 
-it('starts a new agent if the one that was started in advance has exited', async () => {
+it('starts a new agent if the pre-started one has exited', async () => {
   const { warm, started, take } = setUp()
   warm.prepare(IN_SHOP)
   started[0]?.exit()

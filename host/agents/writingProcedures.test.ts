@@ -5,7 +5,7 @@ import type { HostContext } from '../hostContext.ts'
 import type { AgentRegistry } from './agentRegistry.ts'
 import { createWritingProcedures } from './writingProcedures.ts'
 
-it('ends the agent that writes a commit message when the user cancels', async () => {
+it('cancelling a commit message ends the agent that writes it', async () => {
   const { location: projectLocation, path, read, write } = testRepository({ a: '1' })
   write({ a: '2' })
   const args = ['-c', 'echo $$ > "$0"; exec sleep 60', `${path}/pid`]

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { openStore } from '../store/openStore.ts'
 import { createBrowsingRecords } from './browsingRecords.ts'
 
-it('suggests addresses that start with the text before those that only contain it', () => {
+it('ranks addresses that start with the typed text above those that only contain it', () => {
   const records = createBrowsingRecords(openStore(':memory:'))
   const often = 'https://search.example/?from=https://shop.example/'
   for (const url of [often, often, often, 'https://www.shop.example/bread']) records.visited(url)

@@ -81,7 +81,7 @@ async function startSite(): Promise<string> {
 const stateOf = async (host: TestHost) => (await host.callAsWindow('browserGetState', {})) as BrowserState
 const titles = async (host: TestHost) => (await stateOf(host)).tabs.map(({ title }) => title)
 
-it('lets a client mirror a tab, click and type in it, and follow it to a new window', async () => {
+it('lets a client mirror a tab, click and type in it, and follow a link to a new tab', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   await host.callAsWindow('browserCreateTab', { url: `${site}/shop` })
@@ -122,7 +122,7 @@ it('reloads a local page in its existing tab when its link is opened again', asy
   expect(now.activeTabId).not.toBe(activeTabId)
 })
 
-it('lets a client that mirrors a page sign in to the site and copy text', async () => {
+it('a client that mirrors a page can sign in to the site and copy text', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const input = (given: object) => socket.send({ type: 'browser-input', input: given })
@@ -288,20 +288,17 @@ it('hides the file picker API from pages, so that they save files as downloads',
   await expect.poll(() => titles(host)).toEqual(['Downloads'])
 })
 
-it.each(['busy', 'alerting'])(
-  'can open another page while an endless script is running: %s',
-  async (name) => {
-    const [host, site] = [await startTestHost(), await startSite()]
-    const url = `${site}/${name}`
-    const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
-    await expect.poll(() => asked.has(`/${name}/begun`)).toBe(true)
-    await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
-    await expect.poll(() => titles(host)).toEqual(['Cart'])
-    const socket = await host.client.connect()
-    socket.send({ type: 'browser-watch' })
-    await socket.next(({ type }) => type === 'browser-frame')
-  },
-)
+it.each(['busy', 'alerting'])('can leave the page "%s", whose script never ends', async (name) => {
+  const [host, site] = [await startTestHost(), await startSite()]
+  const url = `${site}/${name}`
+  const { tabId } = (await host.callAsWindow('browserCreateTab', { url })) as { tabId: string }
+  await expect.poll(() => asked.has(`/${name}/begun`)).toBe(true)
+  await host.callAsWindow('browserNavigate', { tabId, url: `${site}/cart` })
+  await expect.poll(() => titles(host)).toEqual(['Cart'])
+  const socket = await host.client.connect()
+  socket.send({ type: 'browser-watch' })
+  await socket.next(({ type }) => type === 'browser-frame')
+})
 
 it('hides local files from clients that mirror the browser, and the whole browser from viewers', async () => {
   const host = await startTestHost()
@@ -322,7 +319,7 @@ it('hides local files from clients that mirror the browser, and the whole browse
   })
 })
 
-it('lets the user pick an element far down a page, and stays on the page if a link has no content', async () => {
+it('lets the user pick an element far down a page, and stays on the page if an address returns nothing', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const { tabId } = (await host.callAsWindow('browserCreateTab', { url: `${site}/long` })) as {
@@ -410,7 +407,7 @@ it('opens a page while the browser is still shutting down after its last tab was
   await expect(host.callAsWindow('browserCapturePreview', { tabId })).resolves.toHaveProperty('dataUrl')
 })
 
-it('can mirror, reload and leave a page that is just loading', async () => {
+it('can mirror, reload and leave a page that is still loading', async () => {
   const [host, site] = [await startTestHost(), await startSite()]
   const socket = await host.client.connect()
   const stay = (await host.callAsWindow('browserCreateTab', { url: `${site}/cart` })) as { tabId: string }

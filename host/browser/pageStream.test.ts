@@ -20,7 +20,7 @@ function startPage() {
   return { page, change }
 }
 
-it('keeps sending the newest picture after a page changed too fast for its viewer', async () => {
+it('sends a slow viewer only the newest picture of a page that changes fast', async () => {
   const { page, change } = startPage()
   const shown: string[] = []
   let isBusy = true

@@ -34,14 +34,14 @@ const helpers = helperAgents(
 )
 
 it.each<[string, Wish, string]>([
-  ['the model of the override that matches most of its tags', { tags: ['UI', 'review'] }, 'b2'],
+  ['the model of the routing override that matches most of its tags', { tags: ['UI', 'review'] }, 'b2'],
   ['the requested agent, whatever its tags are', { tags: ['review'], agent: 'a' }, 'a1'],
-  ['the highest ranked agent if the override names a paused one', { tags: ['tests'] }, 'b1'],
+  ['the highest ranked agent if the routing override names a paused one', { tags: ['tests'] }, 'b1'],
 ])('gives a task to %s', (_name, wish, model) => {
   expect(routeTask(wish, undefined, helpers, settings).selections[0]?.model).toBe(model)
 })
 
-it('prefers a model that was requested for similar tasks before', () => {
+it('prefers a model that was requested earlier for similar tasks', () => {
   const wish = { tags: ['Maps'] }
   const route = (crossagentSelectionUsage: RoutingSettings['crossagentSelectionUsage']) =>
     routeTask(wish, undefined, helpers, {
@@ -74,16 +74,16 @@ it.each([
     'acceptEdits',
   ],
   [
-    'with another agent than its lead must ask, even if both agents have the same mode',
+    'with another agent than its lead must ask for permission, even if both agents have the same mode',
     { approvalPolicy: 'acceptEdits' },
     other,
     false,
     'ask',
   ],
   ['has full access if its lead has it', { approvalPolicy: 'bypass' }, other, false, 'yolo'],
-  ['must ask if its role forbids edits', { approvalPolicy: 'bypass' }, lead, true, 'default'],
+  ['must ask for permission if its role forbids edits', { approvalPolicy: 'bypass' }, lead, true, 'default'],
   [
-    'must ask while its lead is in plan mode',
+    'must ask for permission while its lead is in plan mode',
     { approvalPolicy: 'bypass', mode: 'plan' as const },
     other,
     false,

@@ -4,7 +4,7 @@ import { hasSshServer, withSshMachine } from '../../e2e/world/sshMachine.ts'
 import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import { runSsh } from './ssh.ts'
 
-it.skipIf(!hasSshServer)('no longer trusts the former key of a machine once its new one is trusted', () =>
+it.skipIf(!hasSshServer)("stops trusting a machine's old key once the user trusts its new one", () =>
   withSshMachine(async (machine) => {
     const { target, port, identityFile, home } = machine
     const to = { target, port, identityFile, knownHosts: join(home, 'trusted', 'known_hosts') }

@@ -93,7 +93,7 @@ it.each([
     state: 'credential-missing',
     minutes: [5, 5],
   },
-])('keeps trying to connect, but only every few minutes: $what', async ({ code, state, minutes }) => {
+])('retries a failed connection only every few minutes (reason: $what)', async ({ code, state, minutes }) => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost)
     .mockRejectedValueOnce(new HostError(502, code, 'No.'))
@@ -104,7 +104,7 @@ it.each([
   expect(pauses).toEqual(minutes.map((minute) => minute * 60_000))
 })
 
-it('does not retry when only the user can solve the problem', async () => {
+it('does not retry a failed connection if only the user can solve the problem', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockRejectedValue(new HostError(403, 'ssh_host_key_refused', 'Another key.'))
   expect(await environments.connect(id)).toMatchObject({ state: 'hostkey-mismatch' })
@@ -121,7 +121,7 @@ it('reports an older remote host, and stays connected if it cannot be upgraded',
   expect(environments.get(id)).toMatchObject({ state: 'connected' })
 })
 
-it('does not stop agents of an environment that was disabled while its upgrade was uploaded', async () => {
+it('cancels an upgrade without stopping agents if the environment is disabled during the upload', async () => {
   const { environments, id } = environment()
   vi.mocked(startRemoteHost).mockResolvedValue(remoteHost)
   const { revision } = await environments.connect(id)

@@ -110,7 +110,7 @@ it('opens a new tunnel when the old one no longer responds', async () => {
   expect(cuts).toHaveLength(2)
 })
 
-it('does not stop agents of a machine that was removed while its update was uploaded', async () => {
+it('cancels an update without stopping agents if the machine is removed during the upload', async () => {
   const { connect, remove } = await machine()
   let finish = () => {}
   vi.mocked(prepareRemoteHost).mockReturnValueOnce(new Promise((resolve) => (finish = resolve)))

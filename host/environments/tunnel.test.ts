@@ -9,7 +9,7 @@ import { probeHostKey, trustHostKey } from './hostKeys.ts'
 import { openTunnel } from './tunnel.ts'
 
 it.skipIf(!hasSshServer)(
-  "a tunnel works beside the user's own port forwards, and closes if it died during sleep",
+  "a tunnel works alongside the user's own port forwards, and closes if sleep broke its connection",
   () =>
     withSshMachine(async ({ target, port, identityFile, home }) => {
       let isReached = true

@@ -124,7 +124,7 @@ it('sends a client only the events that it missed, without a resync', async () =
   await socket.close()
 })
 
-it('leaves no gaps in the event numbers of a client that follows other threads', async () => {
+it("numbers a client's events without gaps, even if it doesn't follow every thread", async () => {
   const threadId = await createThread('unfollowed')
   const socket = await host.client.connect({ threads: 'another' })
   const start = {

@@ -86,8 +86,8 @@ describe('trees', () => {
 
   it.each([
     ['was opened through a symbolic link', 'real', 'link'],
-    ['is opened with another Unicode form of its accents', 'B\u00fccher', 'Bu\u0308cher'],
-  ])('finds its own files by their full paths if the folder %s', async (_what, told, opened) => {
+    ['was opened with its accents in another Unicode form', 'B\u00fccher', 'Bu\u0308cher'],
+  ])("finds a project's files by their full paths if its folder %s", async (_what, told, opened) => {
     const { path, write } = testFolder()
     write({ 'real/a.ts': '' })
     symlinkSync('real', join(path, opened))
@@ -352,7 +352,7 @@ describe('bytes', () => {
   const fetchFrom = (path: string, headers: Record<string, string> = {}) =>
     fetch(host().address + path, { headers })
 
-  it('stores an attachment under its own name in the host folder', async () => {
+  it("stores an attachment in the host's data folder, under a safe form of its name", async () => {
     const authorization = `Bearer ${host().client.accessToken}`
     const query = new URLSearchParams({ threadId: '../../t', name: '../../a "b".png' })
     const answer = await fetch(`${host().address}/api/files/attachment?${query}`, {
@@ -525,7 +525,7 @@ it("rejects changes to a project's notes that are based on an older version", as
   await expect(host().client.get('/api/projects/unknown/notes')).rejects.toMatchObject({ status: 404 })
 })
 
-it('accepts only one of several concurrent saves of the same version', async () => {
+it('accepts only one of several concurrent saves of a file', async () => {
   const folder = testFolder()
   folder.write({ a: 'base' })
   const file = { projectLocation: folder.location, path: 'a' }

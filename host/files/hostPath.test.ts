@@ -48,6 +48,6 @@ it.each([
   ['//evil/share/x.png', 'win32', true],
   [String.raw`C:\x.png`, 'win32', false],
   ['//x.png', 'linux', false],
-] as const)('%s on %s is on the network: %s', (path, platform, expected) => {
+] as const)('considers %s on %s a network path: %s', (path, platform, expected) => {
   expect(isOnNetwork(path, platform)).toBe(expected)
 })

@@ -43,7 +43,7 @@ it.each([
   expect(await host.callAsWindow('ghListAccounts', { runtime })).toEqual({ accounts })
 })
 
-it('lists repositories as the chosen account, and contacts no forge without a signed-in account', async () => {
+it('lists repositories with the chosen account, and refuses forges to which the user is not signed in', async () => {
   const host = await hostWithGh(SEVERAL_ACCOUNTS)
   const list = (forge: string) =>
     host.callAsWindow('ghListRepos', { runtime, account: { host: forge, login: 'ada' } })

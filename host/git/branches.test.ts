@@ -171,7 +171,7 @@ describe('with a remote', () => {
     expect(mine.read('b')).toBe('1')
   })
 
-  it('recreates a branch that was deleted on the remote when pushing, but not when syncing', async () => {
+  it('a push recreates a branch that was deleted on the remote, but a sync does not', async () => {
     const { remote, mine } = twoClones({ a: '1' })
     const { location: projectLocation } = mine
     mine.git('switch', '--quiet', '--create', 'merged')
@@ -729,7 +729,7 @@ it('checks out branches even if the post-checkout hook fails, as when Git LFS is
   expect(await call('gitMergeToSource', { ...merge, sourceBranch: 'target' })).toEqual({ merged: true })
 })
 
-it('runs the hooks of a merge into another branch in a folder that only the user can write to', async () => {
+it('a merge into another branch runs its hooks in a folder that only the user can write to', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('branch', 'target')
   folder.git('switch', '--quiet', '--create', 'feature')
@@ -889,7 +889,7 @@ describe('worktrees', () => {
     },
   )
 
-  it('opens the same subfolder of the repository as the project', async () => {
+  it('opens a new worktree in the same subfolder as the project', async () => {
     const folder = testRepository({ 'app/a': '1', other: '1' })
     const { location: projectLocation, path } = testFolder(join(folder.path, 'app'))
     folder.write({ other: 'changed', 'app/a': 'changed' })
@@ -1031,7 +1031,7 @@ describe('worktrees', () => {
     ).rejects.toMatchObject({ code: 'no_commit' })
   })
 
-  it('can use a branch again after its worktree was deleted by hand, unless the disk may be unplugged', async () => {
+  it('frees the branch of a worktree that was deleted by hand, unless its disk may just be unplugged', async () => {
     const folder = testRepository({ a: '1' })
     const on = (branch: string) => ({ projectLocation: folder.location, branch })
     const loseWorktreeOf = (branch: string, disk = '.') => {
@@ -1063,7 +1063,7 @@ describe('worktrees', () => {
     })
   })
 
-  it('refuses to merge if a repository inside the worktree has unpushed work, but allows plain clones', async () => {
+  it('refuses to merge if a repository inside the worktree has unpushed work, but allows unchanged clones', async () => {
     const folder = testRepository({ a: '1' })
     const worktree = testFolder()
     folder.git('worktree', 'add', '--quiet', '-b', 'feature', worktree.path)
@@ -1180,7 +1180,7 @@ describe('worktrees', () => {
     expect(await merge(true)).toMatchObject({ merged: false })
   })
 
-  it('refuses to merge and remove a worktree while a repository or worktree inside it has work', async () => {
+  it('refuses to merge and remove a worktree while a repository or worktree inside it has uncommitted files', async () => {
     const folder = testRepository({ a: '1', '.gitignore': 'clones' })
     folder.git('config', 'status.showUntrackedFiles', 'no')
     const worktree = testFolder()

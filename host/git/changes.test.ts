@@ -68,7 +68,7 @@ describe('status', () => {
     })
   })
 
-  it('returns the same changes in a summary as in full detail, without line counts', async () => {
+  it('returns the same changes in a summary as in a full status, except for line counts', async () => {
     const text = Array.from({ length: 20 }, (_, line) => `line ${line}\n`).join('')
     const files = {
       'old name': text,

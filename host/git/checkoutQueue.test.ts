@@ -4,7 +4,7 @@ import { expect, it } from 'vitest'
 import { inCheckoutQueue } from './checkoutQueue.ts'
 import { testFolder, testRepository } from './testRepository.ts'
 
-it('makes changes to folders of one repository wait for each other, but not for other repositories', async () => {
+it('runs changes to one repository one after another, without blocking other repositories', async () => {
   const { path } = testRepository()
   const part = join(path, 'shop')
   mkdirSync(part)

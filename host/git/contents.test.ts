@@ -34,36 +34,31 @@ const filesOf = (folder: TestFolder, commit: string) =>
 it.each([
   ['in a repository with commits', { gone: '1', 'old name': 'same\n', a: '1' }],
   ['in a repository without commits', {}],
-])(
-  "keeps changes that were saved for the user's commit out of an agent's commit, %s",
-  async (_name, files) => {
-    const folder = testRepository(files)
-    const odd = ['[id] "ä"\n', '-rf', ':(top)x']
-    folder.write({ a: '2', 'new/file': '1', ...Object.fromEntries(odd.map((name) => [name, '1'])) })
-    writeFileSync(Buffer.concat([Buffer.from(`${folder.path}/`), Buffer.from('Br\xf6tchen', 'latin1')]), '1')
-    const isFirst = !('gone' in files)
-    if (!isFirst) {
-      rmSync(join(folder.path, 'gone'))
-      renameSync(join(folder.path, 'old name'), join(folder.path, 'new name'))
-    }
-    const before = folder.git('status', '--porcelain')
-    const commit = await freeze(folder)
-    expect(folder.git('status', '--porcelain')).toBe(before)
-    commitByAgent(folder, { 'agent.txt': '1' })
-    expect(filesOf(folder, 'HEAD')).toEqual(['A', 'agent.txt'])
+])("an agent's commit does not include changes saved for the user's commit, %s", async (_name, files) => {
+  const folder = testRepository(files)
+  const odd = ['[id] "ä"\n', '-rf', ':(top)x']
+  folder.write({ a: '2', 'new/file': '1', ...Object.fromEntries(odd.map((name) => [name, '1'])) })
+  writeFileSync(Buffer.concat([Buffer.from(`${folder.path}/`), Buffer.from('Br\xf6tchen', 'latin1')]), '1')
+  const isFirst = !('gone' in files)
+  if (!isFirst) {
+    rmSync(join(folder.path, 'gone'))
+    renameSync(join(folder.path, 'old name'), join(folder.path, 'new name'))
+  }
+  const before = folder.git('status', '--porcelain')
+  const commit = await freeze(folder)
+  expect(folder.git('status', '--porcelain')).toBe(before)
+  commitByAgent(folder, { 'agent.txt': '1' })
+  expect(filesOf(folder, 'HEAD')).toEqual(['A', 'agent.txt'])
 
-    folder.write({ a: 'later', later: '1' })
-    const { commit: made } = await commit()
-    expect(made).toEqual({ sha: folder.git('rev-parse', 'HEAD').trim(), subject: 'Mine' })
-    expect(folder.git('show', 'HEAD:a')).toBe('2')
-    const added = [...odd, 'Br\ufffdtchen', 'new/file', ...(isFirst ? ['a'] : ['new name'])]
-    const others = isFirst ? [] : ['D', 'gone', 'D', 'old name', 'M', 'a']
-    expect(filesOf(folder, 'HEAD').sort()).toEqual(
-      [...added.flatMap((name) => ['A', name]), ...others].sort(),
-    )
-    expect(folder.git('status', '--porcelain')).toBe(' M a\n?? later\n')
-  },
-)
+  folder.write({ a: 'later', later: '1' })
+  const { commit: made } = await commit()
+  expect(made).toEqual({ sha: folder.git('rev-parse', 'HEAD').trim(), subject: 'Mine' })
+  expect(folder.git('show', 'HEAD:a')).toBe('2')
+  const added = [...odd, 'Br\ufffdtchen', 'new/file', ...(isFirst ? ['a'] : ['new name'])]
+  const others = isFirst ? [] : ['D', 'gone', 'D', 'old name', 'M', 'a']
+  expect(filesOf(folder, 'HEAD').sort()).toEqual([...added.flatMap((name) => ['A', name]), ...others].sort())
+  expect(folder.git('status', '--porcelain')).toBe(' M a\n?? later\n')
+})
 
 it('commits changes inside the project folder, but not in a neighbouring folder', async () => {
   const folder = testRepository({ 'app/a': '1', 'other/b': '1' })
@@ -205,7 +200,7 @@ it.each<[string, (folder: TestFolder) => void, RegExp | undefined]>([
   expect([folder.git('rev-parse', 'HEAD'), folder.git('status', '--porcelain')]).toEqual(before)
 })
 
-it('commits without a file that the user has unstaged a moment ago', async () => {
+it('leaves a file out of the commit if the user has just unstaged it', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   const { location: projectLocation } = folder
   folder.write({ a: '2', b: '2' })
@@ -218,7 +213,7 @@ it('commits without a file that the user has unstaged a moment ago', async () =>
   expect(folder.git('status', '--porcelain')).toBe(' M b\n')
 })
 
-it('unstages what a refused merge commit has staged', async () => {
+it('restores what was staged if a hook refuses a merge commit', async () => {
   const folder = testRepository({ a: '1', b: '1' })
   folder.git('switch', '--quiet', '--create', 'other')
   commitByAgent(folder, { a: '2' })

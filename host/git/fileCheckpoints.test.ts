@@ -57,7 +57,7 @@ it('restores files as they were at a message, but leaves ignored files and commi
   expect(folder.read('other/new')).toBe('after\n')
 })
 
-it('leaves changes after the next message out of a turn whose end is reported late', async () => {
+it('a turn whose end is reported late does not include changes made after the next message', async () => {
   const folder = testRepository({ a: '1' })
   const at = { threadId: 't2', projectLocation: folder.location }
   const create = async (checkpointItemId: string) =>
@@ -272,7 +272,7 @@ it('a revert keeps and lists files that were changed after the host was killed',
   expect(folder.read('notes')).toBe('mine\n')
 })
 
-it('leaves files alone that are now ignored or too large, also when the revert is undone', async () => {
+it('a revert and its undo skip files that are now ignored or too large', async () => {
   const folder = testRepository({ code: 'one\n', kept: 'one\n' })
   const checkpoints = new FileCheckpoints(openStore(':memory:'))
   folder.write({ '.env': 'A=1\n', data: 'small', 'old.log': 'one\n' })
@@ -298,7 +298,7 @@ it('leaves files alone that are now ignored or too large, also when the revert i
 
 it.each([
   ['', []],
-  [' after a message during the turn', ['m2']],
+  [', even after a steering message', ['m2']],
 ])("reverts a turn's changes in the worktree to which its agent moved%s", async (_how, steering) => {
   const folder = testRepository({ code: 'one\n' })
   const store = openStore(':memory:')

@@ -18,21 +18,24 @@ it.each<Row>([
   ['a commit', (answers) => answers.changed('git'), { status: 2, branches: 2 }],
   ['a read-only command', () => runGit(tmpdir(), ['diff', '--raw']), { status: 1, branches: 1 }],
   ['any other command of the host', () => runGit(tmpdir(), ['version']), { status: 2, branches: 2 }],
-])('caches Git answers until they may have changed (reads after %s: $2)', async (_after, happen, times) => {
-  const answers = new HeldAnswers()
-  answers.isWatched = true
-  const read = vi.fn(async (name: string) => name)
-  const readBoth = async () => {
-    for (const question of [status, branches]) await answers.read(question, () => read(question.name))
-  }
-  await readBoth()
-  await happen(answers)
-  await readBoth()
-  const countOf = (name: string) => read.mock.calls.filter(([asked]) => asked === name).length
-  expect({ status: countOf('status'), branches: countOf('branches') }).toEqual(times)
-})
+])(
+  'caches Git answers until they may have changed (number of reads after %s: $2)',
+  async (_after, happen, times) => {
+    const answers = new HeldAnswers()
+    answers.isWatched = true
+    const read = vi.fn(async (name: string) => name)
+    const readBoth = async () => {
+      for (const question of [status, branches]) await answers.read(question, () => read(question.name))
+    }
+    await readBoth()
+    await happen(answers)
+    await readBoth()
+    const countOf = (name: string) => read.mock.calls.filter(([asked]) => asked === name).length
+    expect({ status: countOf('status'), branches: countOf('branches') }).toEqual(times)
+  },
+)
 
-it("shares answers only between simultaneous requests while the folder isn't watched, and caches no failures", async () => {
+it('without a file watcher, only simultaneous requests share an answer, and failures are never cached', async () => {
   const answers = new HeldAnswers()
   const read = vi.fn(async () => 'clean')
   await Promise.all([answers.read(status, read), answers.read(status, read)])

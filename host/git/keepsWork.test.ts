@@ -25,7 +25,7 @@ it('keeps ignored and very large files when it restores a checkpoint', async () 
   expect(read).toEqual(['secret', 'old', 'old', 'shrunk', undefined])
 })
 
-it('discards only the new files that the status lists', async () => {
+it('discarding all changes keeps new files that Git ignores', async () => {
   const folder = testRepository({ '.gitignore': '' })
   folder.write({
     '.gitignore': '.env\n',
@@ -53,7 +53,7 @@ it.each(['gitRevert', 'gitStage', 'gitUnstage'] as const)(
 )
 
 it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
-  'rejects an option in place of a stash commit in %s',
+  '%s rejects an option such as --quiet in place of a stash commit',
   async (name) => {
     const folder = testRepository({ a: '1' })
     folder.write({ a: '2' })
@@ -67,7 +67,7 @@ it.each(['gitCommit', 'gitAbortMerge', 'gitFinishMerge'] as const)(
 )
 
 it.each(['its own', 'in a nested folder'])(
-  "runs no programs named in a repository's settings (%s)",
+  "runs no programs named in a repository's settings (settings file: %s)",
   async (kind) => {
     const folder = testRepository({ 'docs/a': '1', 'docs/.gitattributes': 'a diff=x filter=x' })
     const touch = `touch ${join(folder.path, 'ran')}; cat`
@@ -108,7 +108,7 @@ it('does not commit changes that are being moved to a worktree', async () => {
   expect(['a', 'b', 'c'].map((name) => worktree.read(name))).toEqual(['2', '2', 'new'])
 })
 
-it('limits how much one request reads of new files, even if it repeats a file under other paths', async () => {
+it('limits the total size of the diffs in one answer, even if a request repeats a file under other paths', async () => {
   const folder = testRepository({ a: '1' })
   folder.write({ big: 'x'.repeat(4_000_000) })
   const untrackedPaths = Array.from({ length: 100 }, (_, index) => `${'./'.repeat(index)}big`)
@@ -118,14 +118,14 @@ it('limits how much one request reads of new files, even if it repeats a file un
 })
 
 it.each([
-  ['restores them', {}, 'mine', []],
+  ['restores the stashed changes', {}, 'mine', []],
   [
     'names the stash if the user has edited the files since',
     { b: 'newer' },
     '1',
     [expect.stringContaining('stash')],
   ],
-])('restarts after dying in a pull with stashed changes, and %s', async (_name, meanwhile, text, log) => {
+])('after being killed during a pull, the host %s', async (_name, meanwhile, text, log) => {
   const folder = testRepository({ a: '1' })
   folder.write({ a: 'mine' })
   const dataDir = testFolder().path
@@ -202,7 +202,7 @@ it('removes the temporary worktree of an interrupted merge after a restart', asy
   expect(existsSync(left)).toBe(false)
 })
 
-describe('an unfinished merge', () => {
+describe('an unfinished merge, rebase or cherry-pick', () => {
   /** Creates a repository with a conflict in `a`, and a staged change in `b`. */
   function conflicting(command: string) {
     const folder = testRepository({ a: '1\n', b: '1\n' })
@@ -301,7 +301,7 @@ describe('an unfinished merge', () => {
     await expect.poll(() => folder.git('stash', 'list'), { timeout: 15_000 }).toBe('')
   })
 
-  it('restores stashed changes only after a rebase that the user started instead', async () => {
+  it('restores stashed changes only at the end if the user aborts the merge and rebases instead', async () => {
     const folder = conflicting('merge')
     folder.git('merge', '--abort')
     folder.write({ new: 'draft' })
@@ -423,7 +423,7 @@ describe('an unfinished merge', () => {
     expect(folder.git('diff', '--name-only', '--diff-filter=U')).toBe('')
   })
 
-  it.each(['rebase', 'cherry-pick'])('is finished by committing each step of a %s', async (command) => {
+  it.each(['rebase', 'cherry-pick'])('is finished by committing each step of the %s', async (command) => {
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: `${text}\n` })
@@ -475,7 +475,7 @@ describe('an unfinished merge', () => {
   it.each([
     ['a step of a rebase', 'work', ['rebase', 'main']],
     ['a cherry-picked commit', 'main', ['cherry-pick', 'work']],
-  ])('commits %s whose author has no name', async (_what, branch, command) => {
+  ])('can be continued if the author of %s has no name', async (_what, branch, command) => {
     const folder = testRepository({ a: '1\n' })
     const commitAs = (text: string) => {
       folder.write({ a: `${text}\n` })
@@ -672,7 +672,7 @@ it('keeps a copy of an ignored file that is overwritten by switching branches', 
 })
 
 it.each(['merge', 'rebase', 'am'])(
-  'keeps copies of later edits when a stopped %s is aborted',
+  'keeps copies of later edits when a stopped git %s is aborted',
   async (command) => {
     const folder = testRepository({ a: '1\n', b: '1\n' })
     folder.git('branch', 'feature')

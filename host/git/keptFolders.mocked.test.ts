@@ -63,7 +63,7 @@ it('lists ignored files that would be lost because the disk is almost full', asy
   expect(seen).toMatchObject({ ignored: ['.env', 'data'], lost: ['data'] })
 })
 
-it('deletes expired folders, and the oldest ones earlier if the disk is almost full', async () => {
+it('deletes the kept folders of removed worktrees when they expire, or earlier if the disk is almost full', async () => {
   const parent = testFolder().path
   const names = ['old', 'first', 'second', 'third']
   const places: string[] = []

@@ -139,7 +139,7 @@ it('deletes a remote branch only if all its commits were fetched before', async 
   expect(mine.git('log', '--format=%s', '-1', '--glob=refs/quorvane/copies')).toBe("a colleague's\n")
 })
 
-it("keeps the work of an agent's helpers whose worktrees are inside the removed one", async () => {
+it('removing a worktree keeps the work of helpers whose worktrees are inside it', async () => {
   const project = testRepository({ a: '1', '.gitignore': 'helpers/' })
   const outer = testFolder(join(project.path, '..', `${basename(project.path)}-outer`))
   project.git('worktree', 'add', '--quiet', outer.path)
@@ -157,7 +157,7 @@ it("keeps the work of an agent's helpers whose worktrees are inside the removed 
   expect(project.git('log', '--branches=detached-*', '-1', '--format=%s')).toBe("a helper's\n")
 })
 
-it('deletes expired copies', async () => {
+it('deletes expired safety copies', async () => {
   const store = openStore(':memory:')
   onTestFinished(followSafetyCopies({ store } as HostContext))
   const repositories = () => readHostValue(store, 'repositoriesWithCopies')
@@ -203,7 +203,7 @@ it.each([
   ['the user discards it', 'gitRevertAll', { shown: ['huge'] }, undefined],
   ['a checkout overwrites it', 'gitSwitchBranch', { branch: 'other', createNew: false }, "the branch's"],
 ] as const)(
-  'asks before losing a file that is too large for a copy: %s',
+  'asks before losing a file that is too large for a safety copy: %s',
   async (_how, procedure, payload, left) => {
     const folder = testRepository({ a: '1' })
     folder.git('switch', '--quiet', '--create', 'other')
@@ -224,7 +224,7 @@ it.each([
   },
 )
 
-it('restores stashed changes if a merge would overwrite a file that is too large for a copy', async () => {
+it('restores stashed changes if a merge would overwrite a file that is too large for a safety copy', async () => {
   const folder = testRepository({ a: '1' })
   folder.git('switch', '--quiet', '--create', 'source')
   folder.write({ huge: 'theirs' })
@@ -238,7 +238,7 @@ it('restores stashed changes if a merge would overwrite a file that is too large
   expect([folder.read('a'), folder.git('stash', 'list')]).toEqual(['mine', ''])
 })
 
-it("doesn't report new copies to hosts that have ended", async () => {
+it('stops reporting safety copies to a host that has shut down', async () => {
   const { path } = testRepository({ a: '1\n' })
   const noted: string[] = []
   const follow = (name: string) =>

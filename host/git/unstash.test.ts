@@ -98,25 +98,28 @@ it.each<[string, Case]>([
       status: 'M  a\n?? draft\n',
     },
   ],
-])('restages after a pull only what was staged: %s', async (_what, { stage, edit, pull, staged, status }) => {
-  const folder = testRepository({ a: text(), b: text(), c: text() })
-  stage(folder)
-  folder.write(edit ?? {})
-  const stash = await stashChanges(folder.path, 'Changes before a pull')
-  pull(folder)
-  folder.git('commit', '--quiet', '--message=theirs')
-  const isConflicting = status.includes('UU')
-  expect(await unstashChanges(folder.path, stash!)).toEqual(
-    isConflicting
-      ? { reapplyConflicting: true, stashPreserved: true, keptStash: stash }
-      : { stashReapplied: true },
-  )
-  expect(folder.git('status', '--porcelain')).toBe(status)
-  const found = Object.keys(staged).map((path) => [path, folder.git('show', `:${path}`)])
-  expect(Object.fromEntries(found)).toEqual(staged)
-})
+])(
+  'restages after a pull only what was staged before it: %s',
+  async (_what, { stage, edit, pull, staged, status }) => {
+    const folder = testRepository({ a: text(), b: text(), c: text() })
+    stage(folder)
+    folder.write(edit ?? {})
+    const stash = await stashChanges(folder.path, 'Changes before a pull')
+    pull(folder)
+    folder.git('commit', '--quiet', '--message=theirs')
+    const isConflicting = status.includes('UU')
+    expect(await unstashChanges(folder.path, stash!)).toEqual(
+      isConflicting
+        ? { reapplyConflicting: true, stashPreserved: true, keptStash: stash }
+        : { stashReapplied: true },
+    )
+    expect(folder.git('status', '--porcelain')).toBe(status)
+    const found = Object.keys(staged).map((path) => [path, folder.git('show', `:${path}`)])
+    expect(Object.fromEntries(found)).toEqual(staged)
+  },
+)
 
-it('reverts only files with conflicts when a pull is aborted, and keeps only these in the stash', async () => {
+it('aborting a pull reverts only files with conflicts, and keeps only these in the stash', async () => {
   const folder = testRepository({ a: text(), b: text(), c: text() })
   stageFiles({ a: text({ 2: 'mine' }), c: text({ 2: 'mine' }) })(folder)
   folder.write({ b: text({ 2: 'mine' }), draft: 'mine' })

@@ -97,7 +97,7 @@ it('shows excerpts without Markdown, except for marks in the query and asterisks
   expect(await excerptFor('example.com')).toContain('[the docs](https://example.com/plums)')
 })
 
-it('distinguishes names such as C++ and C#, and completes no word that ends with a punctuation mark', async () => {
+it('distinguishes C++ from C#, and treats a word before a punctuation mark as complete', async () => {
   for (const text of ['Port it to C++ now', 'Port it to C# now', 'Cover the cases', 'Is it C++?']) say(text)
   const found = async (query: string) => (await search(query)).entries.map(({ excerpt }) => excerpt)
   expect(await found('c++')).toEqual(['Is it C++?', 'Port it to C++ now'])
@@ -105,7 +105,7 @@ it('distinguishes names such as C++ and C#, and completes no word that ends with
   expect(await found('cove.')).toEqual([])
 })
 
-it('finds neither internal field names nor deleted or changed messages', async () => {
+it("doesn't find internal field names, or text that was deleted or replaced", async () => {
   expect((await search('assistant_text')).entries).toEqual([])
   say('a password')
   expect((await search('password')).entries).toHaveLength(1)

@@ -16,7 +16,7 @@ async function addProject(path: string): Promise<string> {
 }
 
 describe('a viewer', () => {
-  it('can read a project and its folder in worktrees, but not the rest of the repository', async () => {
+  it('can read a project folder, also in worktrees, but not the rest of its repository', async () => {
     const repository = testRepository({ 'app/a': 'open', 'private/a': 'secret' })
     const worktree = join(testFolder().path, 'work')
     repository.git('worktree', 'add', '--quiet', worktree)
@@ -152,7 +152,7 @@ it("refuses to generate a commit message in a folder that isn't a project", asyn
 describe('a repeated command id', () => {
   const once = { commandId: 'known' }
 
-  it('is ignored for reads and for other procedures', async () => {
+  it('has no effect on reads and on calls to other procedures', async () => {
     const folder = testRepository({ a: 'secret' })
     const projectLocation = folder.location
     const read = {

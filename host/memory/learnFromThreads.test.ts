@@ -91,7 +91,7 @@ it('learns neither from quoted texts of others nor from the prompts of a schedul
   expect(ask.mock.calls[0]![0]).not.toMatch(/send me|at eight/)
 })
 
-it('reads no thread that is excluded or not for this agent, and none while learning is off', () => {
+it('reads no excluded threads, none that the agent may not read, and none while learning is off', () => {
   const learning = start()
   say('1', 'Always use rye')
   vi.setSystemTime(Date.now() + 200_000)

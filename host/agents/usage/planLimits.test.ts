@@ -55,7 +55,7 @@ it("reads Codex's limits from the record of the session, and drops limits that h
   expect(readPlanLimits(store, 'codex', 2_000_000_000_000)).toEqual(windows.slice(1))
 })
 
-it('distinguishes a plan that is used up from a task that fails', () => {
+it('recognizes whether an agent failed because its usage limit was reached', () => {
   const store = openStore(':memory:')
   const isUsedUp = (error: string) => isPlanUsedUp(store, 'claude', error)
   expect(isUsedUp("You've hit your session limit · resets 3am")).toBe(true)

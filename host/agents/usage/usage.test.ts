@@ -43,7 +43,7 @@ it("counts the tokens of Claude's sub-agents, which are reported by model", () =
   expect(usageOfAllModels({ quota: { model_usage: [] } })).toBeUndefined()
 })
 
-it("counts the tokens that Codex's sub-agents add to the records of their sessions", async () => {
+it("counts the tokens of Codex's sub-agents from their session records", async () => {
   const home = testFolder()
   const id = '01a2c817-202b-7360-9eab-638fb05f6bb1'
   const day = new Date(Number.parseInt('01a2c817202b', 16)).toISOString().slice(0, 10).split('-')
@@ -112,7 +112,7 @@ it.each([
   expect(counted).toEqual(inputs)
 })
 
-it("sums up an agent's usage of the last 30 days, without costs that were never reported", () => {
+it("sums up an agent's usage of the last 30 days, and gives no cost if none was reported", () => {
   const store = openStore(':memory:')
   const told: string[] = []
   const usage = createUsageLog(store, (provider) => told.push(provider))
@@ -186,7 +186,7 @@ it("publishes each provider's usage at its own interval, and also when a limit i
   vi.useRealTimers()
 })
 
-it('dates limits by when the agent reported them, not by when they were read', () => {
+it('shows when an agent last reported its usage limits, not when they were read', () => {
   vi.useFakeTimers({ now: 1000 })
   const store = openStore(':memory:')
   const usage = createUsageLog(store)

@@ -89,10 +89,13 @@ it.each([
   ['/etc/workflows/passwd.json', 'a'],
   [`/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`, 'a'],
   ['', '../../../../secret'],
-])("refuses to read files that don't belong to a workflow: %s %s", async (path, agentId) => {
-  await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
-  expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
-})
+])(
+  `refuses to read files that don't belong to a workflow (path "%s", agent id "%s")`,
+  async (path, agentId) => {
+    await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
+    expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
+  },
+)
 
 it("lets read-only clients read workflows only in Claude's own folder", async () => {
   await put('manifest.json', manifest)

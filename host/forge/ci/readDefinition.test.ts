@@ -17,7 +17,7 @@ it.each([
   expect(readDefinition(source)).toEqual({ triggers, dispatchable, inputs: [] })
 })
 
-it('reads workflow inputs that lack fields or have values of other types', () => {
+it('reads workflow inputs with missing fields or values of the wrong type', () => {
   const { inputs } = readDefinition(`on:
   workflow_dispatch:
     inputs:

@@ -103,7 +103,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect(await found()).toBe(1)
   })
 
-  it("finds a fork's pull request in the original repository, but none of strangers", async () => {
+  it("finds the pull request of the user's fork in the original repository, but not those of other forks", async () => {
     const { project, forge, shop, call } = world
     openOne({ isCrossRepository: true, headRepository: 'eve/shop' })
     const fork = forge.serve('shop', shop.folder, 'Robin')
@@ -120,7 +120,7 @@ describe.skipIf(!hasGh)('pull requests, through the real gh', () => {
     expect((await call('forgeGetPrDetails', { ...pr, prNumber: 2, forgeRepository })).details.number).toBe(2)
   })
 
-  it("names the remote with a colleague's branch if the user's own branches are in a fork", async () => {
+  it("says which remote has the branch of a colleague's pull request if the user works in a fork", async () => {
     const { project, call } = world
     project.git('remote', 'rename', 'origin', 'upstream')
     project.git('config', 'remote.upstream.gh-resolved', 'base')

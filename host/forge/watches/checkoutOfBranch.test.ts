@@ -63,7 +63,7 @@ it('repeats the setup of a new worktree only if the host ended before the setup 
   expect(await checkout(running)).toMatchObject({ worktreePath, worktreeBranch: 'sweets' })
 })
 
-it("refuses a checkout with the user's uncommitted changes, but not with those of an agent", async () => {
+it('refuses a checkout that has uncommitted changes by the user, but accepts changes by an agent', async () => {
   const { host, folder, project, checkout } = setUp()
   const running = new AbortController().signal
   const refusal = { code: 'uncommitted_changes' }

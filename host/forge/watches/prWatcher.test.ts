@@ -217,7 +217,7 @@ it('sends one agent per commit to fix failed checks, once all checks have ended'
   expect(runs).toHaveLength(2)
 })
 
-it("stops after five agents that couldn't fix the checks, until the user pushes", async () => {
+it("sends no more agents after five couldn't fix the checks, until the user pushes", async () => {
   const { forge, runs, watch, pass } = setUp()
   forge.checks.unit = 'FAILURE'
   await pass()
@@ -370,7 +370,7 @@ it("distinguishes the user's comments from agents' replies under the same accoun
   expect(runs).toHaveLength(2)
 })
 
-it('sends another agent for a commit that was pushed before the first one got its prompt', async () => {
+it('sends another agent if a new commit was pushed before the first agent got its prompt', async () => {
   const { forge, runs, pass } = setUp()
   forge.checks.unit = 'FAILURE'
   await pass()
@@ -455,7 +455,7 @@ it('sends an agent for a comment that became outdated when the checks were fixed
   expect(merged).toEqual(['squash b'])
 })
 
-it('sends no agent for old outdated review threads if an earlier version started the watch', async () => {
+it('ignores outdated review threads in a watch that an earlier version of the host started', async () => {
   const { forge, runs, pass, change } = setUp()
   await pass()
   change({ oldThreads: undefined })
@@ -709,7 +709,7 @@ it('merges when the checks pass, even if the agent that should fix them had fail
 it.each<[string, (scene: Scene) => unknown]>([
   ['a check still runs', ({ forge }) => (forge.checks.unit = 'IN_PROGRESS')],
   ['a review comment has no answer', ({ forge }) => forge.threads.push(comment('robin', 'Wait.'))],
-  ['it is a draft', ({ facts }) => (facts.isDraft = true)],
+  ['the pull request is a draft', ({ facts }) => (facts.isDraft = true)],
   ['a review is missing', ({ facts }) => Object.assign(facts, { reviewDecision: 'REVIEW_REQUIRED' })],
 ])('does not merge while %s', async (_name, prepare) => {
   const scene = setUp({ autoMerge: true })

@@ -50,7 +50,7 @@ async function control(action: object, change: Partial<McpAppDescriptor> = {}) {
   return (await host.client.call<{ result: unknown }>('controlMcpApp', payload)).result
 }
 
-it("adds a tool's app to the result, and does what the app may request", async () => {
+it("adds an MCP tool's app to its result, and carries out the app's permitted requests", async () => {
   await expect.poll(async () => findMcpAppResource(await resultOfCall())?.uri).toBe('ui://dough/clock')
   expect(await resultOfCall()).toMatchObject({ content: [{ type: 'text', text: 'It rises.' }, {}] })
   expect(await control({ type: 'readResource' })).toMatchObject({ contents: [{ uri: 'ui://dough/clock' }] })
