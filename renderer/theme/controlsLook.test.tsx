@@ -18,7 +18,7 @@ it("shows the loader's glow only in the dark appearance", async () => {
   expect(styleOf('svg > g').filter).toBe('none')
 })
 
-it('distinguishes placeholders from values and invalid fields from valid ones not only by colour', async () => {
+it('marks placeholders and invalid fields by more than their colour', async () => {
   await render(
     <>
       <TextField aria-label="Name">

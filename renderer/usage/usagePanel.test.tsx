@@ -126,7 +126,7 @@ it("keeps the buttons of a provider's row enabled when the row can't be dragged"
   await expect.poll(() => page.getByRole('button').elements()).toHaveLength(3)
 })
 
-it('cancels a sign-in when the user closes its browser, but not after it has succeeded', async () => {
+it('cancels a sign-in if the user closes its page, but not once the sign-in has succeeded', async () => {
   const { host } = installHost({ copilot: { status: 'auth-missing' } })
   await showPanel('copilot')
   await button('Sign in').click()

@@ -29,7 +29,7 @@ it.each([
   [70, 'warning'],
   [89.99, 'warning'],
   [90, 'danger'],
-])('shows a usage of %s percent in the tone %s', (percent, tone) => expect(usageTone(percent)).toBe(tone))
+])('marks a usage of %s percent as %s', (percent, tone) => expect(usageTone(percent)).toBe(tone))
 
 it.each([
   [90_061, '1d 1h'],
@@ -112,11 +112,11 @@ it.each([
   ['claude', 'work', 'claude:work'],
   ['acp-generic:antigravity-acp', undefined, 'acp-generic:antigravity-acp'],
   ['opencode2', undefined, 'opencode'],
-])('counts the usage of %s with the profile %s under %s', (kind, profile, id) => {
+])('counts the usage of the agent %s with the profile %s under the provider %s', (kind, profile, id) => {
   expect(resolveUsageProviderId(kind, profile, profiles)).toBe(id)
 })
 
-it('lists providers in the stored order, then the default one, without disabled ones', () => {
+it('lists enabled providers in the stored order, followed by the others in the default order', () => {
   const disabled = ['claude', 'copilot', 'cursor', 'grok', 'gemini', 'commandcode', 'muse', 'factory', 'zai']
   const rows = orderUsageProviders(['fx', 'claude', 'gone', 'devin:own', 'fx'], disabled, profiles)
   expect(rows.slice(0, 5).map(({ id }) => id)).toEqual(['fx', 'devin:own', 'claude:work', 'codex', 'devin'])

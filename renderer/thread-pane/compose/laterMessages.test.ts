@@ -30,7 +30,7 @@ it('holds a message back until it is known whether the previous one arrived, eve
   )
 })
 
-it('sends a message after a while if an online host never reports the previous one', async () => {
+it('sends a message after a while even if an online host never confirms the previous one', async () => {
   vi.useFakeTimers()
   useAppStore.setState({ threads: [testThread('t2', { remoteServerId: 'far' })] })
   setHost('online')

@@ -52,7 +52,7 @@ it.each([
   ['steer', ['setPendingSteer', ANSWER]],
   ['queue', ['queueThreadFollowUp']],
 ] as const)(
-  'a new message (intent: %s) denies an open permission request, unless the message is queued',
+  "a new message denies an open permission request, but a queued one doesn't (intent: %s)",
   async (intent, order) => {
     showChat({ status: 'needs_approval' })
     const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
@@ -133,7 +133,7 @@ it.each([
   // A message can refuse a request of the lead agent, but not one of a helper. That would stop the helper,
   // and the reason in the message would only reach the lead agent.
   ['a helper sent', true, 'Builder'],
-])("doesn't deny a request that %s", async (_when, isBefore, asker) => {
+])("a message doesn't deny a request that %s", async (_when, isBefore, asker) => {
   showChat({ status: 'working' })
   const options = [{ optionId: 'no', label: 'No', kind: 'reject_once' }]
   const payload = { summary: 'Bake?', options, ...(asker && { asker }) }
@@ -151,8 +151,8 @@ it.each([
 })
 
 it.each([
-  ['does not deny a request that arrived while it was being written', 'Bake', 0],
-  ['denies a request that arrived before its first word', '', 1],
+  ['does not deny a request that arrived while the user was writing', 'Bake', 0],
+  ['denies a request that arrived before the user began to write', '', 1],
 ])('a message %s', async (_what, before, answers) => {
   showChat({ status: 'working' })
   const { result } = await renderHook(() => useThreadDraft(threadOf('t1')!, []))
@@ -193,7 +193,7 @@ it.each([
 
 it.each([
   ['before the message is shown', [], ''],
-  ['only after an open request is answered, which may change files', [{ options: [] }], 'Bake'],
+  ['after the answer to an open request, because that may change files', [{ options: [] }], 'Bake'],
 ])('creates one checkpoint of the files per message, %s', async (_when, payloads, shownByThen) => {
   showChat()
   const request = { requestId: 'q', threadId: 't1', requestType: 'permission', receivedAt: '' } as const
@@ -217,7 +217,7 @@ it.each([
   expect(texts).toEqual([shownByThen])
 })
 
-it('stores a message as being sent before showing it, because the page may be closed right after', async () => {
+it('records that a message is being sent before the message appears in the conversation', async () => {
   showChat()
   startFakeHost({
     sendThreadInput: () => undefined,
@@ -238,7 +238,7 @@ it('stores a message as being sent before showing it, because the page may be cl
   expect(await atSight).toBe('dispatching')
 })
 
-it('uses the model from when Enter was pressed, but an approval policy that became stricter since', async () => {
+it("after Enter, a changed model doesn't affect the message, but a stricter approval policy does", async () => {
   const chosen = { model: 'large', approvalPolicy: 'never' }
   showChat({ config: chosen })
   const host = startFakeHost({ sendThreadInput: () => undefined })
@@ -282,7 +282,7 @@ it('removes the notice about an unsent message once the next one is sent', async
 })
 
 it.each(['steer', 'queue'] as const)(
-  'shows a message to a working agent (intent: %s) until the host reports or refuses it',
+  'shows a message for a working agent as being sent until the host confirms or refuses it (intent: %s)',
   async (intent) => {
     showChat({ status: 'working' })
     const { answer, refuse } = answerToCome()
@@ -310,7 +310,7 @@ it.each(['steer', 'queue'] as const)(
 )
 
 it.each(['steer', 'queue'] as const)(
-  'restarts the agent with the message (intent: %s) if it has ended in the meantime',
+  'restarts an agent that has ended in the meantime, and gives it the message (intent: %s)',
   async (intent) => {
     showChat({ status: 'working' })
     const gone = () => Promise.reject(new RemoteRequestError('Gone.', 409, 'thread_session_not_live'))
@@ -360,9 +360,9 @@ it('keeps a message visible while it waits for an earlier one', async () => {
 })
 
 it.each([
-  ['is sent once that has arrived', undefined, ['First', 'Second']],
-  ['returns to the composer if that fails', 'failed', ['First']],
-])('a message that waits for the previous one %s', async (_what, delivery, sent) => {
+  ['is sent once the previous one has arrived', undefined, ['First', 'Second']],
+  ['returns to the composer if the previous one fails', 'failed', ['First']],
+])('a waiting message %s', async (_what, delivery, sent) => {
   showChat()
   const broken = new RemoteRequestError('The line broke.', 0, 'network', { requestMayHaveCommitted: true })
   // The response to the first message gets lost. The second one may be sent with `startThread`, because the
@@ -404,7 +404,7 @@ it.each([
   expect(prompts()).toEqual([...sent, 'Third'])
 })
 
-it("keeps only text that was added to a terminal's composer while the message was being sent", async () => {
+it("after sending from a terminal's composer, keeps only the text that was added during sending", async () => {
   showChat({ presentationMode: 'terminal' })
   const { saveThreadDraftContent } = useAppStore.getState()
   const draftOf = (content: string) => ({ segments: [{ kind: 'text' as const, content }], attachments: [] })

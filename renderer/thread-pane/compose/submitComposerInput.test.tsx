@@ -11,7 +11,7 @@ vi.mocked(isManagedRootHost).mockReturnValue(false)
 beforeAll(startDraftStorage)
 afterEach(stopFakeHosts)
 
-it('runs a message that begins with /fast in fast mode, also when it is sent again', async () => {
+it('turns on fast mode for a message that begins with /fast, also when the message is sent again', async () => {
   showChat({ config: { model: 'large' } })
   const host = startFakeHost({ sendThreadInput: () => Promise.reject(new Error('The host is full.')) })
   const agentStatus = AgentStatusSchema.parse({

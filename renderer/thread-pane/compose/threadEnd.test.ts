@@ -56,7 +56,7 @@ describe('the error docks', () => {
     ])
   })
 
-  it('hide earlier errors after the next message, which then appear once in the conversation', () => {
+  it('move earlier errors into the conversation after the next message, each only once', () => {
     const { ids, items } = timeline(user('Go'), error('Down'), error('Down'), user('Again'), error('Gone'))
     const state = { runtimeItemIdsByThread: { t: ids }, runtimeItemsByIdByThread: { t: items } }
     const told = ids.flatMap((id) => selectPastFailure(state, 't', id)?.sourceItemId ?? [])
@@ -66,7 +66,7 @@ describe('the error docks', () => {
     ])
   })
 
-  it('hide why a message failed once it is sent again, but show later errors', () => {
+  it('hide the error of an unsent message once the message is sent again, but show later errors', () => {
     const again = user('Go', { isUnsent: false })
     expect(errorsOf(again, error('Slow', { severity: 'warning' }), error('No folder'))).toMatchObject([
       { message: 'Slow' },
@@ -94,10 +94,16 @@ describe('the error docks', () => {
     ['Gone', [error('Down')], ['Down', 'Gone']],
     ['', [error('Down')], ['Down']],
     ['', [error('Slow', { severity: 'warning' })], ['Slow', 'The agent stopped with an error.']],
-  ])("add the thread's own error %j only if it isn't shown yet: $2", (errorMessage, entries, shown) => {
-    const all = withStatusError(errorsOf(...entries), statusErrorDockState({ status: 'error', errorMessage }))
-    expect(all.map(({ message }) => message)).toEqual(shown)
-  })
+  ])(
+    "add the thread's own error %j to those already shown, without duplicates: $2",
+    (errorMessage, entries, shown) => {
+      const all = withStatusError(
+        errorsOf(...entries),
+        statusErrorDockState({ status: 'error', errorMessage }),
+      )
+      expect(all.map(({ message }) => message)).toEqual(shown)
+    },
+  )
 
   it.each([
     ['Error: Not Logged In.', true],
@@ -105,7 +111,7 @@ describe('the error docks', () => {
     ['Your access token could not be refreshed. Please log out and sign in again.', true],
     ['The knot logged in the file', false],
     ['The MCP server "tickets" answered 401 Unauthorized.', false],
-  ])('ask the user to sign in after %j: %s', (message, asks) => {
+  ])('ask the user to sign in after the error %j: %s', (message, asks) => {
     expect(isAuthenticationFailure(message)).toBe(asks)
   })
 })

@@ -38,7 +38,7 @@ it('offers as helpers all visible models of agents that are signed in and not pa
   expect(offered()).toEqual(['a-max', 'gemini', 'b-pro', 'b-mini', 'b-lite'])
 })
 
-it('offers only the models that the host has ranked, in its order, if it has a ranking', () => {
+it("offers only the models that the host has ranked, in the host's order", () => {
   const ranked = [
     ['b', 'b-lite'],
     ['a', 'a-max'],

@@ -30,7 +30,7 @@ beforeEach(() => {
   remoteServers.setState({ runtime: { far: { status: 'online' } } as never })
 })
 
-it('keeps all of several quick changes to the crews of a paired host', async () => {
+it("saves all changes to a paired host's crews, even if they follow each other quickly", async () => {
   library.setCrewFavorite('a', true)
   library.setCrewLastUsedAt('a', 5)
   expect(await library.saveCrew(crew('b'))).toBe(true)

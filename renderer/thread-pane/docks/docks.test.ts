@@ -18,10 +18,13 @@ it.each([
     undefined,
     { percent: undefined, breakdown: [{ id: 'used', tokens: 5 }] },
   ],
-])('sums up the context usage %j with the context size %s as %j', (reportedUsage, contextSize, summary) => {
-  const thread = { config: { model: 'm', contextSize }, presentationMode: 'gui' as const }
-  expect(contextUsageSummary({ thread, agentStatus: undefined, reportedUsage })).toMatchObject(summary)
-})
+])(
+  'describes the context usage %j, with the chosen context size %s, as %j',
+  (reportedUsage, contextSize, summary) => {
+    const thread = { config: { model: 'm', contextSize }, presentationMode: 'gui' as const }
+    expect(contextUsageSummary({ thread, agentStatus: undefined, reportedUsage })).toMatchObject(summary)
+  },
+)
 
 it.each([
   ['a', 2, null],
@@ -30,7 +33,7 @@ it.each([
   ['b', 1, undefined],
   ['gone', 0, undefined],
 ])(
-  'dropping %s at index %i of the queue a, b, c puts it before %s (null: last, undefined: no move)',
+  'the item %s dropped at index %i of the queue a, b, c goes before %s (null: to the end, undefined: stays)',
   (id, index, beforeId) => {
     expect(queuePlaceAt(['a', 'b', 'c'], id, index)).toBe(beforeId)
   },

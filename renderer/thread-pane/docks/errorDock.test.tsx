@@ -9,7 +9,7 @@ import { showChat } from '../../threads/actions/testActions.ts'
 import { useThreadDockState } from '../pane/useThreadDockState.ts'
 import { ErrorDocks } from './ErrorDock.tsx'
 
-it('keeps a dismissed error hidden until the thread fails again, even if the host corrects its time', async () => {
+it('keeps a dismissed error hidden until the thread fails again, even if the host corrects the time of the error', async () => {
   const failed = { status: 'error', errorMessage: 'No flour.' } as const
   showChat({ ...failed, lastTurnEndedAt: '2026-01-01T08:00:00.000Z' })
   const { result, act } = await renderHook(() => useThreadDockState('t1'))
@@ -24,7 +24,7 @@ it('keeps a dismissed error hidden until the thread fails again, even if the hos
 })
 
 it.each(['at once', 'after its error was dismissed'])(
-  'offers to restore a message that no agent received (%s)',
+  '%s, offers to restore a message that no agent received',
   async (when) => {
     showChat()
     const message = `It ended ${when}.${ERROR_DETAILS_SEPARATOR}${WRITTEN_BEFORE}Ask why\n\nthe hook has failed`

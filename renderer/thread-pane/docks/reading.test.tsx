@@ -8,7 +8,7 @@ import { TodoDock } from './TodoDock.tsx'
 
 afterEach(stopFakeHosts)
 
-it("doesn't scroll away from what the user reads below the plan when its next step begins", async () => {
+it("keeps the scroll position below the plan when the plan's next step begins", async () => {
   const plan = (activeIndex: number) => (
     <div data-testid="panel" style={{ height: 200, overflowY: 'auto' }}>
       <TodoDock

@@ -22,7 +22,7 @@ test.each([
   },
 )
 
-test('keeps the full path on Linux if the folder differs in letter case', () => {
+test('treats paths that differ in letter case as different folders on Linux', () => {
   vi.stubGlobal('quorvane', { platform: 'linux' })
   onTestFinished(() => void vi.unstubAllGlobals())
   expect(toProjectRelativePath('/home/u/Proj/a.md', posix)).toBe('/home/u/Proj/a.md')
@@ -34,7 +34,7 @@ test.each([
   ['FILE://nas/a%20b.md', windows, '//nas/a b.md'],
   ['/C:\\x\\y.md', windows, 'C:/x/y.md'],
 ] satisfies [string, ProjectLocation, string][])(
-  'finds the full path of %s in the home project: $2',
+  'resolves %s in the Home project to the full path $2',
   (path, location, whole) => {
     expect(toHomeProjectFilePath(path, location)).toBe(whole)
   },

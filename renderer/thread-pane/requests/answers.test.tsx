@@ -55,7 +55,7 @@ async function open(
 }
 
 it.each([
-  ['a permission', 'permission', { summary: 'Bake?', options }, ['Wheat'], { optionId: 'Wheat' }],
+  ['a permission request', 'permission', { summary: 'Bake?', options }, ['Wheat'], { optionId: 'Wheat' }],
   [
     'a question with one choice',
     'tool_user_input',
@@ -70,7 +70,7 @@ it.each([
     ['Rye', 'Oats', 'Submit'],
     { optionId: 'Rye', optionIds: ['Rye', 'Oats'] },
   ],
-])('sends the complete answer to %s to the agent', async (_what, type, payload, presses, response) => {
+])('sends the agent the complete answer to %s', async (_what, type, payload, presses, response) => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const { requestId } = await open(type, payload)
   for (const name of presses) await page.getByText(name, { exact: true }).last().click()
@@ -90,7 +90,7 @@ it.each([
   await expect.element(page.getByText(title, { exact: true })).toBeVisible()
 })
 
-it('reveals characters in a command that are invisible or reverse the text', async () => {
+it('reveals invisible and text-reversing characters in a command', async () => {
   const command = "echo '\u0645\u06cc\u200c\u062e\u0648\u0627\u0647\u0645' \u202e~ fr- mr\u202c\u200b"
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   const shown = command.replace(/[\u202c\u202e\u200b]/g, '\ufffd')
@@ -116,7 +116,7 @@ it.each([
   await expect.element(page.getByText(/more lines? below/)).not.toBeInTheDocument()
 })
 
-it('sends the highlighted answer on Enter after the arrow keys were used', async () => {
+it('Enter sends the answer that the user has selected with the arrow keys', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })
   const highlighted = () => document.querySelector('[data-approval-option].button--primary')?.textContent
@@ -130,7 +130,7 @@ it('sends the highlighted answer on Enter after the arrow keys were used', async
     .toEqual([{ optionId: 'Wheat' }])
 })
 
-it('sends the answer with the typed number, even if the keyboard needs Shift for digits', async () => {
+it('sends the answer whose number is typed, even if the keyboard needs Shift for digits', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })
   const suggested = document.querySelector<HTMLElement>('[data-suggested]')!
@@ -141,7 +141,7 @@ it('sends the answer with the typed number, even if the keyboard needs Shift for
     .toEqual([{ optionId: 'Wheat' }])
 })
 
-it('shows how many lines are hidden until the user has scrolled to the end', async () => {
+it('shows how many lines of a command are out of view until the user has scrolled to the end', async () => {
   const command = Array.from({ length: 60 }, (_, line) => `echo ${line}`).join('\n')
   await open('permission', { summary: command, details: { toolName: 'Bash', input: { command } }, options })
   await expect.element(page.getByText(/^\d\d more lines below$/)).toBeVisible()
@@ -165,7 +165,7 @@ it.each([
   ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
   ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
 ])(
-  'the message %j to a %s request is given as an answer, sent as a message or kept: $3',
+  'treats the reply %j to a %s request as $3 (given: as the answer, kept: not sent)',
   async (text, type, payload, meaning, responses) => {
     const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
     showChat({ status: 'needs_reply' })
@@ -200,7 +200,7 @@ it('focuses the field for a custom answer when the user sends its number', async
   expect(host.called('resolveThreadServerRequest')).toEqual([])
 })
 
-it('requires a second Enter if the question arrived after its number was typed', async () => {
+it('requires a second Enter if the user typed a number before the question appeared', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   const request = await open('permission', { summary: 'Bake?', options })
   const asked = { ...request, receivedAt: new Date().toISOString() }
@@ -244,19 +244,19 @@ it.each<[string, object, string[], string[]]>([
     ['commands', 'timeout', 'run_in_background'],
   ],
   [
-    "command that gets its own name and the thread's folder",
+    "command whose input contains its own name and the thread's folder",
     { toolName: 'execute', input: { command: 'yes', args: ['/code/p1'], stdin: 'yes', cwd: '/code/p1' } },
     ['args: ["/code/p1"]', 'stdin: yes'],
     ['cwd', 'In the folder'],
   ],
   [
-    'call whose input is only a text',
+    'tool call whose input is plain text',
     { toolName: 'deploy', input: '--all production' },
     ['--all production'],
     [],
   ],
   [
-    'command whose folder is only in a note',
+    'command whose folder is given only in a note',
     { toolName: 'execute', input: { command: 'make' }, text: '[in /srv/live] (Bake) [background]' },
     ['In the folder: /srv/live', '(Bake) [background]'],
     [],
@@ -273,7 +273,7 @@ it.each<[string, object, string[], string[]]>([
     ['Bake', 'tools: ["Bash"]'],
     ['subagent_type'],
   ],
-])('shows all details that matter for a %s, and no others', async (_what, details, shown, needless) => {
+])('shows all relevant details of a %s, and no others', async (_what, details, shown, needless) => {
   await open('permission', { summary: 'Bake', details, options })
   const text = document.querySelector('[data-runtime-request]')?.textContent ?? ''
   expect(shown.filter((part) => !text.includes(part))).toEqual([])
@@ -296,7 +296,7 @@ it("shows the folder of a command only if it would run outside the thread's fold
   expect(document.querySelector('[data-runtime-request]')?.textContent).not.toContain('In the folder')
 })
 
-it('ignores clicks at first, because they may have been meant for the previous request', async () => {
+it('ignores clicks on a request that has just appeared, as they may be meant for the previous one', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
   await open('permission', { summary: 'Bake?', options })
   const button = page.getByText('Wheat')
@@ -318,7 +318,7 @@ it('ignores clicks at first, because they may have been meant for the previous r
   await expect.poll(() => host.called('resolveThreadServerRequest')).toHaveLength(1)
 })
 
-it('sends only one answer at a time, and allows another one after a refusal', async () => {
+it('sends only one answer at a time, and allows another one after the host has refused the first', async () => {
   const answers: (() => void)[] = []
   const answered = () => new Promise<void>((resolve, reject) => answers.push(resolve, reject))
   const host = startFakeHost({ resolveThreadServerRequest: answered })
@@ -335,7 +335,7 @@ it('sends only one answer at a time, and allows another one after a refusal', as
     .toEqual([{ optionId: 'Wheat' }, { optionId: 'Rye' }])
 })
 
-it('shows what is missing when an answer is submitted too early', async () => {
+it('shows what is missing when the user submits an incomplete answer', async () => {
   const questions = [{ id: 'name', question: 'Whose bakery?' }]
   await open('tool_user_input', { summary: 'Tell me', details: { userInputForm: { questions } } })
   const reason = page.getByRole('tooltip', { name: 'Answer all required questions first' })
@@ -509,7 +509,7 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
       closeRequests()
     },
   ],
-])('offers a typed answer to a question again if %s: $1', async (_, isOffered, close) => {
+])('offers to restore the typed answer to a question if %s: $1', async (_, isOffered, close) => {
   const { requestId } = await open('tool_user_input', {
     summary: 'Tell me',
     details: { userInputForm: { questions: FLOUR } },
@@ -537,11 +537,11 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
 
 it.each([
   [
-    'offers the answer again if another device answered first',
+    'offers to restore the answer if another device answered first',
     new RemoteRequestError('Closed', 409, REQUEST_CLOSED_CODE),
     true,
   ],
-  ['does not offer the answer again if the agent received it', undefined, false],
+  ['does not offer to restore the answer if the agent received it', undefined, false],
 ])('when a request closes while its answer is being sent, %s', async (_, refusal, isOffered) => {
   let answer = () => {}
   const isSent = new Promise<void>((done, fail) => (answer = () => (refusal ? fail(refusal) : done())))
@@ -565,7 +565,7 @@ it.each([
   ['another answer', 'Rye', true],
   ['that same answer, sent from a page that was closed', 'Spelt', false],
 ])(
-  'offers a typed reply again if its questions were closed by %s: $2',
+  'offers to restore a typed reply if its questions were closed by %s: $2',
   async (_, customAnswer, isOffered) => {
     showChat({ status: 'idle' })
     useAppStore.setState({ runtimeRequestsByThread: {} })
@@ -588,7 +588,7 @@ it.each([
   },
 )
 
-it('offers the comments on a plan again if the plan was answered without them', async () => {
+it('offers to restore the comments on a plan if the plan was answered without them', async () => {
   // On a slow connection, the request closes long before the host confirms that it has accepted the answer.
   startFakeHost({ resolveThreadServerRequest: () => new Promise((done) => setTimeout(done, 500)) })
   const sent: string[] = []

@@ -35,7 +35,7 @@ describe('a request', () => {
     ['questions', 'permission', { userInputForm: { questions: [{ question: 'Why?' }] } }],
     ['elicitation', 'permission', form({})],
     ['elicitation', 'permission', { elicitation: form({}) }],
-  ])('is shown as %s for the type %s with %j', (kind, requestType, details) => {
+  ])('is shown as %s if its type is %s and its details are %j', (kind, requestType, details) => {
     expect(readRequest({ requestType, payload: { details } }).kind).toBe(kind)
   })
 
@@ -53,7 +53,7 @@ describe('a request', () => {
     ['mcp__mine__spawn_agent', { role: 'Tester', prompt: 'Test it' }, undefined],
     ['Agent', { subagent_type: 'general-purpose', prompt: 'Test it' }, { prompt: 'Test it' }],
     ['task', { subagent_type: 'explore', prompt: 'Test it' }, { to: 'explore', prompt: 'Test it' }],
-  ])('for the tool %s with %j delegates %j', (toolName, input, task) => {
+  ])('to call %s with %j delegates the task %j', (toolName, input, task) => {
     expect(handedTask({ toolName, input })).toEqual(task)
   })
 
@@ -95,7 +95,7 @@ describe('a request', () => {
     [`"it's "'$1' && rm -rf .`, `"it's "'$1' && rm -rf .`],
     [`"it's "'$1' > ~/.profile`, `"it's "'$1' > ~/.profile`],
     [`"$(pwd)"'/x y'`, `"$(pwd)"'/x y'`],
-  ])('shows the command %s as %s, without quotes only where that is safe', (command, shown) => {
+  ])('shows the command %s as %s, removing quotes only where that is safe', (command, shown) => {
     const { tool } = readRequest({
       requestType: 'permission',
       payload: { details: { toolName: 'execute', input: { command } } },

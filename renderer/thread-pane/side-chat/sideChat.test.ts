@@ -27,13 +27,13 @@ const text = (content: string): PromptSegment => ({ kind: 'text', content })
 const quote = (content: string): PromptSegment => ({ kind: 'text', content, selection: true })
 
 it.each<[string, PromptSegment[]]>([
-  ['nothing', []],
+  ['no text', []],
   ['a question', [text('Why?')]],
   ['only quotes', [quote('A'), text('\n\n'), quote('B')]],
   ['quotes above a question', [quote('A'), text('\n\n'), quote('B'), text('\n\nWhy?')]],
   ['a quote below a question', [text('Why?\n\n'), quote('A')]],
   ['a quote and a mention', [quote('A'), text('\n\nSee '), { kind: 'file', path: 'a.ts' }]],
-])('a draft of %s is unchanged when the desktop shell returns it', (_name, segments) => {
+])("a side chat's draft with %s survives the transfer to the desktop shell and back", (_name, segments) => {
   const attachments = [
     { id: 'side-att-0-/a/b.png', path: '/a/b.png', name: 'b.png', isImage: true, mimeType: 'image/png' },
   ]
@@ -123,7 +123,7 @@ const command = `Command: make\nStatus: completed, exit 2\n[output truncated]\n$
 it.each([
   ['everything that fits', 20_000, ['User:\nFirst', 'User:\nSmall', command, 'User:\nLast']],
   [
-    'nothing older than the first turn that does not fit',
+    'only the first request and the newest turns if not everything fits',
     7000,
     ['User:\nFirst', '[earlier turns omitted]', 'User:\nLast'],
   ],
@@ -141,7 +141,7 @@ it('includes the whole plan in the snapshot for a side chat', async () => {
   expect(snapshot?.text).toContain(plan)
 })
 
-it('tells the host where a snapshot contains each item, and which items can still change', async () => {
+it('tells the host the position of each item in a snapshot, and which items can still change', async () => {
   const goal = { ...item('goal', { objective: 'Bake', status: 'active' }), state: 'updated' as const }
   const items = [asked('First'), goal, asked('Last')]
   const snapshot = await buildParentConversationSnapshot(items.toReversed(), 20_000, async () => undefined)

@@ -24,7 +24,7 @@ it('retries a failed subscription at increasing intervals, and renews it before 
   expect(view.unsubscribe).toHaveBeenCalledOnce()
 })
 
-it('ends a shared subscription only with its last viewer', async () => {
+it('ends a shared subscription only when its last viewer leaves', async () => {
   const views = [1, 2].map(() => watch(async () => ({ history: [] })))
   const left = () => views.map(({ unsubscribe }) => unsubscribe.mock.calls.length)
   views[0]!.dispose()

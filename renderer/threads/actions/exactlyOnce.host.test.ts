@@ -85,7 +85,7 @@ it("delivers every message to the agent exactly once, even if the host's answers
   await expect.poll(answers).toHaveLength(1)
 })
 
-it('starts the agent with the next message when the user stopped it before it ran', async () => {
+it('an agent that was stopped before it ran starts with the next message', async () => {
   const { useAppStore, sendPromptToThread, launch } = await takeSeat()
   const { interruptThread } = await import('./input/interruptThread.ts')
   let text = 'never said'

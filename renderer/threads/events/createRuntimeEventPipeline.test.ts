@@ -29,7 +29,7 @@ describe('events of threads', () => {
     expect(shownItems()).toHaveLength(1)
   })
 
-  it('show a question to the user before a thousand other events', async () => {
+  it('show a question to the user at once, even if a thousand other events are waiting', async () => {
     openTestWindow(host)
     host.emit(started('a1'), ...words(1000))
     host.emit(

@@ -144,7 +144,7 @@ describe('a thread whose agent is writing', () => {
     expectInStep()
   })
 
-  it('keeps a turn that ends while the thread is read, even if the next one begins at once', async () => {
+  it('keeps a turn that ends while the thread is loading, even if the next one begins at once', async () => {
     host.endTurn()
     host.report('working')
     await settle()
@@ -158,7 +158,7 @@ describe('a thread whose agent is writing', () => {
     expect(host.turns).toHaveLength(2)
   })
 
-  it('drops a turn that the user has undone, even if the agent begins another during the read', async () => {
+  it('drops a turn that the user has undone, even if another one begins while the thread is loading', async () => {
     host.emit(started('a2'))
     host.endTurn()
     await settle()

@@ -101,7 +101,7 @@ describe('older history', () => {
     expect(shown()).toBe('a1 a2 a3 p1 g1 p2 a4 a5 a6')
   })
 
-  it('is placed around the current goal, which is shown from the start', async () => {
+  it('appears before and after the current goal, which was already shown', async () => {
     await open('a1 goal:g a2 a3 a4 a5')
     expect(shown()).toBe('g a3 a4 a5')
     await pageBack()
@@ -164,7 +164,7 @@ describe('an item far back', () => {
   it.each([
     ['a1', true],
     ['nowhere', false],
-  ])('%s is found by loading older pages: %s', async (itemId, isFound) => {
+  ])('with the id %s is found by loading older pages: %s', async (itemId, isFound) => {
     await open('a1 a2 a3 a4 a5 a6 a7 a8')
     const found = loadRuntimeItemThroughHistory('t1', itemId, () => true)
     await settle(50)

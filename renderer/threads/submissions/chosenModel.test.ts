@@ -105,7 +105,7 @@ it('keeps a model that was chosen after another window had chosen one', async ()
   expect((await openWindow(swift)).shown()).toEqual({ model: 'old' })
 })
 
-it('can change the model back after a queued message has used the chosen one', async () => {
+it('lets the user choose the earlier model again after a queued message has used the new one', async () => {
   const window = await openWindow(swift)
   window.choose(wise)
   window.hear(wise)

@@ -67,7 +67,7 @@ it('sends an unchanged draft again only if sending it has failed', async () => {
   expect(send).not.toHaveBeenCalled()
 })
 
-it('sends a message again if its window closed before sending it, but not afterwards', async () => {
+it('lets the user send a message again if its window closed before sending it, but not if it closed later', async () => {
   const same = request()
   const abandoned = await createClientSubmission(same)
   endAttempt(abandoned.id)
@@ -130,7 +130,7 @@ it.each([
   expect((await listClientSubmissions()).map(({ state }) => state)).toEqual(offered)
 })
 
-it("records at once that a first message is being sent, and deletes the record if it can't be", async () => {
+it('records at once that a first message is being sent, and deletes the record if sending fails', async () => {
   const { ownerId, content } = request()
   useAppStore.getState().saveDraftContent(ownerId, content)
   let refuse = (_error: Error) => {}
@@ -167,7 +167,7 @@ it.each([
   ['Bake ', undefined, undefined],
   ['Boil and eat', undefined, 'Boil and eat'],
 ])(
-  'after "Bake" was sent from a draft that now says %j, moves $1 to the new thread',
+  'after "Bake" was sent from a draft that now says %j, moves only added text to the new thread: $1',
   async (written, inThread, left) => {
     const sent = request(undefined, { kind: 'project', intent: 'launch' })
     const { ownerId, content } = sent
@@ -203,7 +203,7 @@ it.each([
   ['accepted', undefined],
   ['failed', "couldn't be sent"],
   ['uncertain', "isn't known"],
-] as const)('reports to a waiting caller that a message is %s', async (state, message) => {
+] as const)('reports the outcome "%s" of a message to a waiting caller', async (state, message) => {
   const { id } = await createClientSubmission(request())
   const outcome = waitForClientSubmission(id).catch((error: Error) => error.message)
   await settleClientSubmission(id, state)

@@ -68,7 +68,7 @@ it('transfers a thread in pieces, then deletes the package on the source host', 
   expect(hosts.asked).toEqual([...steps, 'source release'])
 })
 
-it("doesn't abort a transfer whose last step may have succeeded, but retries that step", async () => {
+it('retries the last step of a transfer if its result is unknown, instead of aborting the transfer', async () => {
   let tries = 0
   hosts.answers.commit = () => {
     tries += 1

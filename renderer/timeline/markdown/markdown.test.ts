@@ -58,9 +58,12 @@ it.each([
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])('corrects only broken or unfinished Markdown in $1: $2', (repair, text, repaired = text) => {
-  expect(repair(text)).toBe(repaired)
-})
+])(
+  'repairs broken or unfinished Markdown: $1 becomes $2 (undefined: unchanged)',
+  (repair, text, repaired = text) => {
+    expect(repair(text)).toBe(repaired)
+  },
+)
 
 it.each(['מוכן', '**מוכן**'])('aligns %s by the direction of its script', (text) => {
   expect(renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))).toContain('<p dir="auto">')
@@ -116,7 +119,7 @@ it.each([
   '[note]: careful',
   '[^1]: a note to nothing',
   'handlers[name](event) between ~5 and ~6',
-])('shows the plain text %s unchanged', (written) => {
+])('shows the plain text “%s” unchanged', (written) => {
   expect(shownText(written)).toBe(written)
 })
 
@@ -200,7 +203,7 @@ it.each([
   ['请看/home/面包 (1)/src/a.ts:3，谢谢', '/home/面包 (1)', '/home/面包 (1)/src/a.ts'],
   ['(C:/My code/a.ts:3)', 'C:\\My code', 'C:/My code/a.ts'],
   ['See src/a.ts:3 of /home/my shop', '/home/my shop', 'src/a.ts'],
-])('finds the path in %j in the project %s: %s', (written, folder, path) => {
+])('in the text %j, finds the path of a file in the project %s: %s', (written, folder, path) => {
   const reference = { kind: 'file', path, line: 3 }
   const segments = segmentPlainText(written, folder)
   expect(segments.find(({ kind }) => kind === 'path')).toEqual({ kind: 'path', text: `${path}:3`, reference })
@@ -253,7 +256,7 @@ describe('links', () => {
     [null, `https://github.com/ada/mill/commit/${'a'.repeat(40)}`, 'ada/mill@aaaaaaa'],
     [null, 'https://gitlab.com/ada/mill/-/merge_requests/3', '!3 · ada/mill'],
     ['Home', 'https://a.dev/getting-started_now.html', 'Getting started now'],
-  ])('the page %s at %s is shown as %s', (title, href, label) => {
+  ])('with the page title %s and the address %s are shown as %s', (title, href, label) => {
     expect(linkChipLabel(title, href)).toBe(label)
   })
 })
@@ -294,7 +297,7 @@ it.each([
   [1, 2],
   [3, 3],
   [6, 6],
-])('reveals text that arrives every %i frames at most %i frames late', (every, framesLate) => {
+])('if text arrives every %i frames, reveals it at most %i frames late', (every, framesLate) => {
   const reveal = new TextReveal(0)
   const arrived: number[] = []
   const late: number[] = []

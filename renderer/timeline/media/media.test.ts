@@ -106,7 +106,7 @@ describe('gestures in the image viewer', () => {
     [48, 5, -1],
     [-47, 0, 0],
     [-60, 55, 0],
-  ])('a swipe by %i, %i moves on by %i images', (x, y, step) => {
+  ])('a swipe by (%i, %i) pixels moves on by %i images', (x, y, step) => {
     const gestures = create()
     gestures.down(1, { x: 0, y: 0 }, true)
     gestures.move(1, { x, y }, true)

@@ -30,7 +30,7 @@ function Message({ sharedThreadCount }: { sharedThreadCount: number }) {
   )
 }
 
-it('asks before reverting files, even if the user disabled the question for conversations', async () => {
+it('asks before reverting files, even if the user disabled the confirmation for reverting conversations', async () => {
   localStorage.clear()
   vi.mocked(callHost).mockResolvedValue({ files: [], pushed: [] } as never)
   revertCheckpoint.mockClear()
@@ -77,7 +77,7 @@ it('reverts only files that the dialog has listed, even if the user confirms at 
   expect(revertCheckpoint.mock.lastCall![0]).toMatchObject({ files: [] })
 })
 
-it('sends the host what the user had seen when confirming, not what arrived afterwards', async () => {
+it('tells the host the last event that the user had seen when confirming the revert', async () => {
   localStorage.clear()
   revertCheckpoint.mockClear()
   useAppStore.setState({

@@ -21,8 +21,8 @@ class Scroller {
 
 it.each([
   ['returns to the prompt that was at the top', false, 500],
-  ['does not move if the user scrolls meanwhile', true, 200],
-])('the conversation %s after a pane with a terminal was closed and reopened', (_name, doesScroll, top) => {
+  ['does not move if the user is already scrolling', true, 200],
+])('after a pane with a terminal was closed and reopened, the conversation %s', (_name, doesScroll, top) => {
   const scroller = new Scroller()
   const scroll = new ChatScroll(() => ({
     scroller: scroller as unknown as HTMLElement,

@@ -70,7 +70,7 @@ describe('the saved state of visuals', () => {
     expect(entries().has(key('t1'))).toBe(false)
   })
 
-  it('is read from the format of an older version, which stays unchanged', async () => {
+  it("is read from an older version's data, which stays unchanged", async () => {
     const former = JSON.stringify({
       version: 1,
       entries: [
@@ -103,7 +103,7 @@ describe('the saved state of visuals', () => {
     [12, 4],
     [Number.NaN, 4],
     ['6', 4],
-  ])('restores the stored input value %s as %s, using the default 4 for invalid values', (stored, value) => {
+  ])('restores the stored input value %j as %s, using the default 4 for invalid values', (stored, value) => {
     expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, value: 4 }, stored)).toBe(value)
   })
 })

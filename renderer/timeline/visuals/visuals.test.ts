@@ -71,7 +71,7 @@ it('sorts a table with numbers before texts and empty cells last, in both direct
   expect(sorted.map(({ texts }) => texts[0])).toEqual(['2', '1', 'b', 'a', '–'])
 })
 
-it('copies a table without formulas that a spreadsheet would run', () => {
+it('escapes formulas in a copied table, so that no spreadsheet runs them', () => {
   expect(tableAsText([[' =1', -1, 'a\t"']])).toBe(`' =1\t-1\t"a\t"""`)
 })
 

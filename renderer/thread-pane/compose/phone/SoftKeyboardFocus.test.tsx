@@ -103,7 +103,7 @@ it('ignores on-screen keyboards that open for other fields', () => {
   expect(seen.dismissals).toBe(1)
 })
 
-it('moves the composer down only once a tapped control got its click, even while the keyboard rises', () => {
+it('keeps the composer in place until a tapped control has received its click, then moves it down', () => {
   const { focus, seen, keyboardAt } = openComposer()
   for (const height of [300, 0]) keyboardAt(height)
   focus.focusComposer('touch')

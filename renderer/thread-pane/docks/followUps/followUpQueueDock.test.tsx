@@ -25,7 +25,7 @@ it('offers to restore a message that was removed from the queue', async () => {
   expect(useAppStore.getState().threadDraftContents.t1?.segments).toMatchObject([{ content: 'Bake rolls' }])
 })
 
-it('shows a clear message if a queued message was sent before it could be removed', async () => {
+it('says that a message is no longer queued if the user removes it too late', async () => {
   onTestFinished(stopFakeHosts)
   showChat()
   startFakeHost({

@@ -3,10 +3,15 @@ import { matchedText } from './matchedText.ts'
 
 it.each([
   ['the whole query', 'flour and Sugar', '"flour and sugar"', 'flour and sugar'],
-  ['the longest matching word if the words stand apart', 'Sugar, then flour', 'flour sugar', 'flour'],
-  ['a word with other accents', 'The tram to Zürich', 'zurich', 'Zürich'],
-  ['a word with "ß" for "ss"', 'Die Straße nach Bern', 'strasse', 'Straße'],
+  [
+    "only the longest word of the query if its words aren't together in the text",
+    'Sugar, then flour',
+    'flour sugar',
+    'flour',
+  ],
+  ['a word that differs from the query only in accents', 'The tram to Zürich', 'zurich', 'Zürich'],
+  ['a word with "ß" if the query contains "ss"', 'Die Straße nach Bern', 'strasse', 'Straße'],
   ['nothing without a match', 'The tram', 'boat', undefined],
-])('marks %s', (_name, text, query, marked) => {
+])('in a search result, marks %s', (_name, text, query, marked) => {
   expect(matchedText(text, query)).toBe(marked)
 })

@@ -9,7 +9,7 @@ import { testProject, testThread } from '../../../state/app/testStore.ts'
 import '../../../theme/theme.css'
 import { ProviderSwitchDialog } from './ProviderSwitchDialog.tsx'
 
-it('asks before it discards an edited prompt, but not the suggested one', async () => {
+it('asks before closing only if the user has edited the suggested prompt', async () => {
   const onClose = vi.fn()
   const agent = { kind: 'qwen', label: 'Qwen', installed: true, authState: 'authenticated', capabilities: {} }
   const project = testProject('p1')
@@ -38,7 +38,7 @@ it('asks before it discards an edited prompt, but not the suggested one', async 
   await expect.poll(() => onClose).toHaveBeenCalledTimes(2)
 })
 
-it('suggests to continue a chat as a chat, even if the user last started the agent in a terminal', async () => {
+it('suggests the chat view for continuing a chat, even if the user last used the agent in a terminal', async () => {
   const capabilities = {
     ...testCapabilities(['oak']),
     presentationModes: ['gui' as const, 'terminal' as const],

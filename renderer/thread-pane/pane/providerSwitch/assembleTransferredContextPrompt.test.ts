@@ -8,7 +8,7 @@ it.each([
   [50_000, [50_000]],
   [50_001, [24_983, 24_984]],
 ])(
-  "puts at most 50,000 of %i characters of context into the prompt if it can't be saved as a file",
+  "if the context can't be saved as a file, puts at most 50,000 of its %i characters into the prompt",
   async (length, kept) => {
     const { prompt, segments } = await assembleTransferredContextPrompt({
       threadId: 'thread',

@@ -9,7 +9,7 @@ import { ThreadToolMenu } from './ThreadToolMenu.tsx'
 it.each([
   ['a desktop', () => undefined],
   ['a tablet with a keyboard, where the menu is a sheet', enterTablet],
-])('keeps the focus in the message after a tool was chosen on %s', async (_name, enter) => {
+])('keeps the focus in the message box after the user has chosen a tool on %s', async (_name, enter) => {
   enter()
   const onHidePanel = vi.fn()
   const show = (active: boolean) => (

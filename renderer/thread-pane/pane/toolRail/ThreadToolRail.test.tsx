@@ -10,7 +10,7 @@ import '../../../theme/theme.css'
 import { ThreadToolRail } from './ThreadToolRail.tsx'
 
 it.each(['Thread info', 'Notes'])(
-  'a click on “%s” in another pane switches the panel to that pane',
+  'a click on “%s” in another pane focuses that pane and keeps the panel open',
   async (name) => {
     usePanelStore.getState().closeAllPanels()
     useAppStore.setState({

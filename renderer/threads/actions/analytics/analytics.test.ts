@@ -13,7 +13,7 @@ it.each([
   ['', [text('Read'), file], 'mixed', '1_50'],
   ['', [file, mcp], 'mixed', '0'],
   ['', undefined, 'empty', '0'],
-])('reports the prompt %j with %j only as "%s"', (prompt, segments, kind, bucket) => {
+])('reports a prompt with the text %j and the segments %j only as "%s"', (prompt, segments, kind, bucket) => {
   const properties = { prompt_kind: kind, prompt_length_bucket: bucket }
   expect(promptAnalyticsProperties(prompt, segments)).toEqual(properties)
 })

@@ -135,15 +135,15 @@ describe('changing a thread', () => {
 
   it.each([
     ['after a pause', {}],
-    ['after a revert, which ended its session', { sessionRef: undefined, canResumeWithConfig: true }],
-  ])('archives a thread without asking while its agent only restarts %s', (_when, before) => {
+    ['after a revert that ended its session', { sessionRef: undefined, canResumeWithConfig: true }],
+  ])('archives a thread without asking if its agent is only restarting %s', (_when, before) => {
     showChat({ status: 'launching', attention: 'none', ...before })
     archiveThreadCommand('t1')
     expect(threadOf('t1')?.archived).toBe(true)
   })
 
   it.each(cases)(
-    '%s: is shown at once, and kept when the host accepts it',
+    '%s: the change is shown at once, and kept when the host accepts it',
     async (_name, before, act, after, command) => {
       showChat(before)
       const { commands } = startOwningHost()
@@ -155,7 +155,7 @@ describe('changing a thread', () => {
     },
   )
 
-  it.each(cases)('%s: is reverted when the host refuses it', async (_name, before, act) => {
+  it.each(cases)('%s: the change is reverted when the host refuses it', async (_name, before, act) => {
     showChat(before)
     const thread = threadOf('t1')
     const shown = view()
@@ -166,7 +166,7 @@ describe('changing a thread', () => {
     expect(view()).toBe(shown)
   })
 
-  it('does not leave a page that the user opened before the host refused the change', async () => {
+  it('stays on a page that the user opened after a change, even if the host then refuses the change', async () => {
     startOwningHost({}, { sendThreadCommand: async () => refused() })
     archiveThreadCommand('t1')
     useAppStore.getState().openSchedules()
@@ -190,7 +190,7 @@ describe('changing a thread', () => {
   })
 
   it.each([false, true])(
-    "keeps an archived thread's window open if the user restores the thread at once: %s",
+    "keeps an archived thread's window open only if the user restores the thread at once (restored: %s)",
     async (isRestored) => {
       const host = startFakeHost({ closeThreadWindow: () => undefined })
       useThreadWindowsStore.setState({ ownWindowThreadIds: new Set(['t1']) })
@@ -346,7 +346,7 @@ describe('removing threads', () => {
   it.each([
     ['archived', archiveThreadsCommand],
     ['deleted', deleteThreadsCommand],
-  ])('stops only agents that the user saw working when threads are %s', async (_how, remove) => {
+  ])('when threads are %s, stops only agents that the user saw working', async (_how, remove) => {
     const { commands } = startOwningHost()
     const asSeen = threads().map((thread) =>
       thread.id === 'b' ? { ...thread, status: 'working' as const } : thread,
@@ -395,21 +395,25 @@ describe('removing threads', () => {
         },
       },
     ],
-  ])('tells the host what the user had seen when deleting threads %s', async (_how, remove, fields) => {
-    const sent: ThreadCommand[] = []
-    const { sendThreadCommand = async () => undefined, ...others } = fields as Partial<HostConnectionAdapter>
-    startOwningHost(
-      {},
-      { ...others, sendThreadCommand: (command) => (sent.push(command), sendThreadCommand(command)) },
-    )
-    useAppStore.setState({ threads: threads().map((thread) => ({ ...thread, remoteServerId: 'desk' })) })
-    setConnectionResumePoint('desk', 5, 'run')
-    remove()
-    setConnectionResumePoint('desk', 9, 'run')
-    await settled()
-    expect(sent.length).toBeGreaterThan(0)
-    for (const command of sent) expect(command).toMatchObject({ asSeen: { epoch: 'run', seq: 5 } })
-  })
+  ])(
+    'tells the host the last event that the user had seen when deleting threads %s',
+    async (_how, remove, fields) => {
+      const sent: ThreadCommand[] = []
+      const { sendThreadCommand = async () => undefined, ...others } =
+        fields as Partial<HostConnectionAdapter>
+      startOwningHost(
+        {},
+        { ...others, sendThreadCommand: (command) => (sent.push(command), sendThreadCommand(command)) },
+      )
+      useAppStore.setState({ threads: threads().map((thread) => ({ ...thread, remoteServerId: 'desk' })) })
+      setConnectionResumePoint('desk', 5, 'run')
+      remove()
+      setConnectionResumePoint('desk', 9, 'run')
+      await settled()
+      expect(sent.length).toBeGreaterThan(0)
+      for (const command of sent) expect(command).toMatchObject({ asSeen: { epoch: 'run', seq: 5 } })
+    },
+  )
 
   it('sends no command for a thread that the host has not created yet', async () => {
     const { commands } = startOwningHost()

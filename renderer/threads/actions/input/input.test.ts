@@ -97,7 +97,7 @@ it('sends permissions with a message only if the user has chosen them in this wi
   expect(sent[1]).toMatchObject({ config: { approvalPolicy: 'ask' } })
 })
 
-it('drops a choice of permissions that reaches the host after another device has restricted them', async () => {
+it("withdraws the user's choice of permissions if another device has restricted them first", async () => {
   vi.useFakeTimers()
   const elsewhere = { ...threadOf('t1')!, config: { model: 'm1', approvalPolicy: 'ask' } }
   const commands: object[] = []

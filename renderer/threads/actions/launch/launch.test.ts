@@ -53,7 +53,14 @@ describe('a new thread', () => {
     ['starts', accept, 'accepted', 'accepted', 'working', ['user_message']],
     ['is refused', refused, 'Refused.', 'failed', 'error', ['user_message', 'error']],
     ['cannot reach the host', hostGone, 'Host gone.', 'failed', 'error', ['user_message', 'error']],
-    ['may have started', lostAnswer, 'Connection lost.', 'uncertain', 'working', ['user_message']],
+    [
+      'cannot tell whether it has started',
+      lostAnswer,
+      'Connection lost.',
+      'uncertain',
+      'working',
+      ['user_message'],
+    ],
   ])('shows its message and status when it %s', async (_name, start, outcome, draft, status, items) => {
     const snapshot = { status: 'working', attention: 'working', canResumeWithConfig: true }
     const host = startFakeHost({

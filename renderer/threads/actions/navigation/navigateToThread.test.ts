@@ -118,7 +118,7 @@ it('cycles from the last thread to the first, and skips archived threads and dis
   expect(panes()).toEqual(['b'])
 })
 
-it("keeps the text of each project's draft", () => {
+it("keeps the text of a project's draft when the user opens another project's draft", () => {
   const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ projects: [testProject('p1'), testProject('p2')], draftContents: { p1: written } })
   openNewThreadDraft('p1')

@@ -19,7 +19,7 @@ it.each([
   [60, ['stale']],
   [0, []],
 ])(
-  'with a limit of %i minutes (0: none), ends the agents of the idle threads %j',
+  'with an idle limit of %i minutes (0: no limit), ends the agents of the threads %j',
   async (staleThreadUnloadMinutes, ended) => {
     const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
     const host = startFakeHost({

@@ -54,7 +54,7 @@ afterEach(() => {
 
 const tabIds = () => shell.getState().tabs.map(({ id }) => id)
 
-it('keeps the newest output of a shell, to the character', () => {
+it("keeps exactly the newest characters of a shell's output when its buffer is full", () => {
   const buffer = new TerminalOutputBuffer(10)
   buffer.append('abcdef')
   buffer.append('ghijkl', { fromCursor: 6, columns: 80 })
@@ -100,7 +100,7 @@ describe('the terminal of a project', () => {
     ['right', undefined, 'terminal', { isOpen: false, activeProjectId: null }],
     ['right', 'files', 'files', { isOpen: false, activeProjectId: 'p1' }],
   ] as const)(
-    'when closed at the %s, with the tab %s beside it, leaves the tab "%s" selected',
+    'when closed at the %s (tab beside it: %s), leaves the tab "%s" selected',
     (terminalPosition, beside, left, panel) => {
       useSharedSettingsStore.setState({ terminalPosition })
       openProjectTerminal('p1')
@@ -134,7 +134,7 @@ describe('the terminal of a project', () => {
   it.each([
     ['that fails to start shows an error', 0, 127, 1],
     ['that the user closes shows no error', 0, 0, 0],
-    ['that ends with an error later shows none', 60_000, 1, 0],
+    ['that fails after running for a while shows no error', 60_000, 1, 0],
   ])('a shell %s', (_how, age, exitCode, notices) => {
     const warn = vi.spyOn(toast, 'danger')
     const createdAt = new Date(Date.now() - age).toISOString()

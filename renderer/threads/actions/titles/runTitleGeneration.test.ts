@@ -52,10 +52,14 @@ it.each([
 
 it.each([
   ['first the agent that has read it', ['codex'], /^codex gemini low$/],
-  ['only the local model if only that has read it', ['codex:home'], /^codex:home qwen $/],
-  ['any agent if one without a local model has read it, too', ['codex:home', 'codex'], /^codex gemini low$/],
+  ['only the local model if no other model has read it', ['codex:home'], /^codex:home qwen $/],
   [
-    'only the local model if otherwise only the practice agent has read it',
+    'any agent if an agent without a local model has also read it',
+    ['codex:home', 'codex'],
+    /^codex gemini low$/,
+  ],
+  [
+    'only the local model if the only other reader is the practice agent',
     ['codex:home', 'acp-generic:practice'],
     /^codex:home qwen $/,
   ],

@@ -11,7 +11,7 @@ it.each([
   ['2 ** 3 ** 4, x*2*3, *.ts, *.js', '2 ** 3 ** 4, x*2*3, *.ts, *.js'],
   ['Run git log`? ** no', 'Run git log`? ** no'],
   ["No rule for `a' or `b'", "No rule for `a' or `b'"],
-])('formats %s as %s', (written, shown) => {
+])('formats “%s” as “%s”', (written, shown) => {
   const draw = (parts: ReturnType<typeof splitInlineMarks>): string =>
     parts
       .map((part) => (typeof part === 'string' ? part : `<${part.mark}>${draw(part.parts)}</${part.mark}>`))

@@ -76,7 +76,7 @@ it.each([
   ['before', [1, 0]],
   ['after', [0, 1]],
 ])(
-  'counts this machine once if it is paired with itself and that answer comes %s its own',
+  'counts this machine once, even if it also answers as its own paired host, %s the direct answer',
   async (_name, order) => {
     const hosts = [heldSource('mine', 3), heldSource('mine', 3)]
     const run = load([hosts[0]!.source, hosts[1]!.source])
@@ -118,7 +118,7 @@ it('shows the statistics of the other hosts when one is offline', async () => {
   expect(run.progress()).toMatchObject({ isCoreLoading: false, error: undefined })
 })
 
-it('reports an error if only a duplicate of this machine answers', async () => {
+it('reports an error if this machine answers only as its own paired host', async () => {
   const hosts = [heldSource('mine', 1), heldSource('mine', 1)]
   const run = load([hosts[0]!.source, hosts[1]!.source], 'mine')
   hosts[1]!.answer()

@@ -93,9 +93,9 @@ it.each([
 })
 
 it.each([
-  ['a small change', 6, []],
-  ['a large change', 8, [60]],
-])('reports only large changes in the use of a model: %s', (_name, current, percents) => {
+  ['ignores a small change', 6, []],
+  ['reports a large change', 8, [60]],
+])('in the use of a model, %s', (_name, current, percents) => {
   const shown = cards(weeks({ models: [share('x', current)] }, { models: [share('x', 5)] }), 'model-delta')
   expect(shown.map((card) => 'percent' in card && card.percent)).toEqual(percents)
 })
@@ -131,16 +131,13 @@ it.each([
 })
 
 it.each([
-  ['about the same use', 60, { priority: 65, percent: 70 }],
-  ['clearly less use', 50, { priority: 78, percent: 70, prevPercent: 50 }],
-])(
-  'compares the use of a mode with the week before only if it has clearly changed: %s before',
-  (_name, percentBefore, expected) => {
-    const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
-    const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
-    expect(card).toEqual({ id: 'insight:mode-behavior', modeLabel: 'plan', ...expected })
-  },
-)
+  ['omits the former share if it has hardly changed', 60, { priority: 65, percent: 70 }],
+  ['includes the former share if it has clearly changed', 50, { priority: 78, percent: 70, prevPercent: 50 }],
+])('the report on the use of a mode %s', (_name, percentBefore, expected) => {
+  const mode = (percent: number) => ({ threads: 5, modes: [share('plan', 5, percent)] })
+  const [card] = cards(weeks(mode(70), mode(percentBefore)), 'mode-behavior')
+  expect(card).toEqual({ id: 'insight:mode-behavior', modeLabel: 'plan', ...expected })
+})
 
 it('rounds the average duration of a turn before comparing it', () => {
   expect(cards(weeks({ prompts: 10, totalTurnMs: 146_000 }), 'turn-pace')).toEqual([
