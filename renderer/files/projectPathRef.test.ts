@@ -20,7 +20,7 @@ it.each([
   ['.env', undefined],
   ['src/…/app.json', undefined],
   ['src/.../app.json', undefined],
-])('reads %s as the path reference %j', (text, reference) => {
+])('in a project with the folders src and docs, reads %s as the path reference %j', (text, reference) => {
   expect(matchProjectPathRef(text, roots)).toEqual(reference)
 })
 

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { createTestWebStorage } from '../state/testWebStorage.ts'
 
-it("keeps typed text after a reload, but doesn't show actions that ended with the page as running", async () => {
+it('keeps typed text after a reload, and forgets which Git action was running', async () => {
   vi.stubGlobal('sessionStorage', createTestWebStorage())
   const load = () => import('./useGitReviewActionStore.ts')
   const before = await load()

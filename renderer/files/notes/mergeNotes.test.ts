@@ -16,14 +16,14 @@ const notes = (letters: string, doc: ProjectNotes['doc'] = null) => ({
 })
 
 it.each([
-  ['one is added on each side', 'a', 'ab', 'ac', 'abc'],
-  ['one is added at the top', 'a', 'ba', 'ac', 'bac'],
-  ['mine is done, and theirs lacks another one', 'abc', 'Abc', 'ab', 'Ab'],
-  ['mine are reordered, and theirs has a new one', 'abc', 'cab', 'abcd', 'cdab'],
-  ['theirs are reordered, and mine has a new one', 'abc', 'abcd', 'cab', 'cdab'],
-  ['both sides did the same', 'a', 'A', 'A', 'A'],
-  ['mine is done, and theirs was deleted', 'ab', 'Ab', 'b', 'b'],
-])('merges todos when %s: $2 and $3 become $4', (_name, base, mine, theirs, merged) => {
+  ['each window adds one', 'a', 'ab', 'ac', 'abc'],
+  ['one window adds a todo at the top, and the other at the end', 'a', 'ba', 'ac', 'bac'],
+  ['one window completes todo a, and the other deletes todo c', 'abc', 'Abc', 'ab', 'Ab'],
+  ['one window reorders them, and the other adds todo d', 'abc', 'cab', 'abcd', 'cdab'],
+  ['one window adds todo d, and the other reorders them', 'abc', 'abcd', 'cab', 'cdab'],
+  ['both windows complete todo a', 'a', 'A', 'A', 'A'],
+  ['one window completes todo a, and the other deletes it', 'ab', 'Ab', 'b', 'b'],
+])('merges todos when %s: $2 and $3 become $4 (capitals: done)', (_name, base, mine, theirs, merged) => {
   expect(mergeNotes(notes(base), notes(mine), notes(theirs))).toEqual(notes(merged))
 })
 
@@ -52,7 +52,7 @@ const text = (words: string) => ({
 })
 
 it.each([
-  ['each changes another paragraph', 'a b c', 'A b c', 'a b C', 'A b C'],
+  ['they change different paragraphs', 'a b c', 'A b c', 'a b C', 'A b C'],
   ['both change the same paragraph', 'a b', 'a mine', 'a theirs', 'a theirs mine'],
   ['each adds a paragraph', 'a', 'a mine', 'a theirs', 'a theirs mine'],
   ['both add the same paragraph', 'a', 'a both mine', 'a both', 'a both mine'],
@@ -72,6 +72,9 @@ it.each([
   ['old', 'old', 'new', 'new'],
   ['old', 'new', 'old', 'new'],
   ['old', 'mine', 'theirs', undefined],
-])('merges a plain text (before: %s, mine: %s, theirs: %s) to %s', (base, mine, theirs, text) => {
-  expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
-})
+])(
+  'merges a plain text unless both sides changed it (before: %s, here: %s, elsewhere: %s): %s',
+  (base, mine, theirs, text) => {
+    expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
+  },
+)

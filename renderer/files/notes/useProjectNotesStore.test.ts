@@ -134,7 +134,7 @@ it('keeps both versions of conflicting notes until the user reloads', async () =
   expect(notes().byProject[id]).toEqual({ status: 'ready', doc: 'Theirs', todos: host.todos })
 })
 
-it("doesn't report a conflict with its own save whose response was lost", async () => {
+it("doesn't mistake its own save for a conflict if the response was lost", async () => {
   await open()
   notes().addTodo(id, 'mine')
   Object.assign(host, { revision: host.revision + 1, todos: notes().byProject[id]?.todos })
@@ -158,7 +158,7 @@ it("doesn't duplicate a paragraph when the connection is lost after a save", asy
   expect(host.doc).toEqual(doc('Bread and butter'))
 })
 
-it("doesn't retry a save that the host has refused until the next edit", async () => {
+it("doesn't retry a save of notes on its own after the host has refused it", async () => {
   await open()
   Object.assign(host, { fault: 'refused', tries: 0 })
   notes().addTodo(id, 'mine')

@@ -39,7 +39,7 @@ it('reloads the file tree once for several quick changes', async () => {
   expect([shown(), asked, tree().loadingPaths]).toEqual([['second'], [], {}])
 })
 
-it('reloads all folders together when the user opens one after a change', async () => {
+it('reloads the file tree immediately if the user opens a folder after a change', async () => {
   loader.update(view, 1, true)
   void loader.load(['src'])
   expect(asked.map(({ path }) => path).sort()).toEqual(['', 'src'])
@@ -65,7 +65,7 @@ it('shows only the newer result when a folder was requested twice', async () => 
   expect(shown('src')).toEqual(['new'])
 })
 
-it('ignores a listing that arrives after the root has changed', async () => {
+it('ignores a list of files that arrives after the file tree has changed to another root folder', async () => {
   void loader.refresh()
   tree().resetForRoot('other')
   await answerAll('late')
@@ -79,7 +79,7 @@ it('shows a deleted folder as empty', async () => {
   expect(shown('gone')).toEqual([])
 })
 
-it("stops looking for a file once the list of its folder doesn't contain it", async () => {
+it("stops looking for a file if the new list of its folder doesn't contain it", async () => {
   loader.update(view, 0, false)
   tree().setWantedPath('src/lost.ts')
   await loader.load(['src'])

@@ -7,7 +7,7 @@ import { projectTreeActions } from './projectTreeActions.ts'
 
 afterEach(stopFakeHosts)
 
-it('can undo moving a dragged file', async () => {
+it('moves a dragged file back when the user presses Undo', async () => {
   const { called } = startFakeHost({ moveProjectEntry: () => undefined })
   const told = vi.spyOn(toast, 'info')
   const root = makeFilesRootContext(testProject('p', { name: 'shop' }))

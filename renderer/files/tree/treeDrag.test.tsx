@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { render } from 'vitest-browser-react'
 import { dragSourceProps, dropTargetProps } from './treeDrag.ts'
 
-it('moves a file to the root when it is dropped on another file there, but not on itself', async () => {
+it('moves a file that is dropped on another file, and ignores one that is dropped on itself', async () => {
   const root = { projectLocation: { kind: 'posix' as const, path: '/bakery' } }
   const move = vi.fn(async () => undefined)
   const screen = await render(

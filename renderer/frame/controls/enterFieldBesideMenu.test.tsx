@@ -6,7 +6,7 @@ import '../../theme/theme.css'
 import { SplitButton } from '../../git/commit/SplitButton.tsx'
 import { enterFieldBesideMenu } from './enterFieldBesideMenu.ts'
 
-it('puts the caret where a field is clicked while a menu is open, and runs no menu item', async () => {
+it('a click on a field while a menu is open puts the caret there, and runs no menu item', async () => {
   onTestFinished(enterFieldBesideMenu())
   const run = vi.fn<() => void>()
   const choice = (label: string) => ({ id: label, label, icon: Check, run })

@@ -192,7 +192,7 @@ it('closes a dialog by its button, Escape and a press outside', async () => {
   }
 })
 
-it('asks before closing a dialog discards what the user typed', async () => {
+it('asks before it closes a dialog with unsaved input', async () => {
   const onOpenChange = vi.fn()
   await render(
     <>

@@ -128,7 +128,7 @@ it.each(frames)('a $name with a half-filled form asks before it closes', async (
   expect(staysAtReload()).toBe(false)
 })
 
-it("removes a dialog that is closed while it still waits for the phone's keyboard", async () => {
+it("removes a dialog that is closed before the phone's keyboard has appeared", async () => {
   vi.spyOn(navigator, 'maxTouchPoints', 'get').mockReturnValue(1)
   // The component library waits for an on-screen keyboard if a field had the focus within the last 0.6 s.
   // Stop the clock, so that this time doesn't pass.

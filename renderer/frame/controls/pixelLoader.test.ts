@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import { pixelLoaderRules } from './pixelLoaderStyles.ts'
 import { cellOpacities, cycleDuration, PIXEL_PATTERN_NAMES } from './pixelPatterns.ts'
 
-it('lets lit cells fade step by step', () => {
+it('the cells of the loading animation fade step by step', () => {
   expect(cellOpacities('waveLR', 0)).toEqual([1, 0.45, 0.08])
   expect(cellOpacities('orbit', 0)).toEqual([1, 0.45, 0.08, 0, 0, 0, 0, 0])
   expect(cellOpacities('pulse', 4)).toEqual([1, 1, 1, 1])
@@ -15,7 +15,7 @@ it('lets lit cells fade step by step', () => {
   expect(PIXEL_PATTERN_NAMES).toHaveLength(17)
 })
 
-it('limits how fast the animation steps', () => {
+it('limits the speed of the loading animation', () => {
   expect(cycleDuration('waveLR', 160)).toBe(480)
   expect(cycleDuration('pulse', 160)).toBe(864)
   expect(cycleDuration('checker', 50)).toBe(160)

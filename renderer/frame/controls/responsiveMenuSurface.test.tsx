@@ -34,7 +34,7 @@ it.each([
   { name: 'our button component', trigger: <Button>Open</Button> },
   { name: 'a native button', trigger: <button type="button">Open</button> },
   { name: 'another component', trigger: <Chip /> },
-])('opens beside $name with a click or the Enter key', async ({ trigger }) => {
+])('a menu opens beside $name after a click or the Enter key', async ({ trigger }) => {
   await render(<Menu trigger={trigger} />)
   const button = page.getByRole('button', { name: 'Open' })
   const { left } = button.element().getBoundingClientRect()
@@ -54,7 +54,7 @@ it.each([
   { isRemote: true, hasMouse: false, isSheet: true },
   { isRemote: false, hasMouse: false, isSheet: false },
 ])(
-  'opens as a sheet in a wide window: $isSheet (browser: $isRemote, mouse: $hasMouse)',
+  'a menu opens as a sheet in a wide window: $isSheet (browser: $isRemote, mouse: $hasMouse)',
   async ({ isSheet, ...setting }) => {
     Object.assign(client, setting)
     await render(<Menu trigger={<Button>Open</Button>} />)
@@ -64,7 +64,7 @@ it.each([
   },
 )
 
-it('resets its content when it is reopened while its sheet is still closing', async () => {
+it('a menu resets its content when it is reopened while its sheet is still closing', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })
   const menu = (isOpen: boolean) => (
     <ResponsiveMenuSurface isOpen={isOpen} onOpenChange={() => {}} label="Branch" trigger={<Chip />}>
@@ -79,7 +79,7 @@ it('resets its content when it is reopened while its sheet is still closing', as
   await expect.element(search).toHaveValue('')
 })
 
-it('shows the newly selected option while the sheet closes', async () => {
+it('a sheet shows the newly selected option while it closes', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })
   function Bread() {
     const [value, setValue] = useState('rye')

@@ -14,7 +14,7 @@ it.each([
   expect(fileOrFolderIconUrl(name, false)).toBe(`./assets/material-icons/${icon}.svg`)
 })
 
-it('finds the icon of a folder regardless of case, and serves it', async () => {
+it('finds and loads the icon for a folder name regardless of its case', async () => {
   const url = fileOrFolderIconUrl('Src', true)
   expect(url).toContain('folder-src.svg')
   expect(await (await fetch(url.slice(1))).text()).toMatch(/^<svg/)

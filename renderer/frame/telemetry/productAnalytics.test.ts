@@ -136,7 +136,7 @@ it('removes paths, secrets and private names from event properties', () => {
   })
 })
 
-it('puts numbers into wide buckets', () => {
+it('reports durations, counts and sizes only as wide ranges', () => {
   expect([9999, 10_000, 3_600_000, -1].map(durationBucket)).toEqual(['lt_10s', '10s_1m', 'gte_1h', 'unknown'])
   expect([0, 1, 3, 11, Number.NaN].map(countBucket)).toEqual(['0', '1', '2_3', 'gt_10', 'unknown'])
   expect([50, 4000, 4001].map(sizeBucket)).toEqual(['1_50', '1001_4000', 'gt_4000'])

@@ -51,7 +51,7 @@ it.each<[string, unknown, Record<string, string>]>([
   expect(short).toEqual({ type: 'error', ...expected })
 })
 
-it('uses only the valid parts of a classification that comes with an error', () => {
+it('ignores invalid details that an error contains about its cause', () => {
   const diagnosticCause = {
     'quorvane.cause_reason': 'integrity',
     'quorvane.exit_code': '+1',
@@ -62,7 +62,7 @@ it('uses only the valid parts of a classification that comes with an error', () 
   })
 })
 
-it('stops at a circular error cause', () => {
+it('classifies an error whose causes form a circle', () => {
   const error = named('Error')
   error.cause = { cause: error, signal: 'SIGKILL' }
   expect(classifyErrorCause(error)['quorvane.cause_reason']).toBe('signal')

@@ -83,14 +83,14 @@ it.each<[string, unknown, string, Record<string, string>?]>([
 
 it.each<[string, unknown]>([
   ['a text that only starts like a known error', 'Failed to fetch the branch'],
-  ['a known error in another case', 'econnrefused'],
+  ['a known error in lower case', 'econnrefused'],
   ['an error code that is also a property of every object', failure('plain', 'toString')],
   ['a value that is not an error', 42],
   [
     'an error after a hint about an ignored hook',
     "hint: The '.git/hooks/pre-push' hook was ignored\nfatal: no",
   ],
-])('shows %s unchanged', (_name, error) => {
+])("doesn't translate %s", (_name, error) => {
   expect(translateErrorMessage(error)).toBe(error instanceof Error ? error.message : String(error))
 })
 
@@ -99,7 +99,7 @@ it('shows only the first problem that a schema finds', () => {
   expect(translateErrorMessage(schema.safeParse({ name: 'four' }).error)).toBe('Three letters at most.')
 })
 
-it('keeps the raw text below a translated summary', () => {
+it("shows an error's original text below its translated summary", () => {
   const busy = translateMessageKey('remote.server.busy')
   expect(describeError(failure('Host is busy', 'host_busy'))).toEqual({
     summary: busy,

@@ -24,7 +24,7 @@ it.each([
   expect(resolveAppLocale(setting, languages)).toBe(locale)
 })
 
-it('returns the name of the language for generated texts, except for English', () => {
+it("returns a language name for generated texts only if they shouldn't be in English", () => {
   expect(generatedTextLanguageName('match-app', 'system', ['ja-JP'])).toBe('Japanese')
   expect(generatedTextLanguageName('match-app', 'system', [])).toBeUndefined()
   expect(generatedTextLanguageName('en', 'de', ['de'])).toBeUndefined()
@@ -44,7 +44,7 @@ it('finds every message by its key, its id and its English text', () => {
   expect(translateKnownMessage(`${expired} `)).toBe(`${expired} `)
 })
 
-it('fills placeholders', () => {
+it('fills the placeholders in a translated text', () => {
   expect(t('git.hook.failed', { hook: 'pre-push' })).toContain('pre-push')
 })
 

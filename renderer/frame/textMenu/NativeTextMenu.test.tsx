@@ -64,7 +64,7 @@ it.each([
     selectText,
     [],
   ],
-])('offers $3 for %s', async (_what, content, select, offered) => {
+])('the context menu of %s offers $3', async (_what, content, select, offered) => {
   expect(await openOn(content, select)).toEqual(offered)
 })
 

@@ -2,7 +2,7 @@ import { expect, it, vi } from 'vitest'
 import { offerUndo } from './offerUndo.ts'
 import { attachToastQueue } from './toast.ts'
 
-it('runs the final step only after the undo toast has closed without being used', async () => {
+it('completes an action only once its undo toast has closed without being used', async () => {
   const add = vi.fn<Parameters<typeof attachToastQueue>[0]['add']>(() => 'key')
   attachToastQueue({ add, close: () => undefined })
   const [undo, onDeclined] = [vi.fn(), vi.fn()]

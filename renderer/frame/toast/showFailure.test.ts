@@ -73,7 +73,7 @@ it('keeps the error about an unreachable host open until all hosts are back', ()
   vi.useRealTimers()
 })
 
-it('closes older errors that need no action after the user has switched threads', () => {
+it('after the user has switched threads, closes older errors that need no action', () => {
   vi.useFakeTimers()
   const shown = new Set<string>()
   attachToastQueue({

@@ -1,7 +1,7 @@
 import { expect, it, vi } from 'vitest'
 import { attachToastQueue, toast, type ToastQueue } from './toast.ts'
 
-it('keeps toasts until the window can show them, and drops those closed before', () => {
+it('keeps toasts until the window can show them, except those that were closed meanwhile', () => {
   const cancelled = toast.info('Connecting', { timeout: 0 })
   const failed = toast.danger('Push failed')
   toast.success('Saved')

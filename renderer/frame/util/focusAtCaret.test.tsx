@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { focusAtCaret } from './focusAtCaret.ts'
 
-it('puts the caret at the end of the text after another field had the focus', async () => {
+it('puts the caret at the end of a field when the focus moves there from another one', async () => {
   await render(
     <>
       <div role="textbox" aria-label="Message" contentEditable suppressContentEditableWarning>

@@ -38,7 +38,7 @@ it('ignores a late answer for an earlier subject', async () => {
   expect(result.current).toMatchObject({ value: 'of b', isLoading: true })
 })
 
-it('keeps the last value while it loads again, and if that fails', async () => {
+it('keeps the last value while the next one loads, and if that fails', async () => {
   const { result, rerender, act } = await show({ subject: 'a', version: 1 })
   await act(() => asked[0]!.answer('old'))
   await rerender({ subject: 'a', version: 2 })
@@ -54,7 +54,7 @@ it('keeps the last value while it loads again, and if that fails', async () => {
   expect(onReloaded).toHaveBeenCalledOnce()
 })
 
-it('loads again once a host is connected, if it failed without one', async () => {
+it('repeats a load that failed without a connection once a host is connected', async () => {
   const { result, act } = await renderHook(() =>
     useLoaded('a', () => {
       asked.push({} as Question)

@@ -37,7 +37,7 @@ it.each([
   expect(formatBytes(bytes)).toBe(text)
 })
 
-it('finds the browser elements in a message, and hides their code blocks', () => {
+it('finds the web page elements to which a message refers, and hides their code blocks', () => {
   const block = (json: string) => `\n\`\`\`xv-selector\n${json}\n\`\`\``
   const message = `Fix this${block('{"selector":"#a"}')} and${block('[]')}${block('{"selector":"#b","name":"B"}')}.`
   expect(extractSelectorPayloads(message)).toEqual([{ selector: '#a' }, { selector: '#b', name: 'B' }])

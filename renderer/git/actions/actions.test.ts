@@ -130,7 +130,7 @@ it.each([
   },
 )
 
-it("lists conflicts outside the project, which its review doesn't show", async () => {
+it("lists files with conflicts that the review doesn't show because they are outside the project", async () => {
   let conflictFiles = ['a.ts']
   hostAnswers((name) =>
     name === 'gitPullFromSource' ? { merged: false, conflicting: true, error: 'No.', conflictFiles } : {},
@@ -163,7 +163,7 @@ it('switches to another branch only once the commit is made', async () => {
   expect(changed()).toEqual(['gitCommit', 'gitPush', 'gitSwitchBranch'])
 })
 
-it('commits nothing without a message when no agent can write one', async () => {
+it('commits nothing if there is no message and no agent can write one', async () => {
   hostAnswers((name) => (name === 'getGitStatus' ? testStatus({ unstaged: [testChange('a.ts')] }) : {}))
   patchPanel(review, { commitMessage: ' \n' })
   await shipAll()
@@ -195,7 +195,7 @@ it.each([
   ['even if the host has an older version', '', [WRITE, 'gitCommit'], {}],
   ['even if no message is written', WRITE, [WRITE], {}],
   ['even if the commit is refused', 'gitCommit', [WRITE, 'gitCommit'], {}],
-])('stages nothing while an agent writes the commit message: %s', async (_name, refused, calls, contents) => {
+])('stages nothing while an agent writes the commit message, %s', async (_name, refused, calls, contents) => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   patchPanel(review, { commitMessage: '' })
   hostAnswers((name) =>
@@ -222,7 +222,7 @@ it.each([
     })
 })
 
-it("can restore the user's message after an agent has replaced it", async () => {
+it('the user can restore a commit message that an agent has replaced', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
   const info = vi.spyOn(toast, 'info')
@@ -233,7 +233,7 @@ it("can restore the user's message after an agent has replaced it", async () => 
   expect(panel().commitMessage).toBe('Mend it')
 })
 
-it('stops offering the previous message once the new one is committed', async () => {
+it('stops offering to restore the previous commit message once the new one is committed', async () => {
   useAgentDiscoveryStore.setState({ agentStatuses: [writer] })
   hostAnswers((name) => (name === WRITE ? { message: 'Bake' } : {}))
   const close = vi.spyOn(toast, 'close')
@@ -575,7 +575,7 @@ it.each([
   expect(close).toHaveBeenCalledWith(end)
 })
 
-it('keeps showing the command that restores changes from the stash', async () => {
+it('after a merge is aborted, keeps showing the command that restores stashed changes', async () => {
   hostAnswers(() => ({ stashPreserved: true, keptStash: '4c64' }))
   const warning = vi.spyOn(toast, 'warning')
   await abortMerge(review)
@@ -600,7 +600,7 @@ it("shows a file as unstaged again if the host can't be reached", async () => {
   expect(getTargetStatus(review)?.staged).toEqual([])
 })
 
-it('combines all requests to reload the status during a reload into one more reload', async () => {
+it('reloads the status only once more if that is requested several times during a reload', async () => {
   hostAnswers(() => testStatus({ ahead: called().length }))
   await Promise.all([1, 2, 3, 4].map(() => rereadGitStatus(review)))
   expect(getTargetStatus(review)?.ahead).toBe(2)

@@ -50,7 +50,7 @@ it.each<[Partial<SharedSettings>, string, string]>([
   [{ conflictResolverProvider: 'first', wslConflictResolverProvider: 'second' }, 'second', 'large'],
   [{ conflictResolverSelection: { model: 'a-mini' } }, 'mute', 'a-mini'],
 ])(
-  'the settings %j let the agent %s with the model %s resolve conflicts in WSL',
+  'with the settings %j, the agent %j with the model %j resolves conflicts in WSL',
   (chosen, agentKind, model) => {
     const settings = getConflictResolverSettings('wsl', { ...DEFAULT_SHARED_SETTINGS, ...chosen })
     expect(planConflictResolverLaunch(settings, agents, ['a.ts', 'b.ts'])).toEqual({

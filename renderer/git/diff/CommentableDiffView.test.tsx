@@ -100,7 +100,7 @@ it('keeps a half-written comment with its line when first the file and then the 
   await expect.element(comment(4)).toHaveValue('How much?')
 })
 
-it('continues a comment from the panel in the full review, and closes it in both', async () => {
+it('a comment started in the panel can be finished in the full review, which closes it in both', async () => {
   const view = (
     <CommentableDiffView
       target={target}
@@ -123,7 +123,7 @@ it('continues a comment from the panel in the full review, and closes it in both
   await expect.element(below!.getByRole('textbox')).not.toBeInTheDocument()
 })
 
-it('shows a comment started in the full review also in the panel, but not among staged changes', async () => {
+it('a comment started in the full review also appears in the panel, but not among staged changes', async () => {
   const view = (staged: boolean) => (
     <CommentableDiffView
       target={target}

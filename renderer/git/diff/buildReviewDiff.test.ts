@@ -12,9 +12,9 @@ const diff = `--- a/bread.txt
 `
 
 it.each([
-  ['the matching file contents', 'flour\r\nrye\r\noats\r\n', 'flour'],
-  ['file contents that do not match the diff', 'flour\nrye\nbarley\n', undefined],
-])('shows the lines of the diff, given %s', async (_name, newContent, lineAbove) => {
+  ['the lines around a diff if the file contents match it', 'flour\r\nrye\r\noats\r\n', 'flour'],
+  ["only the lines of the diff if the file contents don't match it", 'flour\nrye\nbarley\n', undefined],
+])('shows %s', async (_name, newContent, lineAbove) => {
   const source = { diff, oldContent: 'flour\nrye\nspelt', newContent }
   const built = await buildReviewDiff('bread.txt', source, new AbortController().signal)
   if (built.kind !== 'lines') throw new Error(built.kind)
@@ -31,7 +31,7 @@ it.each([
   ],
   ['the order of its lines', '-rye\n spelt\n+rye\n', 'lines'],
   ['the newline at its end', ' rye\n-spelt\n+spelt\n\\ No newline\n', 'lines'],
-])('detects if a file changed only %s', async (_name, lines, kind) => {
+])('if a file changed only %s, its diff is of the kind $2', async (_name, lines, kind) => {
   const text = `--- a/bread.txt\n+++ b/bread.txt\n@@ -1,2 +1,2 @@\n${lines}`
   const built = await buildReviewDiff('bread.txt', { diff: text }, new AbortController().signal)
   expect(built.kind).toBe(kind)

@@ -21,7 +21,7 @@ async function numberCells(oldName: string, hunk: string) {
   return [...container.querySelectorAll('.diff-line-num')]
 }
 
-it("uses the background of the user's theme", async () => {
+it("a diff uses the background of the user's theme", async () => {
   document.documentElement.style.setProperty('--content-background', 'rgb(251, 241, 199)')
   const [unchanged] = await numberCells('bread.ts', '@@ -1,2 +1,3 @@\n rye\n spelt\n+oats')
   expect(getComputedStyle(unchanged!).backgroundColor).toBe('rgb(251, 241, 199)')
@@ -116,7 +116,7 @@ it('leaves no space for old line numbers in a new file', async () => {
   expect(added!.clientWidth).toBeLessThan(changed!.clientWidth * 0.7)
 })
 
-it('shows our own texts on the buttons for hidden lines, also after expanding some', async () => {
+it("the buttons for hidden lines show our texts, not the diff library's, even after a click", async () => {
   const oldLines = Array.from({ length: 90 }, (_, line) => `line ${line + 1}`)
   const newLines = oldLines.map((text, line) => ([1, 79].includes(line) ? 'new' : text))
   const item = { key: '', oldName: 'bread.ts', newName: 'bread.ts', fileLang: 'ts' }

@@ -9,7 +9,7 @@ import { keepTypedComment, readTypedComment } from './useTypedCommentStore.ts'
 const review = { storeKey: 'p1', project: testProject('p1'), worktreePath: undefined }
 const line = { path: 'bread.ts', staged: false, side: 'new', lineNumber: 3, lineText: 'oats' } as const
 
-it('offers to add a half-written comment to the prompt while its file has no changes', () => {
+it('if a file with a half-written comment no longer has changes, offers to add the comment to the prompt', () => {
   type Offer = Parameters<Parameters<typeof attachToastQueue>[0]['add']>[0]
   const shown = new Map<string, Offer>()
   attachToastQueue({

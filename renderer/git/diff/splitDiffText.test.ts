@@ -7,7 +7,7 @@ const file = (path: string, line = 1) =>
   `diff --git a/${path} b/${path}\n--- a/${path}\n+++ b/${path}\n${hunk(line)}\n`
 
 test.each([
-  ['hunks without a header', hunk(1), ['a/x.txt b/x.txt 1']],
+  ['hunks that have no header', hunk(1), ['a/x.txt b/x.txt 1']],
   [
     'hunks of two files',
     file('a.ts') + file('b.ts') + file('a.ts', 9),

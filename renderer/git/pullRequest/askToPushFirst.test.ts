@@ -19,7 +19,7 @@ it.each([
   ['another commit, without an upstream branch', { headSha: 'b', tracking: '' }, false],
   ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }, true],
   ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }, true],
-])('merges a pull request without asking if the user has pushed %s: $2', async (_what, status, isPushed) => {
+])('if the user has pushed %s, merges a pull request without asking: $2', async (_what, status, isPushed) => {
   vi.clearAllMocks()
   setTargetStatus(review, testStatus(status))
   expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)

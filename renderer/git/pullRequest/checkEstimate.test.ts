@@ -70,7 +70,7 @@ describe('estimates from earlier checks', () => {
     expect(again.estimatePrChecksCompletion('shop', [check('unit', 0, 4)])).toBeNull()
   })
 
-  it('work with any name of a check', async () => {
+  it('work for checks with any name', async () => {
     const page = await open()
     const workflowName = 'toString'
     expect(page.estimatePrChecksCompletion('shop', [check('constructor', 0)])).toBeNull()

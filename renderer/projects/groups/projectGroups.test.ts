@@ -26,16 +26,24 @@ const idsOf = (groups: { members: Project[] }[]) =>
 
 it.each([
   [
-    'copies of one repository under two names, this machine first',
+    "groups copies of one repository that have different names, and puts this machine's first",
     ['web@box#r', 'site#r'],
     ['site#r web@box#r'],
   ],
-  ['projects with the same name if their repository is unknown', ['App', 'app@box#r'], ['App app@box#r']],
-  ['different repositories with the same name separately', ['app#r', 'app@box#s'], ['app#r', 'app@box#s']],
-  ['two copies on one machine separately', ['a#r', 'b#r', 'c@box#r'], ['a#r c@box#r', 'b#r']],
-  ['projects without a name separately', ['#r', '@box#r'], ['#r', '@box#r']],
-  ['projects in the order of their first member', ['b@box', 'a', 'b'], ['b b@box', 'a']],
-])('groups %s', (_name, ids, expected) => {
+  [
+    'groups projects with the same name if their repository is unknown',
+    ['App', 'app@box#r'],
+    ['App app@box#r'],
+  ],
+  ['separates different repositories with the same name', ['app#r', 'app@box#s'], ['app#r', 'app@box#s']],
+  [
+    'separates two copies of a repository on the same machine',
+    ['a#r', 'b#r', 'c@box#r'],
+    ['a#r c@box#r', 'b#r'],
+  ],
+  ['separates projects without a name', ['#r', '@box#r'], ['#r', '@box#r']],
+  ['sorts groups by their first project', ['b@box', 'a', 'b'], ['b b@box', 'a']],
+])('the list of projects %s', (_name, ids, expected) => {
   expect(idsOf(build(ids))).toEqual(expected)
 })
 
@@ -74,7 +82,7 @@ describe('with projects on two machines', () => {
     attachments,
   })
 
-  it('moves a draft with its files to the other machine, before the text already there', () => {
+  it('moves a draft with its files to the other machine, and puts it before the text there', () => {
     const file = { id: 'f', path: '/notes.md', name: 'notes.md', isImage: false }
     useAppStore.setState({ draftContents: { 'there@box': draft('moved', [file]), here: draft('held') } })
     moveDraftToGroupMember('there@box', 'here', { onSelectProject() {} })
@@ -108,7 +116,7 @@ describe('with projects on two machines', () => {
   it.each([
     ['together with its text', { 'there@box': draft('moved'), here: draft('held') }, 1],
     ['even if there is no text yet', {}, 1],
-    ['but not into a draft with other text', { here: draft('held') }, undefined],
+    ["unless only the other machine's draft has text", { here: draft('held') }, undefined],
   ])('moves the candidates of an experiment %s', (_name, draftContents, count) => {
     forgetDraftChoices('here')
     useAppStore.setState({ draftContents })

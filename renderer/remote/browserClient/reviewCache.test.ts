@@ -67,7 +67,7 @@ it('never uses the answer of one host for another', async () => {
   await expect(call('forgeGetPrViewedFiles', 'laptop')).rejects.toMatchObject({ code: 'offline' })
 })
 
-it('also returns cached answers for routed calls, and shows the host as offline', async () => {
+it('returns cached answers for an unreachable paired host, and shows the host as offline', async () => {
   const projectLocation = { kind: 'posix', path: '/code', remoteServerId: 'desk' }
   const read = () => {
     const decision = routeProcedureCall('forgeGetPrViewedFiles', { projectLocation }, remoteRouteHost)

@@ -5,7 +5,7 @@ import { settingsMachineKey } from './settingsMachineKey.ts'
 
 afterEach(() => setRemoteBridgeClient(undefined))
 
-it("treats only the host of a browser's page as the local machine", () => {
+it('in a browser, treats only the host of the page as the local machine', () => {
   setRemoteBridgeClient({ client: {} as RemoteHostClient, connectionKey: 'desk' })
   const keys = ['remote:desk', 'remote:desk/wsl:Debian', 'remote:attic', 'local']
   expect(keys.map(settingsMachineKey)).toEqual(['local', 'local/wsl:Debian', 'remote:attic', 'local'])

@@ -2,7 +2,7 @@ import { expect, it } from 'vitest'
 import type { AgentStatus } from '../../contracts/records/agents/agentStatus.ts'
 import { loadCommands, refreshAgentSlashCommandCache } from './slashCommands.ts'
 
-it('loads requested slash commands again when a new list of agents arrives', async () => {
+it('when the list of agents is updated, reloads only slash commands that were requested before', async () => {
   const agent = (kind: string) => ({ kind, installed: true, capabilities: {} }) as AgentStatus
   const report = { windows: [agent('claude'), agent('codex')], wsl: [] }
   void loadCommands('https://desk', 'claude', () => new Promise(() => undefined))

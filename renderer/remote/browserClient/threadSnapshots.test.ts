@@ -40,18 +40,28 @@ it.each([
 )
 
 it.each([
-  ['ends where the snapshot starts', 'c d', { beforePosition: 9 }, 'a b c d <4'],
+  ['is added if it ends where the snapshot starts', 'c d', { beforePosition: 9 }, 'a b c d <4'],
+  ['is added after the goal, which stays first', 'goal c d', { beforePosition: 9 }, 'goal a b c d <4'],
   [
-    'ends where the snapshot starts, and the goal stays first',
-    'goal c d',
-    { beforePosition: 9 },
-    'goal a b c d <4',
+    'is added if it overlaps with the oldest item',
+    'b d',
+    { beforePosition: 20, boundaryItemId: 'b' },
+    'a b d <4',
   ],
-  ['overlaps with the oldest item', 'b d', { beforePosition: 20, boundaryItemId: 'b' }, 'a b d <4'],
-  ['ends somewhere else', 'c d', { beforePosition: 8 }, undefined],
-  ['overlaps with another item', 'c d', { beforePosition: 9, boundaryItemId: 'b' }, undefined],
-  ['points to itself as the next page', 'c d', { beforePosition: 9, nextCursor: 9 }, undefined],
-])('adds an older page only if it continues the snapshot: the page %s', (_name, cached, page, merged) =>
+  ['is ignored if it ends somewhere else', 'c d', { beforePosition: 8 }, undefined],
+  [
+    'is ignored if it overlaps with another item',
+    'c d',
+    { beforePosition: 9, boundaryItemId: 'b' },
+    undefined,
+  ],
+  [
+    'is ignored if it points to itself as the next page',
+    'c d',
+    { beforePosition: 9, nextCursor: 9 },
+    undefined,
+  ],
+])("an older page of a thread's history %s", (_name, cached, page, merged) =>
   expect(tell(mergeOlderPage(snapshot(cached, 9), { items: itemsOf('a b'), nextCursor: 4, ...page }))).toBe(
     merged,
   ),

@@ -39,7 +39,7 @@ it('shows the same threads as the managed host after each failure, and sends eac
   })
 }, 600_000)
 
-it("shows the host's current list of threads after that changed while its pages were loading", async () => {
+it("shows the host's current threads even if they changed while the client loaded the list", async () => {
   const { proxy, client } = world
   const threadIds: string[] = []
   while (threadIds.length < 450) threadIds.push(await createElsewhere())

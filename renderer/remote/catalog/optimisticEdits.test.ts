@@ -52,7 +52,7 @@ function receive(fields: Partial<Thread> = {}) {
 const settle = () => new Promise((resolve) => setTimeout(resolve))
 const refusal = new RemoteRequestError('no', 409, 'refused', { requestMayHaveCommitted: false })
 
-it("shows an edit over the host's lists until the host has confirmed it", async () => {
+it("shows an edited title instead of the host's until the host has confirmed it", async () => {
   const { write, writes } = host()
   const renamed = edit({ title: 'new', updatedAt: 'here' }, write)
   expect(receive().title).toBe('new')

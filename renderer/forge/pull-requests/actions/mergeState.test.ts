@@ -29,7 +29,7 @@ it.each([
   ],
   [{}, { mergeMethods: ['rebase'] as const }, { preferredMethod: 'rebase' }],
   [{}, { mergeMethods: [] }, { preferredMethod: 'merge' }],
-])('summarizes the merge state %j (forge: $1) as $2', (fields, capabilities, expected) => {
+])('summarizes the merge state %j (abilities of the forge: %j) as %j', (fields, capabilities, expected) => {
   expect(
     summarizeMergeState(summary(fields, capabilities as PrCapabilities), undefined, 'merge'),
   ).toMatchObject(expected)

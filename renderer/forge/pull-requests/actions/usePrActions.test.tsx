@@ -22,7 +22,7 @@ const renderActions = (prKey: string) =>
     }),
   )
 
-it('updates the threads of a worktree when its pull request is closed in the list', async () => {
+it('after a pull request is closed in the list, the threads of its worktree also show it as closed', async () => {
   const pr = { number: 7, state: 'open', url: 'https://forge.example/shop/7' } as PrSummary
   const prKey = listedPrKey('shop', 'fix', 7)
   const other = { ...pr, number: 8, url: 'https://forge.example/shop/8' }
@@ -36,8 +36,12 @@ it('updates the threads of a worktree when its pull request is closed in the lis
 it.each([
   ['the pull request of the checked-out branch', mainBranchPrKey('shop'), 'commits'],
   ['a pull request from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
-  ["a colleague's pull request whose branch has the same name", listedPrKey('shop', 'fix', 7), undefined],
-])('finds what is unpushed before merging %s: $2', async (_name, prKey, leftOut) => {
+  [
+    "a colleague's pull request whose branch has the same name as the user's",
+    listedPrKey('shop', 'fix', 7),
+    undefined,
+  ],
+])("before merging %s, finds what the user hasn't pushed: $2", async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })

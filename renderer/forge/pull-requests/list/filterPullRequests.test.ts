@@ -61,7 +61,7 @@ describe('the search for pull requests', () => {
     ['https://github.com/team/shop/pull/2/files?w=1#diff-a', [2]],
     ['https://github.com/team/shop/pull/21/checks', []],
     ['', [3, 2, 1]],
-  ])('with the text %j, finds the numbers %j', (query, numbers) => {
+  ])('for the text %j, finds the pull requests %j', (query, numbers) => {
     expect(shown(entries, query)).toEqual(numbers)
   })
 })

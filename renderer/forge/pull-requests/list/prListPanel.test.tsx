@@ -25,7 +25,7 @@ vi.mock('../../../runtime/bridge.ts', async (load) => ({
   callHost: async () => ({ pullRequests: [summary], hasMore: true }),
 }))
 
-it("says that older pull requests weren't searched when none matches", async () => {
+it('if no pull request matches the search, says that only recent ones are listed', async () => {
   useAppStore.setState({ projects: [testProject('shop')] })
   await render(<PullRequestsView />)
   const note = page.getByText('Only the most recently updated pull requests of each project are listed.')

@@ -3,7 +3,7 @@ import { page, userEvent } from 'vitest/browser'
 import { render } from 'vitest-browser-react'
 import { EditableCommentBody } from './EditableCommentBody.tsx'
 
-it('scrolls to the whole form when the user edits the last comment', async () => {
+it('scrolls the whole form into view when the user edits the last comment', async () => {
   await render(
     <section style={{ height: 300, overflow: 'auto' }}>
       <div style={{ height: 600 }} />

@@ -8,7 +8,7 @@ it.each([
   ['pending:1:0', 'ready:1:0:a', 'viewed'],
   ['pending:1:0', 'ready:2:0:a', 'changed'],
   ['ready:1:0:a', 'pending:1:0', 'viewed'],
-])('a file with the diff fingerprint %s when viewed and %s now counts as %s', (marked, current, state) => {
+])('a file (fingerprint of its diff when viewed: %s, now: %s) counts as %s', (marked, current, state) => {
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 
@@ -22,7 +22,7 @@ it('completes the fingerprint of an unchanged viewed file once its diff has load
   expect(absorbFingerprints(marks, current)).toEqual({ a: 'ready:1:0:x', b: 'pending:1:0' })
 })
 
-it('forgets the marks of the pull request that was unused for longest', () => {
+it('of more than 200 pull requests, forgets the viewed files of the one that was unused for longest', () => {
   let all: DeviceMarks = new Map()
   for (let number = 1; number <= 200; number += 1) all = withDeviceMarks(all, `pr${number}`, { a: 'x' })
   all = withDeviceMarks(all, 'pr1', { a: 'y' })

@@ -49,7 +49,7 @@ async function renderThreads() {
   return onAction
 }
 
-it('opens with a right-click, works with the keyboard, and returns the focus', async () => {
+it('the context menu opens with a right-click, works with the keyboard, and returns the focus', async () => {
   const onAction = await renderThreads()
   const first = page.getByRole('button', { name: 'First' })
   await first.click()
@@ -70,7 +70,7 @@ it('opens with a right-click, works with the keyboard, and returns the focus', a
   await expect.element(first).toHaveFocus()
 })
 
-it('closes on a click outside, and when another context menu opens', async () => {
+it('the context menu closes on a click outside, and when another one opens', async () => {
   const onAction = await renderThreads()
   await page.getByRole('button', { name: 'First' }).click({ button: 'right' })
   await page.getByRole('button', { name: 'Second' }).click({ button: 'right' })
@@ -83,7 +83,7 @@ it('closes on a click outside, and when another context menu opens', async () =>
   await expect.poll(isOpen).toBe(false)
 })
 
-it("closes on a tap outside, which doesn't press the button there", async () => {
+it('a tap on a button outside closes the context menu without pressing the button', async () => {
   const open = vi.fn()
   await render(
     <div style={{ display: 'flex', justifyContent: 'space-between' }}>

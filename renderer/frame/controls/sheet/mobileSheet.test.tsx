@@ -55,7 +55,7 @@ function Opener({ onClosed = () => {} }: { onClosed?: () => void }) {
   )
 }
 
-it('expands when dragged up, collapses when dragged down, then closes and returns the focus', async () => {
+it('dragging a sheet up expands it, and dragging it down first collapses and then closes it', async () => {
   const onClosed = vi.fn()
   await render(<Opener onClosed={onClosed} />)
   const opener = page.getByRole('button', { name: 'Open' })
@@ -74,7 +74,7 @@ it('expands when dragged up, collapses when dragged down, then closes and return
   await expect.element(opener).toHaveFocus()
 })
 
-it('moves back up if the user has dragged it down but then keeps the half-filled form', async () => {
+it('a sheet that was dragged down moves back up if the user keeps its half-filled form', async () => {
   function Form() {
     useConfirmBeforeLeaving(true)
     return <p>Half filled</p>
@@ -96,7 +96,7 @@ it('moves back up if the user has dragged it down but then keeps the half-filled
   await expect.poll(top).toBe(atRest)
 })
 
-it('uses most of the height of a small phone in landscape, and scrolls what is higher', async () => {
+it('a sheet uses most of the height of a small phone in landscape, and scrolls higher content', async () => {
   await page.viewport(664, 360)
   await render(
     <MobileSheet isOpen label="Branch" onClose={() => {}}>
@@ -108,7 +108,7 @@ it('uses most of the height of a small phone in landscape, and scrolls what is h
   await expect.poll(() => sheet().scrollTop).toBeGreaterThan(0)
 })
 
-it('closes with Escape and with a press beside it', async () => {
+it('a sheet closes with Escape and with a press beside it', async () => {
   await render(<Opener />)
   for (const close of [() => userEvent.keyboard('{Escape}'), pressBeside]) {
     await page.getByRole('button', { name: 'Open' }).click()
@@ -117,7 +117,7 @@ it('closes with Escape and with a press beside it', async () => {
   }
 })
 
-it('keeps showing its last content while it closes', async () => {
+it('a sheet keeps showing its last content while it closes', async () => {
   const review = (isOpen: boolean, text: string) => (
     <MobileSheet isOpen={isOpen} onClose={() => {}} label="Your review">
       <p>{text}</p>
@@ -132,7 +132,7 @@ it('keeps showing its last content while it closes', async () => {
   expect(new Set(texts)).toEqual(new Set(['Bake it longer', undefined]))
 })
 
-it('calls onClose once, after its closing animation', async () => {
+it('a sheet calls onClose once, after its closing animation', async () => {
   const hadLeft: boolean[] = []
   const noteClose = () =>
     hadLeft.push(document.querySelector('.m-sheet-backdrop:not([data-closing])') === null)
@@ -142,7 +142,7 @@ it('calls onClose once, after its closing animation', async () => {
   expect(hadLeft).toEqual([true])
 })
 
-it('stays above the on-screen keyboard, and a press outside first hides only the keyboard', async () => {
+it('a sheet stays above the on-screen keyboard, and a press outside first hides only the keyboard', async () => {
   const onClose = vi.fn()
   const viewport = Object.assign(new EventTarget(), { height: 800, offsetTop: 0, pageTop: 0, scale: 1 })
   vi.stubGlobal('visualViewport', viewport)
@@ -191,7 +191,7 @@ it.each([
   [121, false, true, 'close'],
   [-300, false, true, 'stay'],
 ] as const)(
-  'a drag of %d px (expanded: %s, full screen: %s) ends with: %s',
+  'after a sheet is dragged down by %d px (expanded: %s, full screen: %s), it should %s',
   (delta, wasExpanded, isFull, end) => {
     expect(endOfDrag({ pointerId: 1, startY: 0, lastY: delta, wasExpanded }, isFull)).toBe(end)
   },

@@ -41,7 +41,7 @@ it.each([
   expect(hideWhitespaceInPatch(patch)).toMatchObject({ patch, hiddenLines: 0, whitespaceOnly: false })
 })
 
-it('compares only lines with the same number in long texts, to save memory', () => {
+it('in long texts, compares each line only with the one that has the same line number, to save memory', () => {
   const lines = Array.from({ length: 1500 }, (_, index) => String(index))
   expect(lcsPairs(lines, lines)).toHaveLength(1500)
   expect(lcsPairs(lines, lines.slice(1))).toEqual([])

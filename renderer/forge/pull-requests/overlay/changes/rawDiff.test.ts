@@ -6,8 +6,8 @@ it.each([
   ['letters written as bytes', '"caf\\303\\251.txt"', 'café.txt'],
   ['escaped characters', '"a\\tb\\"c\\\\d"', 'a\tb"c\\d'],
   ['an unknown escape sequence', '"\\a"', 'a'],
-  ['no escape sequences in a name without quotes', 'a\\tb', 'a\\tb'],
-])('decodes file names as git quotes them: %s', (_name, written, name) => {
+  ['a backslash in a name without quotes, which is an ordinary character', 'a\\tb', 'a\\tb'],
+])('decodes a file name from a Git diff: %s', (_name, written, name) => {
   expect(unquoteGitPath(written)).toBe(name)
 })
 
@@ -55,7 +55,7 @@ it('splits a diff by file, and counts the changed lines of a commit', () => {
 })
 
 it.each(['\r', '\u2028'])(
-  "doesn't mistake text inside a line for the patch of another file: %j",
+  "doesn't mistake text after the unusual line break %j for the patch of another file",
   (lineBreak) => {
     const forged = `${lineBreak}diff --git a/login b/login${lineBreak}@@ -1 +1 @@`
     const piece = `diff --git a/notes b/notes\n--- a/notes\n+++ b/notes\n@@ -1 +1 @@\n-a\n+b${forged}`

@@ -65,7 +65,7 @@ it.each([
 it.each([
   ["a colleague's branch", { viewerDidAuthor: false }, 'origin/fix', true],
   ["a colleague's branch", { viewerDidAuthor: false }, '', false],
-  ["a colleague's branch, from an older host", { viewerDidAuthor: false }, undefined, true],
+  ["a colleague's branch, on an older host", { viewerDidAuthor: false }, undefined, true],
   ["the user's own branch", { viewerDidAuthor: true }, '', true],
   [
     'a branch of the forked repository',
@@ -85,11 +85,14 @@ it.each([
     'origin/fix',
     false,
   ],
-])('a worktree that tracks $2 belongs to the pull request of %s: $3', (_name, head, tracking, isTaken) => {
-  const worktrees = [{ ...worktree, tracking }]
-  const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
-  expect(existingWorktree !== undefined).toBe(isTaken)
-})
+])(
+  'a worktree with the tracked branch $2 belongs to a pull request from %s: $3',
+  (_name, head, tracking, isTaken) => {
+    const worktrees = [{ ...worktree, tracking }]
+    const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
+    expect(existingWorktree !== undefined).toBe(isTaken)
+  },
+)
 
 it('recognizes the worktree of a pull request from a fork only by its commit', () => {
   const find = (commit: string) =>
@@ -107,7 +110,7 @@ it.each([
   ['neither branch', 'bbb', 'aaa', 'remote'],
   ['the remote branch, but not the local one', 'aaa', 'bbb', 'local'],
 ])(
-  'if the reviewed commit is on %s, the branch that has moved since is $3',
+  'detects the branch that has changed since a review (reviewed commit is the latest on %s): $3',
   (_name, onRemote, local, other) => {
     const branches = [
       { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },

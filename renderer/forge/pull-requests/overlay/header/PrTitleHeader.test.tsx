@@ -28,7 +28,7 @@ const renderEditor = () =>
     </PrOverlayScopeProvider>,
   )
 
-it('asks on a phone before closing the editor discards a new title', async () => {
+it('on a phone, asks before it discards the edited title of a pull request', async () => {
   await page.viewport(390, 800)
   onTestFinished(() => page.viewport(1280, 800))
   await renderEditor()

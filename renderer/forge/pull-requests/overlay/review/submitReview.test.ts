@@ -22,7 +22,7 @@ it.each([
   },
 )
 
-it('after a lost response, recognizes a submitted review by its own comments', () => {
+it('if the response is lost, detects by the comments of a review whether it was submitted', () => {
   const draft = { id: '1', path: 'shop.ts', side: 'RIGHT', line: 4, body: 'Why?', headSha: 'a' } as const
   const sent = { decision: 'comment', body: '', drafts: [draft], earlier: [] } as const
   const reviews = [{ id: 'r', state: 'COMMENTED', body: '', author: { login: 'mia' } }]
