@@ -31,7 +31,7 @@ it('recognizes errors from code in the developer console', () => {
   vi.unstubAllGlobals()
 })
 
-it('names the source of an error as precisely as it is known', () => {
+it('names the file of an error, and also its line and column if they are known', () => {
   expect(errorSource(event({ lineno: 3 }))).toBeUndefined()
   expect(errorSource(event({ filename: 'a.js', colno: 4 }))).toBe('a.js')
   expect(errorSource(event({ filename: 'a.js', lineno: 3, colno: 4 }))).toBe('a.js:3:4')

@@ -15,7 +15,7 @@ it.each([
   expect(normalizeBrowserAddress(typed)).toBe(address)
 })
 
-it('completes an address with or without its scheme, and keeps the typed letters', () => {
+it('suggests the rest of an address that is typed with or without its scheme', () => {
   expect(completeAddress('Exa', 'https://www.example.com/a')).toBe('mple.com/')
   expect(completeAddress('https://w', 'https://www.example.com/a')).toBe('ww.example.com/')
   expect(completeAddress('ht', 'https://a.example/b')).toBe('tps://a.example/')

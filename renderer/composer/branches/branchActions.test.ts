@@ -24,7 +24,7 @@ it.each([
   ],
   ['keeps the current thread open if the user is typing', 'thread', [typing('a')], false],
   [
-    'keeps the current thread open on a phone whose keyboard reports no keys',
+    'keeps the current thread open if the user is typing on a phone that reports no keys',
     'thread',
     [typing('Unidentified'), new Event('beforeinput')],
     false,

@@ -95,13 +95,16 @@ it('returns the focus to the prompt when a menu closes', async () => {
 it.each<[how: string, press: (button: Locator) => Promise<void>]>([
   ['a mouse', (button) => button.click()],
   ['a finger, on a tablet with a keyboard', pressByFinger],
-])('the prompt gets the focus back after %s has pressed a switch in the toolbar', async (_how, press) => {
-  const onChange = vi.fn()
-  await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
-  await press(page.getByRole('button', { name: 'Full access' }))
-  await expect.element(page.getByRole('textbox')).toHaveFocus()
-  expect(onChange.mock.calls).toEqual([[false]])
-})
+])(
+  'returns the focus to the prompt after the user has pressed a toolbar switch with %s',
+  async (_how, press) => {
+    const onChange = vi.fn()
+    await open({ controls: [buildFullAccessToggle({ isFullAccess: true, onChange })] })
+    await press(page.getByRole('button', { name: 'Full access' }))
+    await expect.element(page.getByRole('textbox')).toHaveFocus()
+    expect(onChange.mock.calls).toEqual([[false]])
+  },
+)
 
 it('returns the focus to the prompt when a click outside closes the add menu', async () => {
   await open({
@@ -114,7 +117,7 @@ it('returns the focus to the prompt when a click outside closes the add menu', a
   await expect.element(page.getByRole('textbox')).toHaveFocus()
 })
 
-it('returns the focus to the prompt when the add menu of a narrow window, a sheet, closes', async () => {
+it('returns the focus to the prompt when the add menu closes in a narrow window', async () => {
   await page.viewport(600, 800)
   onTestFinished(() => page.viewport(1280, 800))
   await open({ leadingControls: <ComposerAddMenu machineKey="remote:attic" /> })
@@ -138,7 +141,7 @@ it('moves the focus to another field that the user clicks while a menu is open',
   await expect.element(field).toHaveFocus()
 })
 
-it('returns the focus to the prompt when the file that had it is removed', async () => {
+it('returns the focus to the prompt when the user removes an attachment with the keyboard', async () => {
   function Files() {
     const [paths, setPaths] = useState(['a.txt'])
     const attachments = paths.map((path) => ({ id: path, path, name: path, isImage: false }))

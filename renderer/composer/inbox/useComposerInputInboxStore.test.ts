@@ -15,7 +15,7 @@ it('keeps content for a composer over a reload, and delivers it once', async () 
   expect((await load()).drain('t1')).toEqual([])
 })
 
-it("delivers content for the pane of a new thread to that thread's composer", () => {
+it("a draft's composer receives content that was sent to the draft's pane", () => {
   const inbox = useComposerInputInboxStore.getState()
   inbox.enqueue('draft:p1#7f', [{ kind: 'text', content: 'Why?' }])
   expect(inbox.drain('draft:p1')).toHaveLength(1)

@@ -129,7 +129,7 @@ it('reads line breaks correctly even if the browser inserts them as blocks', asy
   expect(content()).toEqual([text('a\n\nb')])
 })
 
-it('turns a mention into a chip, which the keyboard passes and deletes like one character', async () => {
+it('turns a mention into a chip, which arrow keys and Backspace treat as one character', async () => {
   const { content, onSubmit } = await open()
   await keyboard('see @')
   await expect.element(page.getByRole('option', { name: 'b.ts' })).toBeVisible()
@@ -206,7 +206,7 @@ it('ignores late results of an older file search, and suggests nothing for an @ 
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('Enter waits for the files that match the typed text before it inserts the first one', async () => {
+it('Enter waits for a running file search before it inserts the first match', async () => {
   const { content, onSubmit } = await open()
   search.mockImplementation(async (query: string) => found(query ? `${query}.md` : 'first.md'))
   await keyboard('see @')
@@ -289,7 +289,7 @@ it.each([
   await expect.element(page.getByRole('listbox')).not.toBeInTheDocument()
 })
 
-it('undo and redo of a replaced prompt include the other changes that were made with it', async () => {
+it('undoing a replaced prompt also undoes the change outside the editor that was made with it', async () => {
   const { editor } = await open()
   const beside = { undo: vi.fn(), redo: vi.fn(), dispose: vi.fn() }
   editor.restoreFromSegments([text('draft')])
@@ -488,7 +488,7 @@ it('reports whether the caret is in the first or last line', async () => {
   ])
 })
 
-it('appends content from the inbox without moving the caret', async () => {
+it('appends files that other views send to the composer, and leaves the caret in its place', async () => {
   const { editor, content } = await open()
   await keyboard('ac{ArrowLeft}')
   for (const path of ['x.ts', 'y.ts']) useComposerInputInboxStore.getState().enqueue('t', [file(path)])

@@ -27,7 +27,7 @@ const skill = (id: string): SlashCommandEntry => ({
 const text = (content: string): PromptSegment => ({ kind: 'text', content })
 const thread = (title: string) => ({ threadId: `id-of-${title}`, title, updatedAt: '' })
 
-describe('pasted text', () => {
+describe('pasting text', () => {
   const candidates = {
     mcpMentions: [
       { id: 'git', name: 'git', enabled: true },
@@ -59,11 +59,11 @@ describe('pasted text', () => {
     ['~~~~\n@git\n~~~\n@git\n~~~~~ \n@git ', '~~~~\n@git\n~~~\n@git\n~~~~~ \n[git] '],
     ['`` ` @git `` @git ', '`` ` @git `` [git] '],
     ['```\n@git ', '```\n[git] '],
-  ])('reads %j as %j, with chips in brackets', (pasted, expected, context) => {
+  ])('turns %j into %j, with chips in brackets', (pasted, expected, context) => {
     expect(parse(pasted, context).pieces.map(show).join('')).toBe(expected)
   })
 
-  it('asks once to enable each disabled MCP server that it mentions', () => {
+  it('asks once to enable each disabled MCP server that the text mentions', () => {
     expect(parse('@git hub @git @git hub').enableMcpServerIds).toEqual(['hub'])
   })
 })
@@ -88,7 +88,7 @@ it.each([
   expect(found.map(({ name, type }) => `${name} ${type}`)).toEqual(rows)
 })
 
-describe('commands', () => {
+describe('the composer', () => {
   registerProviderSlashCommands('own', {
     buildCommands: builtInSlashCommands,
     resolveLocalAction: () => undefined,

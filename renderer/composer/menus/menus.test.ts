@@ -26,7 +26,7 @@ const makeServers = (...ids: string[]) =>
   )
 const states = (servers: McpServerConfig[]) => servers.map(({ id, enabled }) => `${id} ${enabled}`)
 
-it("applies several quick server toggles, and doesn't restore a server that was removed meanwhile", async () => {
+it("disables several MCP servers in quick succession, and doesn't restore one that was removed meanwhile", async () => {
   const servers = makeServers('a', 'gone', 'b')
   host.servers = servers.filter(({ id }) => id !== 'gone')
   const toggles = buildMcpServerToggles({
@@ -39,7 +39,7 @@ it("applies several quick server toggles, and doesn't restore a server that was 
   await expect.poll(() => states(host.servers)).toEqual(['a false', 'b false'])
 })
 
-it("toggles the MCP servers for a paired host's projects on that host", async () => {
+it('disables MCP servers on the paired host if the project is there', async () => {
   paired.servers = makeServers('a', 'b')
   const toggles = buildMcpServerToggles({
     servers: paired.servers,

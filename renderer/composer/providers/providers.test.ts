@@ -21,7 +21,7 @@ function controlsOf(kind: string, capabilities: ProviderCapabilities, config: Pa
 }
 
 it.each([...PROVIDER_KINDS.filter((kind) => kind !== 'pi'), 'acp-generic:goose'])(
-  '%s has an icon, our commands, and a menu that also lists unknown permission policies',
+  '%s has an icon, the command /model, and a menu that lists even unknown permission policies',
   (kind) => {
     expect(getProviderIconComponent(kind)).toBeDefined()
     expect(getProviderSlashCommands(kind)?.resolveLocalAction?.('/model')).toBeDefined()
@@ -107,7 +107,7 @@ it.each([
   expect(parseModelPrice('devin', description)?.hint).toBe(hint)
 })
 
-it('suggests the newest Claude model of each line', () => {
+it('suggests the newest Claude model of each family', () => {
   const models = [
     'claude-opus-4-20250514',
     'claude-opus-4-9',
@@ -123,7 +123,7 @@ it('suggests the newest Claude model of each line', () => {
   ])
 })
 
-it("reports a DeepSeek sign-in on the project's host once, even after a failed check", async () => {
+it("keeps checking the project's host for a DeepSeek sign-in after an error, and reports it once", async () => {
   vi.useFakeTimers()
   const signedIn = testAgent('deepseek', testCapabilities([]))
   const status = { ...signedIn, authState: 'missing' } as const

@@ -16,9 +16,9 @@ async function ask(): Promise<void> {
 }
 
 it.each([
-  ['stays behind others', () => undefined, 0],
-  ['comes forward if it has a question', ask, 1],
-])('while the main window starts a thread of the quick composer, it %s', async (_what, start, focused) => {
+  ['keeps the main window in the background', () => undefined, 0],
+  ['brings the main window forward if the user must answer a question', ask, 1],
+])('starting a thread from the quick composer %s', async (_what, start, focused) => {
   const { called } = startFakeHost({ focusWindow: () => undefined })
   useAppStore.setState({ projects: [testProject('p1')] })
   vi.mocked(launchClientSubmission).mockImplementation(async () => {

@@ -44,7 +44,7 @@ describe('a recording', () => {
   })
 })
 
-it("loads a model once, doesn't retry a failed GPU, and reports partial text", async () => {
+it('loads a speech model once, without the GPU if that fails, and reports partial text', async () => {
   const loads: string[] = []
   const replies: TranscriptionReply[] = []
   const handle = createTranscriptionService(

@@ -10,7 +10,7 @@ it.each<[unknown, number[]]>([
   ['["many"]', [5]],
   [' ', [5]],
   [undefined, [5]],
-])('reads the list of token counts "%s" as %j', (stored, counts) => {
+])('with the default [5], reads the stored token counts "%s" as %j', (stored, counts) => {
   const list = parseTokenCountList(stored, defaults)
   expect(list.map(({ tokens }) => tokens)).toEqual(counts)
   expect(list).not.toBe(defaults)

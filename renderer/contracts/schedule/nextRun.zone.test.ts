@@ -96,7 +96,7 @@ it.each([
 it.each([
   ['11:10', '11:30'],
   ['10:30', '11:00'],
-])('an interval of 30 minutes that began at 10:00 continues after %s at %s', (now, next) => {
+])('after %s, a schedule that has run every 30 minutes since 10:00 runs next at %s', (now, next) => {
   const at = (time: string) => Date.parse(`2026-01-01T${time}Z`)
   const found = nextIntervalRunAfter({ kind: 'interval', every: 30, unit: 'minutes' }, at('10:00'), at(now))
   expect(Date.parse(found)).toBe(at(next))

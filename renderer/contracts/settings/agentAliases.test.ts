@@ -85,7 +85,7 @@ it.each([
   },
 )
 
-it('keeps the generic Antigravity agent disabled', () => {
+it('keeps the former generic Antigravity agent disabled, but not the current one', () => {
   const settings = parseSharedSettings({
     disabledAgents: [GENERIC],
     agentInstances: { 'antigravity-acp': { id: 'antigravity-acp', driver: GENERIC } },
@@ -97,7 +97,7 @@ it('keeps the generic Antigravity agent disabled', () => {
   })
 })
 
-it('prefers the settings of the current Antigravity agent, and converts its old model ids', () => {
+it("prefers the current Antigravity agent's settings to the former one's, and converts old model ids", () => {
   const settings = parseSharedSettings({
     hiddenModels: { antigravity: ['gemini-3.5-flash-low', 'gemini-pro-agent'] },
     providerConfigs: { [GENERIC]: { model: 'a', fast: true }, antigravity: { model: 'gemini-pro-agent' } },
@@ -116,7 +116,7 @@ it('prefers the settings of the current Antigravity agent, and converts its old 
   })
 })
 
-it('prefers the settings of the former second OpenCode agent to those of the first', () => {
+it('merges the settings of two former OpenCode agents, and prefers those of opencode2', () => {
   const pick = { modelId: 'm', presentationMode: 'gui' }
   const settings = parseSharedSettings({
     providerOrder: ['opencode', 'claude', 'opencode2'],

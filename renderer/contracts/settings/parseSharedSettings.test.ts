@@ -36,7 +36,7 @@ it.each<[string, object, Partial<SharedSettings>]>([
     { usage: { ...DEFAULT_SHARED_SETTINGS.usage, disabledProviders: [] } },
   ],
   [
-    'reads each memory setting separately',
+    'replaces an invalid memory setting by its default, and keeps the others',
     { memory: { enabled: true, learning: 'yes', syncEnabled: false } },
     { memory: { ...DEFAULT_SHARED_SETTINGS.memory, enabled: true, learning: true, syncEnabled: false } },
   ],
@@ -108,19 +108,19 @@ it.each<[string, object, Partial<SharedSettings>]>([
     { preventSleepWhen: ['working'] },
   ],
   [
-    'keeps a server disabled',
+    'keeps a built-in MCP server disabled',
     { enabledMcpServers: { crossagents: false } },
     { enabledMcpServers: { crossagents: false } },
   ],
   [
-    'adds missing shortcuts',
+    'adds missing sidebar shortcuts',
     { sidebarShortcutOrder: ['schedules', 'settings:git', 'schedules'] },
     {
       sidebarShortcutOrder: ['schedules', 'settings:git', 'pullRequests', 'githubActions'],
     },
   ],
   [
-    'drops an invalid optional selection',
+    'drops an invalid model selection, and keeps a valid one',
     { commitGenSelection: { model: 'x', surprise: 1 }, titleGenSelection: { model: 'y' } },
     { titleGenSelection: { model: 'y' } },
   ],

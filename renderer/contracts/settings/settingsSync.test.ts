@@ -132,7 +132,7 @@ it('waits until one write has finished before it starts the next', async () => {
   expect(written.map((settings) => settings.scrollSpeed)).toEqual([8, 9])
 })
 
-it('applies changes from elsewhere without losing its own', async () => {
+it("applies another window's changes without losing this window's own", async () => {
   const { sync, answers, read, storeElsewhere } = setUp()
   await sync.start()
   // Simulates a read that starts before the window writes its change, and ends after it. The old value in its

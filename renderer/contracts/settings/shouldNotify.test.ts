@@ -14,7 +14,7 @@ it.each([
   ['of the visible thread', {}, true, true, false],
   ['of the visible thread while the user is elsewhere', {}, false, true, true],
   [
-    'while the window has the focus, if notifications are only wanted without it',
+    'while the window has the focus, if only unfocused windows may notify',
     { notificationFilter: 'unfocused' as const },
     true,
     false,

@@ -40,7 +40,7 @@ it('reads stored values, and uses the fallback for invalid ones', () => {
   expect([readStoredJson('width'), readStoredJson('none')]).toEqual([undefined, undefined])
 })
 
-it('clears caches if storage is full, and skips the write if there are none', () => {
+it('clears caches if storage is full, and skips the write if there are no caches', () => {
   writeStoredText('cache', 'x'.repeat(ROOM))
   writeStoredText('value', 'important')
   expect(readStoredText('value')).toBeNull()

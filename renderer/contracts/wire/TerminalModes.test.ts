@@ -9,7 +9,11 @@ it.each([
   ['several in one sequence', '\x1b[?1000;1006h', '\x1b[?1000h\x1b[?1006h'],
   ['keyboard modes until they are removed', '\x1b[>1u\x1b[>5u\x1b[<u\x1b[>4;2m', '\x1b[>4;2m\x1b[>1u'],
   ['keyboard modes that a shell sets at each prompt', '\x1b[=5u\x1b[=0u'.repeat(200), '\x1b[=0u'],
-  ['keyboard modes below the current one', '\x1b[>1u\x1b[=5u\x1b[>2u\x1b[=3u\x1b[<u', '\x1b[>1u\x1b[=5u'],
+  [
+    'the previous keyboard mode after the current one is removed',
+    '\x1b[>1u\x1b[=5u\x1b[>2u\x1b[=3u\x1b[<u',
+    '\x1b[>1u\x1b[=5u',
+  ],
   ['nothing from before a reset', `${START}\x1bc\x1b[?25l`, '\x1b[?25l'],
   ['no colours or cursor positions', 'a\x1b[1;31mb\x1b[3;4H\x1b]0;title\x07', ''],
 ])('records terminal modes: %s', (_what, output, modes) => {

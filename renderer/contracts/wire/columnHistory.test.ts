@@ -65,7 +65,7 @@ it.each<[string, Span]>([
   ['column count', [12, 13, 0]],
   ['column count', [12, 13, 80.5]],
   ['cursor', [12, 2 ** 53, 80]],
-])('rejects an invalid width or position: %s', (message, span) => {
+])('rejects an invalid terminal width or position with the error "%s"', (message, span) => {
   expect(() => historyOf([[0, 12, 80], span])).toThrow(new RegExp(message))
 })
 

@@ -88,10 +88,10 @@ it('ignores the id of a pong message unless it is a string', () => {
 
 it.each([
   [
-    'an input of 1025 characters',
+    'browser input of 1025 characters',
     { type: 'browser-input', input: { kind: 'insert-text', text: 'a'.repeat(1025) } },
   ],
-  ['an interest in 201 threads', { type: 'thread-item-interests', threadIds: Array(201).fill('t') }],
+  ['a request to follow 201 threads', { type: 'thread-item-interests', threadIds: Array(201).fill('t') }],
   [
     'a terminal watch with an unknown version',
     { type: 'terminal-watch', id: 's1', cursorSync: { version: 3, watchId: 'w' } },

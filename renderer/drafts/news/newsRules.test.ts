@@ -29,7 +29,7 @@ const release = (version: string, changes: object[], date = dayBefore(1)): Chang
   changes: changes.map((change) => ({ kind: 'added', text: 'A change', ...change })),
 })
 
-it('shows each change of the current and the two previous releases in at most two visits', () => {
+it('shows each change of the current release and the two before it at most twice', () => {
   const releases = ['1.1.0', '1.4.0', '1.3.0', '1.2.0', '1.0.0'].map((version) =>
     release(version, [{ kind: 'fixed' }, { text: 'Another' }]),
   )
@@ -158,7 +158,7 @@ it('shows a feed item only if its time, version, platform and features match', (
 it.each([
   [[49.9], undefined],
   [[50, 79.6, 79.6], 'b'],
-])('if %j percent of the limits a, b, c are used, warns about the limit %s', (percents, windowId) => {
+])('when the usage limits a, b and c are at %j percent, warns about the limit %s', (percents, windowId) => {
   const windows = percents.map((usedPercent, index) => ({ id: 'abc'[index]!, label: '', usedPercent }))
   const snapshot = { status: 'ok', fetchedAt: 0 } as const
   const full = [{ id: 'full', label: '', usedPercent: 95 }]

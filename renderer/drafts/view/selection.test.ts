@@ -64,14 +64,14 @@ describe('a draft starts with', () => {
       { agentKind: 'chat', config: { model: 'large' } },
     ],
     [
-      'no hidden model',
+      'a model that is not hidden',
       context({ hiddenModels: { chat: ['large'] } }),
       undefined,
       false,
       { config: { model: 'small' } },
     ],
     [
-      'another agent if all models of the last one are hidden',
+      'another agent if all models of the last used agent are hidden',
       context({ hiddenModels: { chat: ['large', 'small'] } }),
       { ...planned, agentKind: 'chat' },
       false,
@@ -110,7 +110,7 @@ it.each([
   ['its adapter is missing', { requiredRegistryAgentId: 'adapter' }],
   ['nobody is signed in to it', { authState: 'missing' }],
   ['it could not be started', { startFailure: 'It ended.' }],
-])('starts with the only real agent, not with the practice agent, even if %s', (_why, status) => {
+])('starts with the only real agent, even if %s, and not with the practice agent', (_why, status) => {
   const practice = agent(PRACTICE_AGENT_KIND, ['gui'])
   const given = { ...context(), agents: [practice, agent('real', ['gui'], status)] }
   const last = { agentKind: PRACTICE_AGENT_KIND, model: 'large' }
@@ -119,7 +119,7 @@ it.each([
   expect(startSelection({ ...given, agents: [practice] }, undefined)?.agentKind).toBe(PRACTICE_AGENT_KIND)
 })
 
-it("uses the effort remembered for another agent's model, not the current one", () => {
+it("choosing another agent's model restores the effort that was last used with it", () => {
   const pick = { agentKind: 'both', model: 'small' }
   const remembering = context({ providerModelPreferences: { both: { small: { effort: 'low' } } } })
   expect(pickDraftModel(inChat, context(), pick)).toMatchObject({
@@ -148,7 +148,7 @@ it('switches to the first agent that has the chosen interface, or changes nothin
   ).toBeUndefined()
 })
 
-it("keeps the choices for a chat while the user looks at the agent's CLI", () => {
+it("restores the model and mode of a chat when the user switches to the agent's CLI and back", () => {
   const { capabilities, ...status } = agent('own', ['gui', 'terminal'])
   const own = AgentStatusSchema.parse({
     ...status,
@@ -197,7 +197,7 @@ it('keeps plan mode when another agent is picked, in a chat or in its CLI', () =
   })
 })
 
-it('adopts a new default context size, but no other defaults', () => {
+it('applies a new default context size to an open draft, but no other new defaults', () => {
   const given = context({ providerConfigs: { chat: { model: 'small', effort: 'low', contextSize: 'long' } } })
   expect(followDefaultContextSize(inChat, given).config).toEqual({ ...inChat.config, contextSize: 'long' })
 })
@@ -217,6 +217,9 @@ it.each([
     undefined,
     { ...fresh, worktreeBaseBranch: 'main', worktreeTransferUncommitted: true },
   ],
-] as const)('the worktree mode %s with the choice %j requests $2', (mode, chosen, fields) => {
-  expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
-})
+] as const)(
+  'with the worktree mode %s and the chosen branch or worktree %j, asks the host for $2',
+  (mode, chosen, fields) => {
+    expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
+  },
+)

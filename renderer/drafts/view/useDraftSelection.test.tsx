@@ -41,7 +41,7 @@ it('keeps the enabled tools when the user leaves the draft and returns', async (
   expect((await show()).result.current.launchConfig).toMatchObject({ browserMcp: true, computerUse: true })
 })
 
-it('switches to another agent for the CLI if the current one has none, and back again for a chat', async () => {
+it('selects another agent if the current one has no CLI, and restores the former agent for a chat', async () => {
   const withModes = (...presentationModes: PresentationMode[]) => ({
     ...testCapabilities(['oak']),
     presentationModes,

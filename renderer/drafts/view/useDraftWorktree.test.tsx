@@ -12,7 +12,7 @@ import {
 import { restoreLaunchChoices } from '../../threads/submissions/restoreLostLaunch.ts'
 import { useDraftWorktree } from './useDraftWorktree.ts'
 
-it('a prompt that returns to the composer still gets a new worktree, even if the default is now none', async () => {
+it('a restored prompt still gets a new worktree, even if new threads now use none by default', async () => {
   const project = { id: 'p1', location: { kind: 'posix', path: '/p' } }
   const content = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
   useAppStore.setState({ draftContents: { p1: content } })
@@ -31,7 +31,7 @@ it('a prompt that returns to the composer still gets a new worktree, even if the
   expect(result.current.mode).toBe('none')
 })
 
-it('still transfers uncommitted changes after the user returns to a draft, unless its text was deleted', async () => {
+it('remembers the choice to transfer uncommitted changes until the text of the draft is deleted', async () => {
   const status = { isRepo: true, branch: 'main', staged: [], unstaged: [{ path: 'a' }] }
   useGitStatusStore.setState({ statuses: { p2: status as never } })
   const project = { id: 'p2', location: { kind: 'posix', path: '/p' } }
@@ -72,7 +72,7 @@ it('keeps the chosen worktree of a draft in a new tab, and forgets it when the t
   expect((await showInNewTab()).result.current.existing).toBeUndefined()
 })
 
-it('adopts the worktree of a draft from another tab, and drops it when that tab sends the draft', async () => {
+it('adopts the worktree that another tab chose for the same draft, until that tab sends the draft', async () => {
   const project = { id: 'p4', location: { kind: 'posix', path: '/p' } }
   const choice = { worktreeMode: 'none', changeWorktreeMode: () => undefined }
   const other = new ComposerDraftStore({

@@ -5,7 +5,7 @@ import { enterTablet } from '../../frame/testPointer.ts'
 import '../../theme/theme.css'
 import { PanelTabStrip } from './PanelTabStrip.tsx'
 
-it("doesn't open a file when a tap on it closes the menu of tabs", async () => {
+it("a tap outside the menu of tabs closes it, and doesn't open the file that was tapped", async () => {
   enterTablet()
   const open = vi.fn()
   await render(

@@ -45,7 +45,7 @@ it("opens git and the terminal in the open thread's folder if the panel follows 
   expect(reviewed()).toEqual(archived)
 })
 
-it('opens the review of the project whose files the user has chosen', async () => {
+it('opens the git review of the project whose files are shown', async () => {
   openFilesPanel('shop')
   const { result, act } = await renderHook(() => useAuxiliaryPanelState(false))
   await act(() => selectPanelTab('git', result.current))

@@ -14,7 +14,7 @@ const root = {
   projectLocation: { kind: 'posix' as const, path: '/shop' },
 }
 
-it('leaves the focus in a message that the user writes while a file opens', async () => {
+it('keeps the focus in the message that the user is typing while a file opens', async () => {
   vi.mocked(callHost).mockReturnValue(new Promise(() => undefined))
   const editor = useFileEditorStore.getState
   editor().setRootContext(root)

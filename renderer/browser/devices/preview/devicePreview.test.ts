@@ -95,9 +95,9 @@ async function openRelay(allowsInput = true) {
 }
 
 it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; sent: string[] }]>([
-  ['drops input that is sent too early', { before: [key], sent: [] }],
+  ['drops input that is sent before the screen size is known', { before: [key], sent: [] }],
   [
-    'delays a video reset that is sent too early, and sends it only once',
+    'delays a video reset until the screen size is known, and sends it only once',
     { before: [reset, reset], sent: [framed(7, ownReset)] },
   ],
   ['passes on text input', { after: [key], sent: [framed(7, key)] }],
@@ -135,7 +135,7 @@ it.each<[string, unknown, boolean]>([
   ['a short text that is not JSON', 'x'.repeat(20), false],
   ['a long text', 'x'.repeat(600), true],
   ['a size without a number', '{"type":"device-preview-geometry"}', false],
-])('passes on %s from the device: $2', async (_what, message, isHandedOn) => {
+])('passes on a message from the device that contains %s: $2', async (_what, message, isHandedOn) => {
   const { socket, seen } = await openRelay()
   socket.receive(message)
   expect(seen).toEqual(isHandedOn ? [message] : [])

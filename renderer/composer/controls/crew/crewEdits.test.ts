@@ -34,7 +34,7 @@ it("doesn't remove the last role of a crew", () => {
   expect(removeCrewRole(crewOf(['scout']), 'scout').roles).toHaveLength(1)
 })
 
-it('saves a valid crew when the lead has no effort', () => {
+it('creates a valid crew even if the lead has no effort level', () => {
   expect(
     CrewSchema.safeParse(makeCrew('Bakers', crewOf(['scout']), { ...selection, effort: '' })).error,
   ).toBeUndefined()

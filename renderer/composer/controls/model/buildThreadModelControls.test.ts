@@ -91,7 +91,7 @@ it.each([
   ['default', ['default', 'never'], undefined],
   ['never', ['default', 'never'], 'default'],
 ])(
-  'the shortcut for permissions goes from %s of %j to %s, and never to full access',
+  'with the policy %s selected among %j, the permission shortcut selects %s, never full access',
   (approvalPolicy, policies, next) => {
     const capabilities = { ...offered, approvalPolicies: policies.map(option) }
     const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
@@ -136,7 +136,7 @@ it('the crew control replaces the controls for effort and fast mode, but their s
   expect(changes()).toMatchObject([{ fast: true }])
 })
 
-it('lights a bar for each step of effort', () => {
+it('lights one more bar of the effort icon for each higher effort level', () => {
   const efforts = ['none', 'low', 'medium', 'high']
   expect([...efforts, 'other'].map((effort) => effortBars(effort, efforts).lit)).toEqual([0, 1, 2, 3, 0])
   expect(effortBars('high', ['high'])).toEqual({ bars: 1, lit: 1 })

@@ -7,7 +7,7 @@ import { SegmentedTabs } from '../../../frame/controls/SegmentedTabs.tsx'
 import { SwitchLabel } from '../../../frame/controls/SwitchLabel.tsx'
 import { ContextReloadConfirmPopover, shouldConfirmContextChange } from './ContextReloadConfirmPopover.tsx'
 
-it('asks before changing the context size until the user has opted out and confirmed', async () => {
+it('asks before changing the context size until the user confirms and chooses not to be asked again', async () => {
   localStorage.clear()
   const [onConfirm, onCancel] = [vi.fn(), vi.fn()]
   await render(

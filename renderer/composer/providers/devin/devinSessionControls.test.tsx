@@ -45,7 +45,7 @@ beforeEach(() => {
   list.mockResolvedValue({ actions: [{ id: 'devin.rules.list' }, { id: 'devin.command.revise' }] })
 })
 
-it('keeps a revised command until it is inserted into the composer', async () => {
+it('still offers a revised command for the composer after the user has closed and reopened the form', async () => {
   invoke.mockResolvedValue({ command: 'ls -l' })
   await render(controls())
   await revise(' ls ')

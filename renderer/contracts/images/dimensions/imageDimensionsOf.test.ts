@@ -53,7 +53,7 @@ it.each<[string, string, string | undefined]>([
   ['a PNG', dataUrl('image/png', png()), '400 x 300'],
   ['a rotated PNG', dataUrl('image/png', png(['eXIf', exif(6)])), '300 x 400'],
   [
-    'a rotated PNG whose orientation comes late',
+    'a rotated PNG whose orientation follows a large colour profile',
     dataUrl('image/png', png(['iCCP', zeros(3000)], ['eXIf', exif(6)])),
     '300 x 400',
   ],

@@ -43,11 +43,11 @@ it.each([
     { modelFamilies: [{ ...family, members: [] }] },
   ],
   [
-    'a model family with an unknown redundant value',
+    'a model family with redundant values for an unknown setting',
     ProviderCapabilitiesSchema,
     { modelFamilies: [{ ...family, redundantValues: { mode: [] } }] },
   ],
-  ['a list of the wrong type', ProviderCapabilitiesSchema, { models: null }],
+  ['null instead of a list of models', ProviderCapabilitiesSchema, { models: null }],
 ])('rejects %s', (_name, schema, value) => {
   expect(schema.safeParse(value).success).toBe(false)
 })

@@ -20,7 +20,7 @@ it.each([
   [{ endpoint: `https://box.example/${'x'.repeat(8192)}` }, false],
   [{ remoteProtocolVersion: 14 }, false],
   [{ extra: 1 }, false],
-])('checks whether a window can attach to a host with %j: %s', (change, allowed) => {
+])('accepts the connection data of a host with the change %j: %s', (change, allowed) => {
   expect(StandaloneAttachInfoSchema.safeParse({ ...attach, ...change }).success).toBe(allowed)
 })
 

@@ -14,16 +14,16 @@ const selectionBinding = {
 const config: ThreadConfig = { model: 'm', crew, selectionBinding, pluginOverrides: { a: true, b: false } }
 
 it.each<[string, Partial<ThreadConfig>, boolean]>([
-  ['overrides in another order', { pluginOverrides: { b: false, a: true } }, true],
-  ['another origin', { importedFrom: { path: '/x', importedAt: 'now' } }, true],
+  ['the order of overrides', { pluginOverrides: { b: false, a: true } }, true],
+  ['their origin', { importedFrom: { path: '/x', importedAt: 'now' } }, true],
   [
-    'crew members in another order',
+    'the order of crew members',
     { crew: { roles: [role], policy: 'crew-only', crewId: 'c1', version: 1 } },
     true,
   ],
-  ['another source crew', { crew: { ...crew, crewId: 'c2' } }, false],
-  ['one more override', { pluginOverrides: { a: true, b: false, c: true } }, false],
-  ['empty overrides instead of none', { mcpServerOverrides: {} }, false],
+  ['the source crew', { crew: { ...crew, crewId: 'c2' } }, false],
+  ['the number of overrides', { pluginOverrides: { a: true, b: false, c: true } }, false],
+  ['whether overrides are empty or missing', { mcpServerOverrides: {} }, false],
   [
     'the values that the model implies',
     { selectionBinding: { ...selectionBinding, inertValues: { effort: 'low' } } },
@@ -31,7 +31,7 @@ it.each<[string, Partial<ThreadConfig>, boolean]>([
   ],
   ['the WSL distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
   ['the effort level', { effort: '' }, false],
-])('treats thread configurations that differ by %s as equal: $2', (_name, change, equal) => {
+])('treats thread configurations as equal if they differ only in %s: $2', (_name, change, equal) => {
   expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
   expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)
 })

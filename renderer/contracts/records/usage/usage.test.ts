@@ -19,10 +19,13 @@ it.each<[string, Record<string, number>, string | undefined, string?, string?]>(
   ['claude', {}, undefined],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'claude', 'antigravity:claude'],
   ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'gone', 'antigravity:gemini-pro'],
-])('shows for %s with the limits %j the usage rings $3 and $4', (id, windows, group, outer, inner) => {
-  const rings = pickUsageRings(id, used(windows), group)
-  expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
-})
+])(
+  'for %s with the limits %j, shows the usage rings $3 and $4 (chosen model family: $2)',
+  (id, windows, group, outer, inner) => {
+    const rings = pickUsageRings(id, used(windows), group)
+    expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
+  },
+)
 
 it('groups the limits of an account by model family, new families included', () => {
   const groups = ringGroupsFor(
