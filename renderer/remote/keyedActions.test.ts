@@ -36,7 +36,7 @@ it('runs queued actions one by one, even after one has failed', async () => {
   expect(changes).toEqual([true, false])
 })
 
-it("doesn't count an action as running after it has thrown at once", async () => {
+it('no longer counts an action as running after it has failed immediately', async () => {
   const run = runKeyedAction('print', () => {
     throw new Error('no printer')
   })

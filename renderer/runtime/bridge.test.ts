@@ -35,7 +35,7 @@ describe('in the browser client', () => {
     fillRuntimePorts({ routeHost: null })
   })
 
-  it('exposes only the members of the host, and makes them read-only', () => {
+  it('exposes only what the host provides, and makes it read-only', () => {
     const bridge = readBridge()!
     expect(bridge.platform).toBe('linux')
     expect(Object.keys(bridge)).toEqual(Object.keys(host))

@@ -52,7 +52,7 @@ it("doesn't notify hosts when a view is replaced by another one of the same thre
   expect(heard).toEqual([['a'], []])
 })
 
-it('keeps the last four threads that are no longer watched', () => {
+it('also lists the last four threads that were shown before', () => {
   for (const id of 'abcde') rememberRecentRuntimeWireInterest(id)
   expect(snapshotRendererEventInterests().runtimeThreadIds).toEqual(['e', 'd', 'c', 'b'])
 })

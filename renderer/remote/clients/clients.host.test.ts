@@ -186,7 +186,7 @@ it('shows whether the host can be reached', async () => {
   expect(scheduleServerRefresh).toHaveBeenCalledOnce()
 })
 
-it('refreshes a host after a timeout if its events still arrive', async () => {
+it("reloads a host's data if a request times out while its events still arrive", async () => {
   const late = new RemoteRequestError('Remote request timed out.', 0, 'timeout')
   const wait = () => withClient('desk', () => Promise.reject(late))
   await expect(wait()).rejects.toMatchObject({ cause: late })

@@ -195,7 +195,7 @@ it('stops reconnecting when the host requires another protocol version', async (
   })
 })
 
-it('reconnects to an environment that refused the token if its own session can be renewed', async () => {
+it('reconnects to an environment that refused the access token if there is a refresh token', async () => {
   const parent = { kind: 'connection', connectionId: 'parent' } as const
   const transport = { kind: 'environment', environmentId: 'box', parent } as const
   remoteServers.setState({ servers: [{ ...desk, transport }] })
@@ -235,7 +235,7 @@ it.each([
   { minutes: 2, since: 'was seen elsewhere', told: 0 },
   { minutes: 20, since: 'waited', told: 0 },
 ])(
-  'after $minutes minutes offline, a finished thread that $since causes $told notifications',
+  'shows $told notifications for a thread that finished during $minutes minutes offline and then $since',
   async (example) => {
     const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
     setConnectionResumePoint('desk', 4, 'one')

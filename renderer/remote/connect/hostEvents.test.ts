@@ -125,10 +125,13 @@ it.each([
     warn,
     [expect.stringContaining('submodules'), { description: '/w:\nlib', timeout: 0 }],
   ],
-])('handles an event about %s, with the ids that this window uses', (_what, event, told, payload) => {
-  tell(event)
-  expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
-})
+])(
+  'handles an event about %s, and converts any ids to those of this window',
+  (_what, event, told, payload) => {
+    tell(event)
+    expect(vi.mocked(told as typeof notify).mock.calls).toEqual([payload])
+  },
+)
 
 it.each([
   ['a thread in a project that is hidden here', ['shop'], 0],
@@ -177,7 +180,7 @@ it.each([
     (gitState: object) =>
       applyBoundedSnapshot('desk', { snapshotSeq: 1, workspaces: [], gitState } as never, 0),
   ],
-])('assigns git status to the project of the host that sent it, from %s', (_source, take) => {
+])('assigns the git status in %s to the project of the host that sent it', (_source, take) => {
   const status = testStatus({ branch: 'fix' })
   take({ revision: 1, projects: { shop: { ref: { projectId: 'shop' }, status } } })
   expect(useGitStatusStore.getState().statuses).toEqual({ [ofDesk]: status })

@@ -26,7 +26,7 @@ it.each([
   { connecting: false, limitMs: 30_000 },
   { connecting: true, limitMs: 90_000 },
 ])(
-  "shows a host as offline if it can't connect within $limitMs ms (request running: $connecting)",
+  'shows a host as offline if connecting to it takes over $limitMs ms (request running: $connecting)',
   async ({ connecting, limitMs }) => {
     entry.connecting = connecting
     await vi.advanceTimersByTimeAsync(limitMs)
@@ -46,7 +46,7 @@ it('keeps waiting for a host that restarts for an update', async () => {
 })
 
 it.each(['offline', 'error'] as const)(
-  'brings forward the scheduled reconnect of a host with the status "%s"',
+  'checking the connections reconnects at once to a host with the status "%s"',
   async (lost) => {
     const desk = { desktopId: 'desk', endpoint: 'https://desk' } as RemoteServer
     remoteServers.setState({

@@ -41,7 +41,7 @@ beforeEach(() => {
   useSharedSettingsStore.setState({ workspaces: [] })
 })
 
-it('keeps projects of two hosts apart that have the same path', () => {
+it('keeps projects with the same path separate if they are on two hosts', () => {
   refresh([shop], [oldThread('a')])
   refresh([shop], [oldThread('a')], {}, 'laptop')
   const { projects, threads } = useAppStore.getState()
@@ -64,10 +64,10 @@ it('does not notify subscribers when the host sends the same lists again', () =>
   stop()
 })
 
-describe('a list that lacks a thread', () => {
+describe("a host's list of threads", () => {
   const now = () => new Date().toISOString()
 
-  it('removes the thread, unless the host may not have it yet', () => {
+  it('removes the threads that are missing from it, unless the host may not know them yet', () => {
     refresh(
       [shop],
       ['gone', 'pinned', 'launching', 'creating'].map((id) => oldThread(id)),
@@ -96,7 +96,7 @@ describe('a list that lacks a thread', () => {
     expect(shownThreads()).toEqual([th('creating')])
   })
 
-  it('does not restore a thread that was deleted here until the host sends it again', () => {
+  it('restores a deleted thread only if the host has sent it again', () => {
     refresh([shop], [oldThread('a')])
     useAppStore.getState().deleteThread(th('a'))
     refresh([shop], [oldThread('a')], { servedThreadIds: new Set(['b']) })
@@ -157,7 +157,7 @@ describe('the workspace of a project', () => {
     setActiveWorkspaceId('w1')
   })
 
-  it('comes from a project with the same name or from the host, or is the active one', () => {
+  it('is taken from a project with the same name or from the host, and otherwise is the active one', () => {
     useAppStore.setState({ projects: [testProject('local', { name: 'shop', workspaceId: 'w2' })] })
     refresh([shop, { ...site, workspaceId: 'w2' }, testProject('new'), testProject(HOME_PROJECT_ID)], [])
     expect(['shop', 'site', 'new', HOME_PROJECT_ID].map((id) => project(id)?.workspaceId)).toEqual([

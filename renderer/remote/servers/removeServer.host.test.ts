@@ -122,7 +122,7 @@ async function pairWithEnvironment(host: TestHost): Promise<string> {
   return key
 }
 
-it('removes a host that has environments only if they may be removed as well', async () => {
+it('refuses to remove a host that has environments, unless they are to be removed as well', async () => {
   const key = await pairWithEnvironment(hosts[0])
   await expect(removeServer(key)).rejects.toMatchObject({ dependentKeys: ['child'] })
   expect(state().servers).toHaveLength(2)

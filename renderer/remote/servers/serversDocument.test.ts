@@ -78,7 +78,7 @@ it('keeps old tokens in the document until the vault is available, and adds no n
   expect(stored().state.servers[0].accessToken).toBe('')
 })
 
-it('writes a change that exceeded the storage quota once there is space again', async () => {
+it('saves a change that exceeded the storage quota together with the next change', async () => {
   let isFull = false
   const storage = createTestWebStorage(new Map(), () => {
     if (isFull) throw new DOMException('full', 'QuotaExceededError')

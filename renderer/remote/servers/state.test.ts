@@ -3,7 +3,7 @@ import { remoteServers } from './state.ts'
 
 afterEach(() => vi.unstubAllGlobals())
 
-it('expects the certificate of the newest host at an address', async () => {
+it('expects the certificate of the host that was paired last at an address', async () => {
   const endpoint = 'https://192.168.1.20:4100'
   const paired = (desktopId: string) => ({
     desktopId,

@@ -10,7 +10,7 @@ vi.mock('../clients/withClient.ts', () => ({
   withClient: (_host: string, work: (found: typeof client) => unknown) => work(client),
 }))
 
-it("shows what a browser's host has changed in its own settings", async () => {
+it("applies settings that a browser's host has changed itself", async () => {
   const installedPlugins = {
     oven: { version: '1', enabled: true, disabledSkillIds: [], disabledMcpServers: [] },
   }

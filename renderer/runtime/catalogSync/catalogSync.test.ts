@@ -136,7 +136,7 @@ it('keeps a thread that was created here during a sync', async () => {
   expect(world.shown()).toBe('a b c d e new')
 })
 
-it('removes no threads after a page fails, and continues the sync at the next change notice', async () => {
+it('removes no threads if a page fails to load, and continues the sync at the next change notice', async () => {
   start()
   await pass(1)
   world.client.boundedThreadListPage.mockRejectedValueOnce(new Error()).mockRejectedValueOnce(new Error())
@@ -176,7 +176,7 @@ it("doesn't replace a thread that an event changed while its page was loading", 
   expect(world.rows[0]).toEqual(testThread('a'))
 })
 
-it("updates a thread from an event only if the thread is in the list and the list isn't newer", async () => {
+it('applies an event to a thread only if the thread is listed and the list is older than the event', async () => {
   const renamed = { ...testThread('a'), title: 'Newer' }
   expect(applyChangedThreadRows(KEY, [renamed], 1)).toBe(false)
   start()

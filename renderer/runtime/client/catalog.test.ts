@@ -50,7 +50,7 @@ test('a snapshot contains the threads of all pages', async () => {
   ])
 })
 
-test('a repeated cursor is an error, not a shorter list', async () => {
+test('loading all threads fails if the host returns the same cursor again', async () => {
   const { client } = await catalogOf({
     'GET /api/snapshot': { json: { ...shell, threads: [], threadsNextCursor: 'a' } },
     'GET /api/threads': { json: { threads: [thread('t1')], nextCursor: 'a' } },
@@ -58,7 +58,7 @@ test('a repeated cursor is an error, not a shorter list', async () => {
   await expect(client.snapshot()).rejects.toMatchObject({ status: 502, code: 'thread_list_cursor_loop' })
 })
 
-test('a host may ignore size limits, but not after it has applied them to the first page', async () => {
+test('a host that ignores size limits must do so from the first page on', async () => {
   const { client } = await catalogOf({ 'GET /api/threads': { json: { threads: [], nextCursor: null } } })
   expect(await client.boundedThreadListPage()).toMatchObject({ negotiation: 'legacy' })
   await expect(client.boundedThreadListPage({ after: { reads } })).rejects.toMatchObject({
@@ -70,7 +70,7 @@ const cursorOf = (frontier: string) => encodeInventoryCursor('thread', { id: 't1
 
 test.each([
   ['another protocol version', { reads: 'bounded-v2' }, 'reads_echo_mismatch'],
-  ['no rows', { reads, nextCursor: null }, 'bounded_response_invalid'],
+  ['no list of threads', { reads, nextCursor: null }, 'bounded_response_invalid'],
   ['no frontier', { reads, threads: [thread('t1')], nextCursor: null }, 'bounded_response_invalid'],
   [
     'a cursor beyond its frontier',
@@ -82,7 +82,7 @@ test.each([
     { reads, threads: [thread('t1')], nextCursor: 'tm1.e30', inventoryFrontier: '5' },
     'bounded_response_invalid',
   ],
-])('the first page of an inventory with %s is refused', async (_name, json, code) => {
+])('the first page of a thread inventory is refused if it has %s', async (_name, json, code) => {
   const { client } = await catalogOf({ 'GET /api/threads': { json } })
   const page = client.boundedThreadListPage({ mode: 'inventory' })
   await expect(page).rejects.toSatisfy(isBoundedReadProtocolError)
@@ -92,7 +92,7 @@ test.each([
 test.each([
   [{ reads, threads: [], nextCursor: null }],
   [{ reads, threads: [thread('t1')], nextCursor: cursorOf('5'), inventoryFrontier: '5' }],
-])('a valid first page of an inventory is accepted', async (json) => {
+])('a valid first page of a thread inventory is accepted', async (json) => {
   const { client } = await catalogOf({ 'GET /api/threads': { json } })
   expect(await client.boundedThreadListPage({ mode: 'inventory' })).toEqual({
     negotiation: 'bounded',
@@ -100,7 +100,7 @@ test.each([
   })
 })
 
-test('when a host refuses a size-limited read, the error tells a missing route from a wrong cursor', async () => {
+test('the error of a size-limited read says whether the host lacks the route or refuses the cursor', async () => {
   const refuse = (code: string): TestAnswer => ({ status: 400, json: { error: { code, message: 'No.' } } })
   const unknown = await catalogOf({})
   await expect(unknown.client.boundedProjectListPage()).rejects.toMatchObject({ code: 'route_unavailable' })
@@ -133,7 +133,7 @@ test('invalid cursors and ids are rejected without asking the host', async () =>
   expect(requests).toHaveLength(0)
 })
 
-test('an answer about which threads still exist is rejected if it names others', async () => {
+test('a list of the threads that still exist is rejected if it names one that the client did not ask about', async () => {
   const { client } = await catalogOf({
     'POST /api/catalog/membership': {
       json: { reads, existingThreadIds: ['t1', 't9'], existingProjectIds: [] },

@@ -220,7 +220,7 @@ test('a 304 without a cached answer is an error', async () => {
   expect(await failureOf(client.requestJson('/api/snapshot'))).toMatchObject({ code: 'not_modified' })
 })
 
-test('an empty answer is an empty object', async () => {
+test('an empty response is returned as an empty object', async () => {
   const { client } = await clientOf(() => ({ text: '' }))
   expect(await client.requestJson('/api/snapshot')).toEqual({})
 })
@@ -236,10 +236,20 @@ function overloaded(times: number, refusal: TestAnswer): TestHandler {
 }
 
 test.each<[string, RemoteHostClientOptions & { headers?: Record<string, string> }, TestAnswer, number]>([
-  ['without a command id is sent once', {}, { status: 503 }, 1],
-  ['with a command id is sent again', { headers: { [HEADERS.commandId]: 'c1' } }, { status: 503 }, 4],
-  ['that was not admitted is sent again', {}, { status: 429, headers: { [HEADERS.notAdmitted]: '1' } }, 4],
-])('a change %s to a busy host', async (_name, { headers }, refusal, exchanges) => {
+  ['without a command id is sent to a busy host only once', {}, { status: 503 }, 1],
+  [
+    'with a command id is sent again to a busy host',
+    { headers: { [HEADERS.commandId]: 'c1' } },
+    { status: 503 },
+    4,
+  ],
+  [
+    'is sent again if a busy host reports that it has not begun the change',
+    {},
+    { status: 429, headers: { [HEADERS.notAdmitted]: '1' } },
+    4,
+  ],
+])('a change %s', async (_name, { headers }, refusal, exchanges) => {
   const answer = { ...refusal, headers: { ...refusal.headers, 'retry-after': '0' } }
   const { client, requests } = await clientOf(overloaded(3, answer))
   const change = client.requestJson('/api/change', { method: 'POST', mutation: true, headers })
@@ -271,7 +281,7 @@ test('a request error contains the response headers that the client asked for', 
   })
 })
 
-test("requests to a host under another host's path keep that path", async () => {
+test('requests to an environment keep the path under which its parent host serves it', async () => {
   const { requests, client } = await clientOf(() => ({}))
   await new HostRequests(`${client.endpoint}/environments/e1/`).requestJson('/api/threads?limit=1')
   expect(requests[0]?.line).toBe('GET /environments/e1/api/threads?limit=1')

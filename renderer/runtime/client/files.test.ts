@@ -87,7 +87,7 @@ test('media is loaded only from its own host, and only if it is an image', async
   expect(lines()).toHaveLength(1)
 })
 
-test('a media renewal that returns a different ticket is rejected', async () => {
+test('renewing a media ticket fails if the host returns a different ticket', async () => {
   const { client } = await hostWith({
     'POST /api/files/media-renew': { json: { ticket: 'other', expiresAt: '2030-01-01' } },
   })
@@ -110,7 +110,7 @@ test('an attachment is uploaded unchanged and under its own name', async () => {
 const notes: ProjectNotes = { projectId: 'p1', doc: null, todos: [], updatedAt: 'then' }
 const save = { projectId: 'p1', baseRevision: 'r1', replacement: { doc: 'new', todos: [] } }
 
-test('a conflict while saving notes on an older host returns the current notes', async () => {
+test('if an older host refuses to save notes because they have changed, the client gets the current notes', async () => {
   const conflict = { status: 409, json: { error: { code: 'project_notes_conflict', message: 'Changed.' } } }
   let answer: TestAnswer = {}
   const { client, requests } = await hostWith({

@@ -79,7 +79,7 @@ const pagesOfTurns = (pages: number) =>
     },
   })
 
-test('completed turns are loaded completely and in order, or fail if there are too many', async () => {
+test('all completed turns are loaded in order, but loading fails if there are more than 20 pages', async () => {
   const short = await pagesOfTurns(3)
   expect(await short.client.threadCompletedTurns('t1')).toEqual([
     turn('turn 1'),
@@ -97,11 +97,11 @@ test('completed turns are loaded completely and in order, or fail if there are t
 const batch = (seq: number, threadId = 't1') => ({ seq, events: [{ threadId, type: 'turn.started' }] })
 
 test.each([
-  ['are valid', [batch(5), batch(6)], undefined],
-  ['are out of order', [batch(5), batch(7), batch(6)], 'out of sequence'],
-  ['go beyond the announced end', [batch(9)], 'different thread or sequence identity'],
-  ['belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
-])('loading missed events that %s ends with the error $2', async (_name, batches, refusal) => {
+  ['are loaded if they are valid', [batch(5), batch(6)], undefined],
+  ['are refused if they are out of order', [batch(5), batch(7), batch(6)], 'out of sequence'],
+  ['are refused if they go beyond the announced end', [batch(9)], 'different thread or sequence identity'],
+  ['are refused if they belong to another thread', [batch(5, 't2')], 'different thread or sequence identity'],
+])('missed events %s', async (_name, batches, refusal) => {
   const resume = { kind: 'events', thread: history.thread, snapshotSeq: 8, batches }
   const { client } = await historyOf({ 'GET /api/threads/t1/history/changes': { json: resume } })
   const answer = client.resumeThreadHistory('t1', 'c1', { afterSeq: 4 })

@@ -97,9 +97,9 @@ it('reports why the host refused a change even if that answer was lost', async (
 })
 
 it.each<[string, () => Promise<unknown>]>([
-  ['a list', () => client.schedules()],
+  ['loading a list', () => client.schedules()],
   [
-    'a Git query',
+    'loading Git branches',
     () => client.callRemoteProcedure('gitListBranches', { ...inProject, includeRemote: false }),
   ],
 ])('retries %s once after a connection error, unless the host is offline', async (_what, read) => {
@@ -204,7 +204,7 @@ it('delivers each message to the agent exactly once despite connection errors', 
 })
 
 it.each([1, 3])(
-  'delivers a message only after its file checkpoint, with %i failed attempts',
+  'creates a file checkpoint before it delivers the message, even if connecting fails first (failures: %i)',
   async (losses) => {
     const thread = await driveThread(host.client, script({ say: 'Hello' }))
     await thread.until('finished')

@@ -28,7 +28,7 @@ function asker(scheduler: RemoteRequestScheduler) {
 
 const settle = () => vi.advanceTimersByTimeAsync(0)
 
-test('each request limit is at least one, and never exceeds the next wider limit', () => {
+test('every request limit is at least one, and background requests also obey the limit for bulk requests', () => {
   const none = new RemoteRequestScheduler({ maxTotal: 0, maxBulk: 0, maxBackground: 0 })
   const lease = none.tryAcquire(host, 'background')
   expect(lease).toBeDefined()
@@ -117,7 +117,7 @@ test("repeated overloads lower a host's request limit to a minimum, and successe
   expect(widths.at(-1)).toBe(16)
 })
 
-test('a reset rejects waiting requests, and ignores leases from before', async () => {
+test('a reset rejects waiting requests, and leases from before it no longer free a slot', async () => {
   const scheduler = new RemoteRequestScheduler({ maxTotal: 1 })
   const lease = await scheduler.acquire(host, 'interactive')
   const waiting = expect(scheduler.acquire(host, 'background')).rejects.toMatchObject({ name: 'AbortError' })

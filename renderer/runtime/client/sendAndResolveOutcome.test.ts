@@ -32,9 +32,9 @@ it('gets the outcome of a change even if the device has slept meanwhile', async 
 })
 
 it.each([
-  ['repeats a message that the host can recognize as a duplicate', true],
-  ['does not repeat any other change', false],
-])('%s after a restart of the host', async (_what, isDeduplicated) => {
+  ['repeats a request that the host would recognize as a duplicate', true],
+  ['does not repeat a change that the host could make twice', false],
+])('after a host restart, %s', async (_what, isDeduplicated) => {
   const lost = new RemoteRequestError('Lost.', 0, 'network', { requestPhase: 'dispatched' })
   const send = vi.fn<() => Promise<unknown>>().mockRejectedValueOnce(lost)
   send.mockResolvedValueOnce({ knownForMs: 0 }).mockResolvedValueOnce('taken')

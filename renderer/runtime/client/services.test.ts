@@ -21,7 +21,7 @@ const schedule: Schedule = {
   nextRunAt: null,
 }
 
-test('a host that does not describe itself has the standard capabilities', async () => {
+test('a host that cannot list its capabilities is assumed to have the default ones', async () => {
   const unaware = await hostWith({})
   expect(await unaware.client.describeHost()).toMatchObject({ ssh: false, autoUpdate: false })
   const broken = await hostWith({ 'GET /api/host/describe': { status: 500 } })

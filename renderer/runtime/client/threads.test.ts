@@ -239,11 +239,14 @@ test('calling a procedure that an older host lacks asks the user to update that 
   })
 })
 
-test.each(['getThreadSnapshots', 'constructor'])('the procedure %s is never sent to a host', async (name) => {
-  const { client, requests } = await hostThatAnswers()
-  await expect(client.callRemoteProcedure(name, {})).rejects.toMatchObject({ status: 403 })
-  expect(requests).toHaveLength(0)
-})
+test.each(['getThreadSnapshots', 'constructor'])(
+  'the procedure "%s" is never sent to a host',
+  async (name) => {
+    const { client, requests } = await hostThatAnswers()
+    await expect(client.callRemoteProcedure(name, {})).rejects.toMatchObject({ status: 403 })
+    expect(requests).toHaveLength(0)
+  },
+)
 
 test('a command that asks for a short answer fails if the host sends a complete list', async () => {
   const { client, requests } = await hostThatAnswers({ json: { projects: [] } })
@@ -267,7 +270,7 @@ test.each([
     { status: 404, json: { error: { code: 'operation_unknown', message: 'Gone.' } } },
     { requestMayHaveCommitted: true },
   ],
-])('without keeping a request open, a long operation returns %s', async (_what, end, outcome) => {
+])('fetching the outcome of a long operation returns %s', async (_what, end, outcome) => {
   const host = await startTestHost(({ line }) =>
     line.startsWith('POST') ? { json: { operationId: 'o1' } } : end,
   )

@@ -179,7 +179,7 @@ test('an image URL is empty until its ticket arrives, and again when the ticket 
   vi.useRealTimers()
 })
 
-test('a host without image tickets is asked for one only once', async () => {
+test('a host that does not support image tickets is asked for one only once', async () => {
   const host = await startTestHost(() => ({ status: 404 }))
   const onRequestError = vi.fn()
   const client = new HostSession(host.endpoint, 'token', null, { onRequestError })

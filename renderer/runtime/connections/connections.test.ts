@@ -21,7 +21,7 @@ import { closeThreadInterestWire, openThreadInterestWire } from './threadInteres
 afterEach(() => disposeConnectedHost('mac'))
 
 describe('the position where the next socket resumes', () => {
-  it('comes from the first snapshot, and later only from events and the host itself', () => {
+  it('is set by the first snapshot, and later changed only by events or by the host', () => {
     expect(adoptSnapshotSequence('mac', { sequence: 100, epoch: 'e1' })).toBe(true)
     bumpConnectionSequence('mac', 102)
     // A list or a single thread may contain newer events than have arrived for other threads. So reading them
@@ -61,7 +61,7 @@ it('starts a new generation when a connection is lost or removed, not when it op
   expect(new Set(generations).size).toBe(3)
 })
 
-it('moves the resume position only for reads of the current epoch', () => {
+it('moves the resume position only after reads that began in the current epoch', () => {
   const tracker = new EventSequenceTracker()
   tracker.recordApplied(10, ['a', 'b'])
   tracker.recordApplied(7, ['a', 'c'])

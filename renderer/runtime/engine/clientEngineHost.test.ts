@@ -35,7 +35,7 @@ const outcomes = async (work: Promise<unknown>[]) =>
     outcome.status === 'fulfilled' ? 'done' : (outcome.reason as Error).name,
   )
 
-describe('with a worker and without', () => {
+describe('the client engine', () => {
   const engines = {
     'in a worker': () => {
       const { host, worker } = createHost()
@@ -51,7 +51,7 @@ describe('with a worker and without', () => {
     }),
   }
 
-  it.each(Object.entries(engines))('gives the same results %s', async (_name, create) => {
+  it.each(Object.entries(engines))('decodes messages and converts JSON %s', async (_name, create) => {
     const { host, finish } = create()
     const lane = host.createLane({ key: 'socket' })
     expect(await finish(lane.decodeRemote(pong))).toEqual({ ok: true, message: JSON.parse(pong) as unknown })

@@ -57,7 +57,7 @@ it('delivers the same frames in the same order from the worker as from the page'
   expect(await decodeAll(onPage.createLane({ key: 'socket' }))).toEqual(decoded)
 })
 
-it('reports an overflow of the queue and of the lane', async () => {
+it('reports whether the waiting frames are too large or too many', async () => {
   const host = createHost()
   expect(await decodeAll(host.createLane({ key: 'socket' }), 1_000_000)).toBe('bytes')
   expect(await decodeAll(host.createLane({ key: 'socket', maxPending: 4 }))).toBe('overflow')

@@ -92,7 +92,7 @@ it('fails once if there are too many texts, too much text or a text that waits t
 it.each([
   ['overflow', new ClientEngineOverflowError('engine bytes')],
   ['worker', new Error('lost')],
-])('fails with the reason "%s" when decoding fails, and works again after a reset', async (reason, error) => {
+])('reports the reason "%s" when decoding fails, and works again after a reset', async (reason, error) => {
   const { queue, decode, delivered, reasons, finish, fail } = createQueue()
   for (const text of ['a', 'b', 'late']) queue.push(text)
   await finish('b')

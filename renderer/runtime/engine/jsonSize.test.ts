@@ -23,7 +23,7 @@ it.each<[string, unknown, number]>([
   ],
   ['an object that occurs twice', [shared, shared], container + 2 * (container + 2 * '"a":1'.length) + 2],
   ['a date', new Date(0), 2 * '"1970-01-01T00:00:00.000Z"'.length],
-])('the size of %s is $2 bytes', (_name, value, bytes) => {
+])('the estimated JSON size of %s is $2 bytes', (_name, value, bytes) => {
   expect(projectJsonSize(value, 10_000)).toEqual({ ok: true, bytes })
 })
 
@@ -45,11 +45,11 @@ it.each<[string, unknown]>([
   ],
   ['undefined', undefined],
   ['data that is nested too deeply', deep],
-])('rejects %s as JSON', (_name, value) => {
+])('refuses to estimate the JSON size of %s', (_name, value) => {
   expect(projectJsonSize(value, 1e6)).toEqual({ ok: false, reason: 'unsupported' })
 })
 
-it('stops at the size limit', () => {
+it('reports JSON as too large only if it exceeds the size limit', () => {
   expect(projectJsonSize(['x'.repeat(100)], container + 204)).toMatchObject({ ok: true })
   expect(projectJsonSize(['x'.repeat(100)], container + 203)).toEqual({ ok: false, reason: 'too large' })
 })

@@ -13,7 +13,7 @@ it('counts shared and cyclic values only once when it estimates a size', () => {
 })
 
 it.each([
-  ['the first threads, up to one that is too large', {}, ['a']],
+  ["only the threads before the first one that doesn't fit", {}, ['a']],
   ['a thread in an open pane', { view: { kind: 'thread', panes: ['d'] } }, ['a', 'd']],
   [
     'a thread in a pane of another group',
@@ -29,7 +29,7 @@ it.each([
   expect(value.state.threads.map((each) => (each as { id: string }).id)).toEqual(kept)
 })
 
-it('drops no threads if the state is too large even with only the visible ones', () => {
+it('drops no threads if the visible ones alone are too large', () => {
   const value = stateOf([thread('a', 5000)], { view: { kind: 'thread', panes: ['a'] } })
   expect(fitStateToBudget(value, 2000)).toEqual({ kind: 'oversized', bytes: estimateValueBytes(value) })
 })

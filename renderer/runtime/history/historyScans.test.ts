@@ -14,7 +14,7 @@ const scanned = () => usableRuntimeHistoryScan('t1', 'mac')
 
 afterEach(() => forgetRuntimeHistoryScans('t1'))
 
-it('counts events as loaded that arrived while the history was being read, or later', () => {
+it('counts events that arrive while a history is loading, or later, as part of the loaded history', () => {
   const scan = beginRuntimeHistoryScan('t1', 'mac')
   noteRuntimeHistoryControl('t1', 'mac', 12, whole)
   scan.finish('cursor', 10)
@@ -24,7 +24,7 @@ it('counts events as loaded that arrived while the history was being read, or la
   expect(scanned()).toMatchObject({ appliedSeq: 15 })
 })
 
-it('counts new events as loaded only after a gap in the history has been read', () => {
+it('after a gap, counts new events as loaded only once the missing history has been read', () => {
   beginRuntimeHistoryScan('t1', 'mac').finish('cursor', 10)
   markRuntimeHistoryCoverageLost('t1')
   noteRuntimeHistoryControl('t1', 'mac', 20, whole)

@@ -12,7 +12,7 @@ const gap = { token: 'g1', refusedEvents: 3, refusedBytes: 90 }
 
 afterEach(() => forgetThreadRuntimeNotice('t1'))
 
-it('keeps a notice of lost events that the host no longer reports, unless the loss was only suspected', () => {
+it('keeps a notice of lost events when the host stops sending it, but not one of a suspected loss', () => {
   recordThreadRuntimeNotice('t1', 'mac', suspect)
   recordThreadRuntimeNotice('t1', 'mac', undefined)
   expect(readThreadRuntimeNotice('t1')).toMatchObject({ notice: null })

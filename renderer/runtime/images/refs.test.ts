@@ -58,18 +58,22 @@ describe('a tool that reads an image', () => {
       },
       ['/tmp/a.png', '/tmp/c.png'],
     ],
-  ])('can name its files in $0: $1', (call, paths) => {
+  ])('names its files in %j: %j', (call, paths) => {
     expect(toolCallImagePaths(call)).toEqual(paths)
   })
 
   const attachment = '/home/me/.quorvane-beta/attachments/t1/a.png'
   it.each([
-    ['no image if it read an attachment', [attachment], true],
-    ['no image if it read an attachment, also by its relative path', [attachment, 'a.png'], true],
-    ['no image if it read a file that the user attached without a copy', ['/tmp/mine.png'], true],
+    ['no image if it read only an attachment', [attachment], true],
+    [
+      'no image if it names the same attachment by its full and its relative path',
+      [attachment, 'a.png'],
+      true,
+    ],
+    ['no image if it read only a file that the user attached without copying it', ['/tmp/mine.png'], true],
     ['its image if it read an attachment and another file', [attachment, '/tmp/other.png'], false],
     ['its image if it read an attachment and a web page', [attachment, 'https://example.com/a.png'], false],
-    ['its image if it read nothing', [], false],
+    ['its image if it names no files', [], false],
   ])('shows %s', (_name, files, isAttachmentOnly) => {
     const call = { kind: 'read', args: { files }, images: [pngUrl] }
     expect(isAttachmentOnlyToolOutput(call, new Set(['/tmp/mine.png']))).toBe(isAttachmentOnly)
@@ -84,19 +88,19 @@ it.each([
   [png, { kind: 'base64', mime: 'image/png' }],
   [` ${png}`, undefined],
   ['iVy league', undefined],
-])('detects an inline image in %j: $1', (text, classification) => {
+])('looks for an inline image in %j, and finds %j', (text, classification) => {
   expect(classifyInlineImage(text)).toEqual(classification)
 })
 
 it.each([
-  ['an image data URL', pngUrl, pngUrl],
+  ['a PNG data URL', pngUrl, pngUrl],
   ['URL-safe base64 without padding', '_9j_4AAQSkZJRgAB-A', 'data:image/jpeg;base64,/9j/4AAQSkZJRgAB+A=='],
   ['an image with the wrong type', `data:image/jpeg;base64,${png}`, pngUrl],
   ['SVG source', 'data:text/plain,<svg></svg> ', 'data:text/plain,<svg></svg>'],
   ['text in base64', `data:text/plain;base64,${btoa('hello')}`, undefined],
   ['incomplete base64', 'iVBOR', undefined],
   ['only padding', '====', undefined],
-])('converts only images to a data URL: %s', (_name, text, dataUrl) => {
+])('converts %s to the image data URL $2', (_name, text, dataUrl) => {
   expect(toImageDataUrl(text)?.dataUrl).toBe(dataUrl)
 })
 

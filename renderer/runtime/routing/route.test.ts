@@ -50,7 +50,7 @@ const payloads: Record<
   },
 }
 
-describe.each(Object.entries(payloads))('procedures owned by %s', (owner, { local, paired, sent }) => {
+describe.each(Object.entries(payloads))('procedures routed by their %s', (owner, { local, paired, sent }) => {
   const owned = ownedBy(owner)
 
   it('run on this host for its own threads, projects and folders', () => {

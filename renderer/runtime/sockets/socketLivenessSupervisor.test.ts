@@ -60,7 +60,7 @@ it('waits longer while the host sends data or the page was suspended, but not fo
   expect(log).toEqual(['dead'])
 })
 
-it('retries a lost connection a few times, and then escalates to its owner', () => {
+it('gives up after two retries of a lost connection, and reports that once', () => {
   const onEscalate = vi.fn()
   const { supervisor, log } = watchOpenSocket({ retryDelayMs: 100, onEscalate })
   // The socket is open, so this failure must be that of an earlier one and is ignored.

@@ -28,7 +28,7 @@ it('retries a failed renewal while the token is valid', async () => {
 })
 
 it.each([undefined, 'soon', new Date(0).toISOString()])(
-  'cancels the planned renewal when the new expiry is %s',
+  'cancels the planned renewal when the new expiry is %j',
   async (expiry) => {
     const renew = vi.fn()
     const timer = new TokenRenewalTimer(renew)

@@ -24,7 +24,7 @@ afterEach(() => {
   fillRuntimePorts({ hostAdapterOfRecord: () => undefined, browserFiles: null })
 })
 
-it("leaves files on this machine to the window's own host", () => {
+it("uses the window's own host for files on this machine", () => {
   expect(resolveHostFileAccess(project)).toEqual({})
 })
 

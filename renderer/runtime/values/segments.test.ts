@@ -43,7 +43,7 @@ it.each<[string, PromptSegment[], object[]]>([
       { kind: 'file', name: 'log.ts', source: 'mention' },
     ],
   ],
-])('converts the prompt "hi" with %s to $2', (_case, segments, content) => {
+])('converts the prompt "hi" with %s to the content of a message', (_case, segments, content) => {
   expect(segmentsToMessageContent('hi', segments)).toMatchObject(content)
 })
 

@@ -18,13 +18,21 @@ const atAudio = startNavigation(request('audio'))
 
 it.each<[string, SettingsNavigation, string[]]>([
   ['a section that was opened directly', atAudio, []],
-  ['the first page requested after a directly opened one', applyRequest(atAudio, request('git')), []],
   [
-    'the second page requested after a directly opened one',
+    'the first page requested after a section that was opened directly',
+    applyRequest(atAudio, request('git')),
+    [],
+  ],
+  [
+    'the second page requested after a section that was opened directly',
     applyRequest(applyRequest(atAudio, request('audio')), request('git')),
     ['desktop', 'root'],
   ],
-  ['a requested page of this device', applyRequest(plain, request('audio')), ['root']],
+  [
+    'a page of this device that was requested while the settings were open',
+    applyRequest(plain, request('audio')),
+    ['root'],
+  ],
   [
     'a page that was opened through its lists before a reload',
     startNavigation({ ...request('git'), level: 2 }),
@@ -36,7 +44,7 @@ it.each<[string, SettingsNavigation, string[]]>([
     { ...plain, screen: 'desktop', desktopOrigin: 'connections' },
     ['remoteServers'],
   ],
-])('the way back from %s leads through the screens $2', (_name, state, screens) => {
+])('going back leads through the screens $2, starting at %s', (_name, state, screens) => {
   expect(wayBack(state)).toEqual(screens)
 })
 
@@ -46,7 +54,7 @@ it('remembers the machine of the crews page separately from that of the other pa
 })
 
 it.each([null, 'gone', 'constructor'])(
-  'stays on the current page when asked for the unknown section %s',
+  'stays on the current page when asked for the unknown section %j',
   (section) => {
     expect(applyRequest(atAudio, request(section))).toBe(atAudio)
   },

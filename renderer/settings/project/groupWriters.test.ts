@@ -58,7 +58,7 @@ it('restores a removed project action only on the machine that had it', () => {
   expect(ofEach('scripts')[1]).toMatchObject({ actions: [] })
 })
 
-it("sets a project's icon on all machines, but an image only on this one", () => {
+it("sets a project's icon on all online machines, but an image file only on this machine", () => {
   setGroupProjectIcon('here', 'lucide:bug')
   setGroupProjectIcon('here', 'file:logo.png')
   expect(ofEach('icon')).toEqual(['file:logo.png', 'lucide:bug', undefined])

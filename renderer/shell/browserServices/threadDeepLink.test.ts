@@ -9,6 +9,6 @@ it.each([
   ['/threads/a', undefined],
   ['/thread/%E0%A4%A', undefined],
   [`/thread/${'a'.repeat(513)}`, undefined],
-])('finds the thread in the link %s: %j', (path, link) => {
+])('reads the link $0 as $1', (path, link) => {
   expect(parseThreadDeepLink(path)).toEqual(link)
 })

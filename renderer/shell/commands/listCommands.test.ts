@@ -5,9 +5,9 @@ import { startFakeHost, stopFakeHosts } from '../../threads/actions/testActions.
 import { listCommands } from './listCommands.ts'
 
 it.each([
-  ['and starts its agent if that has ended', { canResumeWithConfig: true }, { startsAgent: true }],
-  ['without starting an agent that the host cannot resume', { canResumeWithConfig: false }, {}],
-])('sends a slash command to its thread %s', async (_name, state, expected) => {
+  ['and lets the host restart an agent that has ended', { canResumeWithConfig: true }, { startsAgent: true }],
+  ['without restarting an agent that the host cannot resume', { canResumeWithConfig: false }, {}],
+])('sends a slash command to the open thread %s', async (_name, state, expected) => {
   const slashCommands = [{ id: 'compact', label: 'Compact' }]
   useAppStore.setState({
     projects: [testProject('p1')],

@@ -30,7 +30,7 @@ it('renames the thread whose row has the focus, not the one that is open', async
 })
 
 it.each(['thread.new', 'thread.new.panel'])(
-  'creates a thread outside Home if Home is disabled, even if one of its threads is open: %s',
+  'creates a thread outside Home if Home is disabled, even if a thread of Home is open: %s',
   async (commandId) => {
     useSharedSettingsStore.setState({ homeScopeEnabled: false })
     useAppStore.setState({

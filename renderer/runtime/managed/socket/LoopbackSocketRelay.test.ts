@@ -44,12 +44,12 @@ it.each([
   ['all states that differ', [state({ status: 'working' }), state()], [1, 2]],
   ['no empty events', [{ type: 'thread-runtime-events-multi', batches: [{ events: [] }] }, state()], [2]],
   ['events in an unknown format', [{ type: 'provider-usage' }, { type: 'thread-runtime-events' }], [1, 2]],
-])('delivers %s, without reporting the dropped events as lost', (_what, events, kept) => {
+])('delivers %s, and reports no events as lost', (_what, events, kept) => {
   for (const event of events) emit(event)
   expect(delivered()).toEqual(kept)
 })
 
-it('keeps an empty event that names omitted threads', () => {
+it('delivers an empty event if it names threads whose events were omitted', () => {
   emit({ type: 'thread-runtime-events', events: [] }, { omittedRuntimeThreadIds: ['t'] })
   expect(delivered()).toEqual([1])
 })

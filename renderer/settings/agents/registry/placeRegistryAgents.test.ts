@@ -22,7 +22,7 @@ it.each<[Case, string]>([
   [{ id: 'gemini', record: {} }, 'installed removable update'],
   [{ id: 'codex-acp', kinds: ['codex'] }, 'installed'],
   [{ id: 'codex-acp', record: { installKind: 'first-class', version: '3.0.0' } }, 'installed removable'],
-])('lists the registry agent %j as: %s', ({ id, record, kinds = [], isPaired, distro }, expected) => {
+])('lists the registry agent %j as "%s"', ({ id, record, kinds = [], isPaired, distro }, expected) => {
   const stored = record && {
     id,
     name: id,

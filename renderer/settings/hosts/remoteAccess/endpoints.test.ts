@@ -17,7 +17,7 @@ const served = 'https://desk.tail.ts.net'
 
 it.each([
   ['only its local address', {}, { local: 'http://127.0.0.1:4780' }, 'local'],
-  ['its network address, without the local one', { lanHttpBaseUrl: lan }, { lan }, 'lan'],
+  ['its network address instead of the local one', { lanHttpBaseUrl: lan }, { lan }, 'lan'],
   [
     'the address that Tailscale serves',
     { lanHttpBaseUrl: lan, tailnetHttpBaseUrl: tailnet, tailscaleHttpBaseUrl: served, httpBaseUrl: served },

@@ -13,17 +13,20 @@ it.each<[string, WorkspaceView, object]>([
     { kind: 'thread', panes: ['t1', createDraftPaneId(HOME_PROJECT_ID)] },
     { panes: ['t1', expect.stringMatching(/^draft:p1#/)] },
   ],
-])('moves a draft that is %s out of Home, with its text, when Home is turned off', (_name, view, moved) => {
-  const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
-  useAppStore.setState({
-    projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
-    threads: [testThread('t1', { projectId: 'p1' })],
-    view,
-    draftContents: { [HOME_PROJECT_ID]: written },
-  })
-  switchHomeScope(true)
-  expect(useAppStore.getState().view).toEqual(view)
-  switchHomeScope(false)
-  expect(useAppStore.getState().view).toMatchObject(moved)
-  expect(useAppStore.getState().draftContents).toEqual({ p1: written })
-})
+])(
+  'turning Home off moves its draft and the text to another project (the draft is %s)',
+  (_name, view, moved) => {
+    const written = { segments: [{ kind: 'text' as const, content: 'Bake' }], attachments: [] }
+    useAppStore.setState({
+      projects: [testProject(HOME_PROJECT_ID), testProject('p1')],
+      threads: [testThread('t1', { projectId: 'p1' })],
+      view,
+      draftContents: { [HOME_PROJECT_ID]: written },
+    })
+    switchHomeScope(true)
+    expect(useAppStore.getState().view).toEqual(view)
+    switchHomeScope(false)
+    expect(useAppStore.getState().view).toMatchObject(moved)
+    expect(useAppStore.getState().draftContents).toEqual({ p1: written })
+  },
+)

@@ -53,7 +53,7 @@ it.each<[Partial<AgentStatus>, string]>([
   [{ authMethods: [agent] }, 'agent'],
   [{ authMethods: [agent], authLogoutSupported: true }, 'sign-out'],
   [{ authMethods: [agent, key] }, 'sign-out form'],
-])('shows the right sign-in controls for %j: %s', (fields, expected) => {
+])('for the agent status %j, shows the sign-in controls "%s"', (fields, expected) => {
   expect(shown({ ...testAgent('acp-generic:scout', capabilities), ...fields })).toBe(expected)
 })
 

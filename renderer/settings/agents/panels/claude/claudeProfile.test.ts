@@ -100,7 +100,7 @@ it.each([
   [{ value: 'nameless' }, 'name'],
   [{ key: 'A B' }, 'name'],
   [{ key: ' REGION ' }, 'duplicate'],
-])('reports the error in the new environment variable %j: %s', (row, fault) => {
+])('the new environment variable %j has the error: %s', (row, fault) => {
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
 })
 
@@ -115,7 +115,7 @@ it.each([
     ],
     'twin',
   ],
-])('reports the error in the list of models %j: %s', (rows, fault) => {
+])('the list of models %j has the error: %s', (rows, fault) => {
   expect(findModelFault(rows.map((row, index) => ({ rowId: `${index}`, ...row })))).toBe(fault)
 })
 
