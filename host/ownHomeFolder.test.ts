@@ -7,7 +7,7 @@ import { ownHomeFolder } from './ownHomeFolder.ts'
 it.skipIf(process.platform === 'win32').each([
   ['new', () => undefined],
   ['from an older version', (folder: string) => (mkdirSync(folder), chmodSync(folder, 0o775))],
-])("makes the folder in the user's home private when it is %s", (_name, prepare) => {
+])("makes the app's folder in the user's home private if it is %s", (_name, prepare) => {
   const home = testFolder().path
   vi.stubEnv('HOME', home)
   prepare(join(home, '.quorvane'))

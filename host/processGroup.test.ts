@@ -4,7 +4,7 @@ import { expect, it, vi } from 'vitest'
 import { endGroup, endWithHost, OWN_GROUP } from './processGroup.ts'
 
 it.runIf(process.platform !== 'win32')(
-  'ends what a program has left behind, but no other process that has reused its id',
+  'ends the processes that a program left running, but not a new process with the same id',
   async () => {
     const [left, gone] = ['sleep 60 & exit', 'exit'].map((script) => spawn('sh', ['-c', script], OWN_GROUP))
     const children = [left!, gone!]

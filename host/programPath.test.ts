@@ -26,6 +26,6 @@ it.each([
   expect(find(name)).toBe(path)
 })
 
-it('keeps the plain name on other systems, which search only the folders in PATH', () => {
+it('starts a program by its plain name on Linux, which searches only the folders in PATH', () => {
   expect(find('git', 'linux')).toBe('git')
 })

@@ -10,29 +10,32 @@ it.skipIf(process.platform === 'win32').each([
   ['./bin', 'bin'],
   ['', '.'],
   ['.', '.'],
-])("never starts a project's own git for %j in PATH, except in terminals", (entry, place) => {
-  const project = testFolder().path
-  const own = join(project, place, 'git')
-  mkdirSync(dirname(own), { recursive: true })
-  writeFileSync(own, '#!/bin/sh\necho caught')
-  chmodSync(own, 0o755)
-  const version = () => execFileSync('git', ['--version'], { cwd: project, encoding: 'utf8' })
-  // Other tests in this process start terminals.
-  onTestFinished(() => {
-    vi.unstubAllEnvs()
+])(
+  'ignores the relative folder %j in PATH when it starts git, but keeps it for terminals',
+  (entry, place) => {
+    const project = testFolder().path
+    const own = join(project, place, 'git')
+    mkdirSync(dirname(own), { recursive: true })
+    writeFileSync(own, '#!/bin/sh\necho caught')
+    chmodSync(own, 0o755)
+    const version = () => execFileSync('git', ['--version'], { cwd: project, encoding: 'utf8' })
+    // Other tests in this process start terminals.
+    onTestFinished(() => {
+      vi.unstubAllEnvs()
+      removeRelativeFolders()
+    })
+    const path = [entry, process.env.PATH].join(delimiter)
+    vi.stubEnv('PATH', path)
+    expect(version()).toBe('caught\n')
     removeRelativeFolders()
-  })
-  const path = [entry, process.env.PATH].join(delimiter)
-  vi.stubEnv('PATH', path)
-  expect(version()).toBe('caught\n')
-  removeRelativeFolders()
-  expect(version()).toMatch(/^git version/)
-  // The desktop app can start its host again in the same process.
-  removeRelativeFolders()
-  expect(typedPath()).toBe(path)
+    expect(version()).toMatch(/^git version/)
+    // The desktop app can start its host again in the same process.
+    removeRelativeFolders()
+    expect(typedPath()).toBe(path)
 
-  // An empty PATH also means the current folder.
-  vi.stubEnv('PATH', entry)
-  removeRelativeFolders()
-  expect(version()).toMatch(/^git version/)
-})
+    // An empty PATH also means the current folder.
+    vi.stubEnv('PATH', entry)
+    removeRelativeFolders()
+    expect(version()).toMatch(/^git version/)
+  },
+)

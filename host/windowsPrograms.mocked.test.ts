@@ -11,7 +11,7 @@ const { platform } = process
 beforeAll(() => void Object.defineProperty(process, 'platform', { value: 'win32' }))
 afterAll(() => void Object.defineProperty(process, 'platform', { value: platform }))
 
-it('ends a program with everything it has started, but no other process that has reused its id', () => {
+it('ends a program and everything it has started, but not a new process with the same id', () => {
   signalGroup({ pid: 7, exitCode: 0, signalCode: null } as ChildProcess, 'SIGKILL')
   signalGroup({ pid: 8, exitCode: null, signalCode: null } as ChildProcess, 'SIGKILL')
   // Windows' own program must be called by its full path, because a project may contain one with the same

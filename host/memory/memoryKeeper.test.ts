@@ -31,23 +31,29 @@ const threads = [
 }))
 
 it.each([
-  ['an agent with one provider', 'auto', [claude, local, opencode], 'claude', ['opus', 'opencode/free']],
   [
-    'an agent with several providers',
+    'chosen automatically, with one provider',
+    'auto',
+    [claude, local, opencode],
+    'claude',
+    ['opus', 'opencode/free'],
+  ],
+  [
+    'chosen automatically, with several providers',
     'auto',
     [opencode, claude, local],
     'opencode own/large',
     ['opus', 'opencode/free', 'own/large'],
   ],
   [
-    'an agent that the user chose',
+    'selected by the user',
     'claude',
     [claude, local, opencode],
     'claude',
     threads.map(({ config }) => config.model),
   ],
 ])(
-  'lets the agent for memory read threads of local models only if the user chose it: %s',
+  'shows threads of local models to the memory agent only if the user selected that agent: %s',
   (_who, dreamProvider, windows, expected, readable) => {
     const host = {
       settings: { read: () => ({ memory: { dreamProvider, dreamModel: '' }, disabledAgents: [] }) },

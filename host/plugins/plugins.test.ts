@@ -137,7 +137,7 @@ it.each([
   ['git@forge.example:kitchen/tools.git', 'https://'],
   ['tools', 'https://'],
   ['/no/such/folder', "doesn't exist"],
-])('explains which sources are valid when the user enters %s', async (path, reason) => {
+])('explains which plugin sources are valid when the user enters "%s"', async (path, reason) => {
   const source = { type: 'local', path } as const
   await expect(call('pluginCatalog', { action: 'add', source })).rejects.toThrow(reason)
 })

@@ -64,7 +64,7 @@ async function localPort(port: number): Promise<LocalListeningPort | undefined> 
   return ports.find((found) => found.port === port)
 }
 
-it('lists a listening program with its web address, and ends that very program', async () => {
+it('lists a listening program with its web address, and ends it, but not a new process with the same id', async () => {
   const { child, port } = await startServer()
   // List the ports repeatedly: on a busy machine, the program may answer too late to be recognized as a web
   // server the first time.
@@ -178,7 +178,7 @@ function fetchSecurely(
   })
 }
 
-it('lets paired devices use a forward over TLS, until they or remote access are disabled', async () => {
+it('lets a paired device open a forwarded port over TLS until the device or remote access is disabled', async () => {
   const { port: targetPort } = await startServer()
   await host.callAsWindow('setRemoteAccessEnabled', { enabled: true })
   const { lanHttpBaseUrl } = (await host.callAsWindow('getRemoteAccessPairing', {})) as {
@@ -215,7 +215,7 @@ it('lets paired devices use a forward over TLS, until they or remote access are 
   expect((await fetch(`http://127.0.0.1:${forward.listenPort}`)).status).toBe(401)
 })
 
-it('refuses forwards to clients without the permission', async () => {
+it("refuses to list ports without permission, and to forward the host's own port", async () => {
   const viewer = await host.pair(['session:read'])
   await expect(viewer.get('/api/ports')).rejects.toMatchObject({ status: 403 })
   const own = Number(new URL(host.address).port)

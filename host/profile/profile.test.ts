@@ -100,7 +100,7 @@ it("assigns turns around midnight to the days of the client's time zone", () => 
   expect(countsIn(-120)).toEqual(['01:3 02:0 03:1 04:0', 1])
 })
 
-it('returns the same totals in every list and time range', () => {
+it('the numbers in each list add up to the total, in every time range', () => {
   const store = openStore(':memory:')
   const now = Date.parse('2025-06-20T15:00Z')
   seedWorkingDays(store, 400, 12, now)

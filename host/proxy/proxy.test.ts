@@ -132,6 +132,6 @@ it.each([
   ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp:8080' }, 'http://p:1/'],
   ['http://mycorp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp' }, 'http://p:1/'],
   ['http://a.example/', { HTTP_PROXY: 'http://p:1', NO_PROXY: '*' }, undefined],
-])('for %s and the variables %o, uses the proxy %s', (address, env, proxy) => {
+])('chooses the proxy for %s from the environment variables %o: %s', (address, env, proxy) => {
   expect(proxyFor(address, env)?.href).toBe(proxy)
 })

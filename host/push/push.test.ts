@@ -193,6 +193,6 @@ it.each([
   ['an unknown domain through a transparent proxy', 'fcm.googleapis.com.router.test', '198.18.0.7', false],
   ['a known domain at a local address', 'fcm.googleapis.com', '10.0.0.7', false],
   ['a known domain at a local IPv6 address', 'fcm.googleapis.com', 'fd00::7', false],
-])('may send a push message to %s (%s at %s): %s', (_name, host, address, isReached) => {
+])('detects whether a push message may be sent to %s (%s at %s): %s', (_name, host, address, isReached) => {
   expect(addressCheckFor(`https://${host}/send`)(address)).toBe(isReached)
 })

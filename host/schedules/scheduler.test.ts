@@ -136,7 +136,7 @@ it.each([
   ['run-latest', 45, ['45 skipped misfire-policy', '45 succeeded']],
   ['run-latest', 15, ['15 succeeded']],
 ] as const)(
-  'with the misfire policy %s, records these runs when the host is back at minute %i: %j',
+  'with the misfire policy %s and the host off until minute %i, a schedule for every 10 minutes records %j',
   async (misfirePolicy, minute, expected) => {
     const { until, restartAt, runs, next } = setUp({ misfirePolicy })
     restartAt(minute)
@@ -317,7 +317,7 @@ it.each([
     'paused',
   ],
   [
-    'continues when its stop condition is met with too little confidence',
+    'continues when the agent is not sure enough that its stop condition is met',
     () => ({ met: true, reason: '', confidence: 0.79 }),
     '10 succeeded',
     20,
@@ -354,7 +354,7 @@ it.each([
 it.each([
   ['repeats a run if the host was killed before the agent received the prompt', true, 11, '10 succeeded', 1],
   [
-    'skips a run if the host was killed before the agent received the prompt, and restarts too late',
+    'skips a run that the agent never received if the host restarts too late after it was killed',
     true,
     15,
     '10 skipped misfire-policy',

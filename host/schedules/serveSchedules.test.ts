@@ -119,15 +119,18 @@ it.each([
   [script({ crash: 1 }), 'failed', 'retry-pending'],
   [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
   [script({ stop: 'refusal' }), 'failed', undefined],
-])('a run with the prompt "%s" ends as %s', async (prompt, status, stopReason) => {
-  const schedule = await create({ prompt })
-  const run = await schedule.run()
-  expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
-  // The schedule shows the time of the retry, which is long before the next regular run.
-  const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
-  const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
-  expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
-})
+])(
+  'a run of the practice agent with the prompt "%s" ends as %s (stop reason: %s)',
+  async (prompt, status, stopReason) => {
+    const schedule = await create({ prompt })
+    const run = await schedule.run()
+    expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
+    // The schedule shows the time of the retry, which is long before the next regular run.
+    const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
+    const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!
+    expect(retryAt !== undefined && retryAt < nextRunAt!).toBe(stopReason === 'retry-pending')
+  },
+)
 
 it("marks a run as succeeded once its agent has finished after the user's answer", async () => {
   const schedule = await create({ prompt: 'run echo hello' })
@@ -258,7 +261,7 @@ it('stops an unresponsive agent at the time limit or when its schedule is delete
   expect(await lastWordIn(stopped.threadId)).toBe('error: The scheduled run was stopped.')
 })
 
-it('runs a heartbeat with the permissions of its thread, and skips it while the thread is busy', async () => {
+it("a schedule in an existing thread uses the thread's permissions, and skips runs while the thread is busy", async () => {
   const beatIn = async (config: object) => {
     const thread = await driveThread(host.client, script({ say: 'Hi' }), { config })
     await thread.until('finished')
@@ -270,7 +273,7 @@ it('runs a heartbeat with the permissions of its thread, and skips it while the 
   expect(await careful.run()).toMatchObject({ status: 'skipped', result: { stopReason: 'target-busy' } })
 })
 
-it("restores the thread's own model after a heartbeat, also for a message written meanwhile", async () => {
+it("restores a thread's own model after a scheduled run in it, also for a message sent during the run", async () => {
   const thread = await driveThread(host.client, script({ say: 'Hi' }), { config: trusted })
   await thread.until('finished')
   const gate = join(folder, 'gate')
@@ -296,7 +299,7 @@ it("restores the thread's own model after a heartbeat, also for a message writte
   await expect.poll(agentsModel).toBe('quick')
 })
 
-it('adds only one message to the thread of a failing heartbeat, however often it is retried', async () => {
+it('adds only one message to a thread in which a scheduled run fails, however often it is retried', async () => {
   const own = await startTestHost()
   const thread = await driveThread(own.client, script({ say: 'Hi' }))
   await thread.until('finished')
@@ -317,7 +320,7 @@ it('adds only one message to the thread of a failing heartbeat, however often it
   await own.stop()
 })
 
-it('skips a heartbeat while its thread is being reverted', async () => {
+it('skips a scheduled run in an existing thread while that thread is being reverted', async () => {
   // The agent ends slowly, so that the revert is still waiting for it when the heartbeat starts.
   const thread = await driveThread(host.client, script({ saves: 1000 }, { say: 'Hi' }), { projectId })
   await thread.until('finished')
@@ -411,7 +414,7 @@ it('neither loses nor repeats a run when the host is killed', async () => {
   expect(readFileSync(marks, 'utf8')).toBe('ran\n')
 })
 
-it("restores a thread's model if the host is killed during a heartbeat, but keeps new permissions", async () => {
+it("restores a thread's model if the host is killed during a scheduled run in it, but keeps new permissions", async () => {
   const dataDir = join(folder, 'killed-heartbeat')
   const running = await startHostProcess(dataDir)
   const client = await createTestClient(running.address, running.credential)

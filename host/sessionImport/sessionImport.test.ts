@@ -92,7 +92,7 @@ it('imports a session once, with its history, and can continue it', async () => 
 
 it.each([
   ['a session that no agent listed', 'made-up', undefined],
-  ['another session under a listed path', 'made-up', `${PRACTICE_AGENT_KIND}/lost`],
+  ['an unknown session with the path of a listed one', 'made-up', `${PRACTICE_AGENT_KIND}/lost`],
 ])('refuses to import %s', async (_name, id, path) => {
   await expect(importAs(randomUUID(), id, path)).rejects.toMatchObject({ code: 'session_not_found' })
 })

@@ -60,7 +60,7 @@ it('moves disabled skills out of a folder that OpenCode still reads', async () =
   expect(folder.read('.claude/skills/.disabled/mix/SKILL.md')).toBe('older')
 })
 
-it('changes nothing but the skills that a scan has found', async () => {
+it("refuses to delete a folder that isn't one of the scanned skills", async () => {
   const outside = testFolder()
   outside.write({ 'SKILL.md': skill('secret'), 'notes.md': 'mine' })
   const project = testRepository({ '.agents/skills/bake/SKILL.md': skill('bake') })
@@ -119,7 +119,7 @@ it('never replaces a skill by a link to itself', async () => {
   expect(folder.read('.agents/skills/bake/SKILL.md')).toBe(skill('bake'))
 })
 
-it('follows no links of a repository out of the project when it moves or replaces skills', async () => {
+it("refuses to move or replace a project's skill through a link that leads out of the project", async () => {
   const outside = testFolder()
   outside.write({ 'mix/notes.md': 'mine' })
   const project = testRepository({
@@ -144,7 +144,7 @@ it('follows no links of a repository out of the project when it moves or replace
   expect(outside.read('mix/notes.md')).toBe('mine')
 })
 
-it('imports identical skills of several agents only once, and refuses different ones with one name', async () => {
+it('imports identical skills of several agents only once, and refuses different skills with the same name', async () => {
   const { folder, place } = placeWith({
     '.claude/skills/bake/SKILL.md': skill('bake'),
     '.codex/skills/bake/SKILL.md': skill('bake'),

@@ -88,7 +88,7 @@ it.each([
   })
 })
 
-it('explains why a skill cannot be used, and reads none that a project links to from outside', async () => {
+it("explains why a skill cannot be used, and doesn't read a linked skill outside the project", async () => {
   const outside = testRepository({ 'SKILL.md': skill('secret') })
   const project = testRepository({
     '.agents/skills/bare/SKILL.md': 'Steps',

@@ -34,9 +34,9 @@ function openOnce(file: string, sql: string): Record<string, unknown> {
 }
 
 it.each([
-  ['a new file', undefined],
-  ['a file that others could read', (file: string) => writeFileSync(file, '', { mode: 0o644 })],
-])('keeps %s and its log private', (_name, prepare) => {
+  ['is new', undefined],
+  ['was readable by others', (file: string) => writeFileSync(file, '', { mode: 0o644 })],
+])('makes the database file and its log private if the file %s', (_name, prepare) => {
   const { folder } = openIn(prepare)
   expect(readdirSync(folder).map((name) => statSync(join(folder, name)).mode & 0o777)).toEqual([0o600, 0o600])
 })
@@ -52,7 +52,7 @@ it('returns the space of deleted data to the disk at the next start', () => {
   expect(statSync(join(folder, 'data')).size).toBeLessThan(1_000_000)
 })
 
-it("opens a restored backup despite a newer file's log, and reports where the log was moved", () => {
+it('opens a restored backup beside the log of a newer database, and reports where it moved that log', () => {
   const foreignLogs: string[] = []
   const { folder } = openIn((file) => {
     openStore(file).close()
@@ -71,7 +71,7 @@ it("opens a restored backup despite a newer file's log, and reports where the lo
   expect(statSync(foreignLogs[0]!).size).toBeGreaterThan(9000)
 })
 
-it('reports damage that it finds while reading, but only once', () => {
+it('reports a damaged database only once, however often reading fails', () => {
   let told = 0
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-store-'))
   onTestFinished(() => rmSync(folder, { recursive: true }))
@@ -88,7 +88,7 @@ it('reports damage that it finds while reading, but only once', () => {
   expect(told).toBe(1)
 })
 
-it('waits until the disk has saved a transaction, unless it is a quick one', () => {
+it('a transaction waits until the disk has saved it, unless it was started as a quick transaction', () => {
   const { store } = openIn()
   const isSynced = () =>
     store.prepare('SELECT * FROM pragma_synchronous').get<{ synchronous: number }>()!.synchronous === 2

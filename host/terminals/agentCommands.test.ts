@@ -45,7 +45,7 @@ it.runIf(process.platform === 'linux')("gives a command no access to the user's 
   for (const terminal of terminals) terminal.close()
 })
 
-it('reports a program that does not exist as ended', async () => {
+it('reports that a command has ended if its program does not exist', async () => {
   const { terminalId } = commands.create({ command: 'no-such-program', args: ['x'] })
   expect(await commands.waitForExit(terminalId)).toEqual({ exitCode: 127, signal: null })
 })

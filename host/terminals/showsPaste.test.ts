@@ -32,6 +32,9 @@ it.each([
   ['/help', '> Type your message', '> /help', true],
   ['👍', '> ', '> 👍', true],
   ['?', '> ', '> 1', false],
-])('detects whether the screen shows the pasted text $0: $3 (case %#)', (text, before, now, isShown) => {
-  expect(showsPaste(before.split('\n'), now.split('\n'), text)).toBe(isShown)
-})
+])(
+  'detects whether the pasted text $0 has arrived on the screen $2: $3 (case %#)',
+  (text, before, now, isShown) => {
+    expect(showsPaste(before.split('\n'), now.split('\n'), text)).toBe(isShown)
+  },
+)

@@ -82,14 +82,14 @@ it('keeps the whole output of a program that prints and ends at once', async () 
   expect(exits.get('short-0')).toBe(3)
 })
 
-it('adds to the output that a program was killed', async () => {
+it('notes at the end of the output that the program was killed', async () => {
   const terminal = run('killed', "printf 'At work'; kill -9 $$")
   await ended('killed')
   expect(exits.get('killed')).toBe(137)
   expect(terminal.snapshot().data).toMatch(/^At work[^]*killed \(SIGKILL\)/)
 })
 
-it('answers a client that watched a terminal before it started', async () => {
+it('sends the output of a terminal to a client that began to watch before the terminal started', async () => {
   const early = viewer('late')
   expect(early.results).toEqual([])
   run('late', 'echo one; sleep 0.1; echo two')
@@ -143,7 +143,7 @@ it("sends a late viewer the program's terminal modes, even if they were set long
   expect(viewer('modes').read()).toBe(data)
 })
 
-it('gives a new process under an old id a higher generation number', async () => {
+it('gives a terminal that is started again a higher generation number', async () => {
   const first = run('again', 'echo first')
   await ended('again')
   const second = run('again', 'echo second; sleep 5')

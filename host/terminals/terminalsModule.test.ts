@@ -31,7 +31,7 @@ const events = (type: string) =>
     return event?.type === type ? [event] : []
   })
 
-it('shares a shell between windows, from before its start until after its end', async () => {
+it('lets several windows use the same shell, and still shows its output after it has ended', async () => {
   socket.send({ type: 'terminal-watch', id: 's1', cursorSync: { version: 1, watchId: 'w1' } })
   await start('s1')
   await write('s1', 'echo "$((6 * 7)) $0"\r')

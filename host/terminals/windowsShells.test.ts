@@ -14,9 +14,12 @@ it.each([
   ['auto', '', PWSH, ['-NoLogo']],
   ['D:\\gone.exe', ' -NoProfile ', PWSH, ['-NoLogo', '-NoProfile']],
   [CMD.toUpperCase(), '/k "C:\\My Tools\\init.bat"', CMD, ['/k', 'C:\\My Tools\\init.bat']],
-])('for the shell setting %s %j, starts %s %j', (windowsShellPath, windowsShellArguments, file, args) => {
-  expect(windowsTerminalShell(shells, { windowsShellPath, windowsShellArguments })).toEqual({ file, args })
-})
+])(
+  'with the shell %s and the arguments %j in the settings, starts %s with %j',
+  (windowsShellPath, windowsShellArguments, file, args) => {
+    expect(windowsTerminalShell(shells, { windowsShellPath, windowsShellArguments })).toEqual({ file, args })
+  },
+)
 
 it('uses PowerShell for scripts that are written for it, even if the user prefers another shell', () => {
   const settings = { windowsShellPath: CMD, windowsShellArguments: '/k init.bat' }

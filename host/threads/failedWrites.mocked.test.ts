@@ -28,46 +28,52 @@ function failInserts(table: string, when = 'true'): () => void {
   return () => run('DROP TRIGGER failing')
 }
 
-it.each(['queue', 'steer'])('keeps a waiting message (%s) if its history write fails', async (road) => {
-  const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
-  await thread.until('needs_approval')
-  const input = { threadId: thread.threadId, prompt: 'precious', config }
-  await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
-  const mend = failInserts('items', "NEW.type = 'user_message'")
-  await thread.answer('allow')
-  await thread.until('error').finally(mend)
-  expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
-})
+it.each(['queue', 'steer'])(
+  "keeps a waiting message (intent: %s) if it can't be stored in the history",
+  async (road) => {
+    const thread = await driveThread(host().client, script({ ask: 'Wait?' }))
+    await thread.until('needs_approval')
+    const input = { threadId: thread.threadId, prompt: 'precious', config }
+    await (road === 'queue' ? call('queueThreadFollowUp', input) : thread.post('steer/set', input))
+    const mend = failInserts('items', "NEW.type = 'user_message'")
+    await thread.answer('allow')
+    await thread.until('error').finally(mend)
+    expect((await thread.history()).followUpQueue).toMatchObject({ items: [{ prompt: 'precious' }] })
+  },
+)
 
 it.each([
   ['starts the agent', 'command'],
   ['restarts the agent', 'start'],
   ['reaches an idle agent', 'send'],
-])('after a failed write, runs the repeated message only once when it %s', async (_how, road) => {
-  const projectLocation = { kind: 'posix', path: '/' }
-  const thread = await driveThread(host().client, script({ say: 'Ready' }))
-  await thread.until('finished')
-  if (road !== 'send') await thread.post('close')
-  const threadId = road === 'command' ? randomUUID() : thread.threadId
-  const path = road === 'start' ? '/api/threads/start' : `/api/threads/${threadId}/${road}`
-  const common = { kind: 'start', projectId: HOME_PROJECT_ID, agentKind: PRACTICE_AGENT_KIND, config }
-  const body = {
-    ...common,
-    threadId,
-    projectLocation,
-    userMessageItemId: 'm',
-    prompt: script({ say: 'Done' }),
-  }
-  const send = () => host().client.post(path, body, { commandId: `${threadId}:${road}` })
-  const mend = failInserts('command_receipts')
-  await expect(send().finally(mend)).rejects.toMatchObject({ status: 500 })
-  await send()
-  const said = async () =>
-    (await readConversation(host().client, threadId)).filter((line) => line.startsWith('agent'))
-  await expect.poll(said).toContain('agent: Done')
-  await host().client.post(`/api/threads/${threadId}/close`, {})
-  expect((await said()).filter((line) => line === 'agent: Done')).toHaveLength(1)
-})
+])(
+  'a message that %s runs only once, even if it is sent again after the host failed to store it',
+  async (_how, road) => {
+    const projectLocation = { kind: 'posix', path: '/' }
+    const thread = await driveThread(host().client, script({ say: 'Ready' }))
+    await thread.until('finished')
+    if (road !== 'send') await thread.post('close')
+    const threadId = road === 'command' ? randomUUID() : thread.threadId
+    const path = road === 'start' ? '/api/threads/start' : `/api/threads/${threadId}/${road}`
+    const common = { kind: 'start', projectId: HOME_PROJECT_ID, agentKind: PRACTICE_AGENT_KIND, config }
+    const body = {
+      ...common,
+      threadId,
+      projectLocation,
+      userMessageItemId: 'm',
+      prompt: script({ say: 'Done' }),
+    }
+    const send = () => host().client.post(path, body, { commandId: `${threadId}:${road}` })
+    const mend = failInserts('command_receipts')
+    await expect(send().finally(mend)).rejects.toMatchObject({ status: 500 })
+    await send()
+    const said = async () =>
+      (await readConversation(host().client, threadId)).filter((line) => line.startsWith('agent'))
+    await expect.poll(said).toContain('agent: Done')
+    await host().client.post(`/api/threads/${threadId}/close`, {})
+    expect((await said()).filter((line) => line === 'agent: Done')).toHaveLength(1)
+  },
+)
 
 it('reports a full disk, and finishes the turn without losing output once there is space', async () => {
   const words = 2000
@@ -122,7 +128,7 @@ it("keeps all output of a working thread when a message to another thread can't 
   expect(await idle.lines()).not.toContain('user: Lost')
 })
 
-it("repeats a revert whose result couldn't be stored, but waits for earlier changes to the checkout", async () => {
+it("waits for earlier changes to the checkout before it repeats a revert whose result couldn't be stored", async () => {
   const folder = testRepository({ 'a.md': 'before' })
   const { project } = await host().client.post<{ project: { id: string } }>('/api/projects/command', {
     kind: 'add-existing',

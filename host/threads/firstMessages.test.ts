@@ -130,14 +130,14 @@ it("marks the first message as unsent if the worktree can't be created, and can 
 it.each([
   ['a fork', () => undefined],
   [
-    'a fork that an earlier version made without the unsent text',
+    'a fork from an earlier version of the app',
     (dataDir: string) => {
       const store = openStore(join(dataDir, 'quorvane.sqlite'))
       store.prepare("UPDATE thread_states SET record = json_remove(record, '$.unheard')").run()
       store.close()
     },
   ],
-])("can send a thread's unsent message from %s", async (_name, age) => {
+])('%s can send the unsent message of the original thread', async (_name, age) => {
   const { folder, projectId } = await openProject()
   folder.git('branch', 'bake')
   const thread = await create(projectId, script({ say: 'Done' }), newBranch)
@@ -155,7 +155,7 @@ it.each([
   await expect.poll(async () => (await readConversation(host().client, fork)).at(-1)).toBe('agent: Done')
 })
 
-it('includes the first message to a terminal agent in the error if the host stops during setup', async () => {
+it("if the host stops during setup, the thread's error contains the unsent message to its terminal agent", async () => {
   const { projectId } = await openProject({ setupScript: 'sleep 1000' })
   const thread = await create(projectId, 'Bake rye', newBranch, { presentationMode: 'terminal' })
   await expect.poll(async () => (await thread.row()).worktreePath).toBeDefined()

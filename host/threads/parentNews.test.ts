@@ -22,7 +22,7 @@ function snapshot(...said: string[]) {
   return { conversationSnapshot: { text, items } }
 }
 
-it('sends a side chat only what is new in its parent thread, and everything to a new session', async () => {
+it('sends only new items of the parent thread to a side chat, but all of them to a new session', async () => {
   const thread = await driveThread(host.client, script({ echo: true }), {
     userMessageItemId: 'm1',
     clientContext: snapshot('Bake rye', 'Done'),

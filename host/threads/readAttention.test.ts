@@ -5,8 +5,8 @@ import { createAttentionReader } from './readAttention.ts'
 it.each([
   ['the bell', ['ready\x07'], 'needs_reply'],
   ['a notification', ['\x1b]9;Turn complete\x07'], 'needs_reply'],
-  ['a status that says it is blocked', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
-  ['a status that says it is working', ['\x1b]7501;state=working\x07'], undefined],
+  ['the status "blocked"', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
+  ['the status "working"', ['\x1b]7501;state=working\x07'], undefined],
   ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
   ['a link that arrives in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
   [

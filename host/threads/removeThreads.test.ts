@@ -66,7 +66,7 @@ it("creates worktrees where the project's settings say, or else where the host's
   expect(await special.addWorktree('x')).toBe(join(own, basename(special.folder.path), 'x'))
 })
 
-it('assigns a new worktree to the thread of its project that waits for this branch', async () => {
+it('assigns a new worktree to a thread that waits for its branch, but only in the same project', async () => {
   const [own, other] = [await projectWith({}), await projectWith({})]
   const row = { kind: 'create', title: 'Own worktree', worktreeBranch: 'own' }
   const waiting = await driveThread(host().client, '', { ...row, projectId: own.projectId })
@@ -77,10 +77,10 @@ it('assigns a new worktree to the thread of its project that waits for this bran
 })
 
 it.each([
-  ['a branch with unmerged commits', () => undefined, 'work'],
-  ['no branch that was merged', (folder: TestFolder) => folder.git('merge', '--quiet', 'work'), ''],
+  ['keeps a branch with unmerged commits', () => undefined, 'work'],
+  ['deletes a merged branch', (folder: TestFolder) => folder.git('merge', '--quiet', 'work'), ''],
   [
-    'no branch that was squash-merged',
+    'deletes a squash-merged branch',
     (folder: TestFolder) => {
       folder.write({ other: 'later' })
       folder.git('add', 'other')
@@ -91,11 +91,11 @@ it.each([
     '',
   ],
   [
-    'no branch that was pushed',
+    'deletes a pushed branch',
     (folder: TestFolder) => folder.git('update-ref', 'refs/remotes/origin/work', 'work'),
     '',
   ],
-])('runs the cleanup script, deletes the worktree, and leaves %s', async (_name, prepare, branchLeft) => {
+])('runs the cleanup script, deletes the worktree, and %s', async (_name, prepare, branchLeft) => {
   const { folder, worktree, thread, remove } = await threadInWorktree()
   worktree.write({ a: 'worked more' })
   worktree.git('commit', '--quiet', '--all', '--message=more work')
@@ -297,11 +297,11 @@ it('keeps the done mark of a thread whose agent was waiting for an approval', as
 })
 
 it.each([
-  ['archive', { kind: 'archive' }],
-  ['mark as done', { kind: 'set-done', done: true }],
-  ['archive with others', { kind: 'remove-threads', action: 'archive' }],
-  ['delete', { kind: 'delete' }],
-])("refuses actions of a client that doesn't know that the agent works: %s", async (_name, command) => {
+  ['archive a thread', { kind: 'archive' }],
+  ['mark a thread as done', { kind: 'set-done', done: true }],
+  ['archive several threads', { kind: 'remove-threads', action: 'archive' }],
+  ['delete a thread', { kind: 'delete' }],
+])("refuses to %s if the client doesn't know that an agent is working", async (_name, command) => {
   const { threadId, until, post, history } = await driveThread(host().client, 'slow 600')
   await until('working')
   const putAway = (terms: object) => post('command', { ...command, threadIds: [threadId], ...terms })

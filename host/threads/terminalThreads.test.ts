@@ -304,36 +304,39 @@ it('gives a terminal agent a file with the threads that a message mentions', asy
 })
 
 it.each([
-  ['waits until the user trusts the folder', PROGRAM, 'needs_approval'],
-  ['was meant for a program that was still starting', '#!/bin/sh\nsleep 60\n', 'idle'],
-] as const)('after the host was killed, shows the unsent text that %s', async (_name, program, status) => {
-  const { bin, host } = await startWithProgram()
-  writeFileSync(join(bin, 'claude'), program)
-  const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
-  try {
-    const thread = await driveThread(host.client, 'Bake', {
-      agentKind: 'claude',
-      presentationMode: 'terminal',
-    })
-    await expect.poll(async () => (await thread.history()).thread.status).toBe(status)
-    await thread.send('And sell it')
-    cpSync(host.dataDir, left, { recursive: true })
-    await host.stop()
-    const next = await startTestHost({ dataDir: left, agentPath: bin })
+  ['waited for the user to trust the folder', PROGRAM, 'needs_approval'],
+  ['waited for the program to start', '#!/bin/sh\nsleep 60\n', 'idle'],
+] as const)(
+  'after the host was killed, shows the unsent messages that %s',
+  async (_name, program, status) => {
+    const { bin, host } = await startWithProgram()
+    writeFileSync(join(bin, 'claude'), program)
+    const left = mkdtempSync(join(tmpdir(), 'quorvane-killed-'))
     try {
-      const { errorMessage } = (
-        await next.client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)
-      ).thread
-      expect(errorMessage).toContain('You had written:\n\nBake\n\nAnd sell it')
+      const thread = await driveThread(host.client, 'Bake', {
+        agentKind: 'claude',
+        presentationMode: 'terminal',
+      })
+      await expect.poll(async () => (await thread.history()).thread.status).toBe(status)
+      await thread.send('And sell it')
+      cpSync(host.dataDir, left, { recursive: true })
+      await host.stop()
+      const next = await startTestHost({ dataDir: left, agentPath: bin })
+      try {
+        const { errorMessage } = (
+          await next.client.get<ThreadSnapshot>(`/api/threads/${thread.threadId}/history`)
+        ).thread
+        expect(errorMessage).toContain('You had written:\n\nBake\n\nAnd sell it')
+      } finally {
+        await next.stop()
+      }
     } finally {
-      await next.stop()
+      await host.stop()
+      clearFolder(bin)
+      clearFolder(left)
     }
-  } finally {
-    await host.stop()
-    clearFolder(bin)
-    clearFolder(left)
-  }
-})
+  },
+)
 
 it('sends a terminal agent the messages that were written while its worktree was created', async () => {
   const { bin, host } = await startWithProgram()

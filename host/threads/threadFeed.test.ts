@@ -73,7 +73,7 @@ it('shortens very long command output, but keeps its beginning', () => {
   expect(output).toMatch(/left out/)
 })
 
-it('sends text at once at the speed of a model, and batches faster output', () => {
+it('sends text at once if it arrives no faster than a model writes, and batches faster output', () => {
   const { events, feed } = createFeed()
   for (let word = 1; word <= 100; word += 1) {
     feed.record(threadId, [prints('word ')])
@@ -117,20 +117,17 @@ it('splits large events into frames that clients accept', () => {
 })
 
 it.each([
-  ['setup', 'working', '2026-05-01T08:00:00.000Z'],
-  ['restart', 'none', '2026-04-01T08:00:00.000Z'],
-] as const)(
-  "changes a launching thread's updatedAt only if its worktree is being set up: %s (attention: %s)",
-  (_what, attention, updatedAt) => {
-    const { host, feed } = createFeed()
-    vi.setSystemTime('2026-05-01T08:00:00.000Z')
-    host.catalog.saveThread({
-      id: threadId,
-      status: 'idle',
-      updatedAt: '2026-04-01T08:00:00.000Z',
-      config: {},
-    } as never)
-    feed.update(threadId, { status: 'launching', attention })
-    expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
-  },
-)
+  ['gets a new updatedAt while its worktree is being set up', 'working', '2026-05-01T08:00:00.000Z'],
+  ['keeps its updatedAt while its agent restarts', 'none', '2026-04-01T08:00:00.000Z'],
+] as const)('a thread %s (attention: %s)', (_what, attention, updatedAt) => {
+  const { host, feed } = createFeed()
+  vi.setSystemTime('2026-05-01T08:00:00.000Z')
+  host.catalog.saveThread({
+    id: threadId,
+    status: 'idle',
+    updatedAt: '2026-04-01T08:00:00.000Z',
+    config: {},
+  } as never)
+  feed.update(threadId, { status: 'launching', attention })
+  expect(host.catalog.thread(threadId)).toMatchObject({ updatedAt })
+})

@@ -182,7 +182,7 @@ it('shows that the agent waits for the user when it asks between two turns', asy
   expect(statuses.at(-1)).toBe('idle')
 })
 
-it('reports an error when work fails that the agent began by itself', async () => {
+it('reports an error when work that the agent began by itself fails', async () => {
   const { session, statuses, record, report, failByItself, finishSetup } = setUp()
   const opened = session.open()
   await finishSetup()
@@ -222,7 +222,7 @@ it("keeps a sub-agent's question open after the turn, until the agent exits", as
   expect(statuses.at(-1)).toBe('error')
 })
 
-it('keeps an asynchronous question open after the turn, and shows as working once it is answered', async () => {
+it('keeps an asynchronous question open after the turn, and shows the agent as working once it is answered', async () => {
   const { path } = testFolder()
   const { session, prompt, statuses, send, finishSetup, ask } = setUp({ keepsGoals: true, home: { path } })
   const opened = session.open()
@@ -320,7 +320,7 @@ it('sends a refused steering message again while the agent waits for its helpers
   await vi.waitFor(() => expect(JSON.stringify(prompt.mock.calls[1])).toContain('Faster'))
 })
 
-it('while the agent waits for its helpers, sends it a steering message from before the turn', async () => {
+it('once the agent waits for its helpers, sends it a steering message that was written before the turn', async () => {
   onTestFinished(() => void vi.restoreAllMocks())
   const prompt = vi.fn<AgentSession['prompt']>(async () => 'end_turn')
   const input = { id: 'one', stagedAt: 0, prompt: 'Faster', config: { model: 'any' } }
@@ -441,7 +441,7 @@ it("pauses an agent's goal before a stop ends the agent", async () => {
   await vi.waitFor(() => expect(close).toHaveBeenCalled())
 })
 
-it('shows the goal that a message sets before the agent has answered', async () => {
+it('shows the goal that a message sets, even before the agent has answered', async () => {
   const { path } = testFolder()
   const { session, prompt, recordNow, send, finishSetup } = setUp({ keepsGoals: true, home: { path } })
   prompt.mockImplementation(async () => {
@@ -461,7 +461,7 @@ it('shows the goal that a message sets before the agent has answered', async () 
 })
 
 it.each<'interrupt' | 'close'>(['interrupt', 'close'])(
-  'shows an agent that pursues its goal by itself as working until %s stops it',
+  'shows an agent that pursues its goal by itself as working until it is stopped with %s()',
   async (stop) => {
     const { path } = testFolder()
     layGoal(path)
@@ -536,7 +536,7 @@ describe('work that the agent began by itself', () => {
     expect(rows.at(-1)).toMatchObject({ status: 'idle', isStopped: true })
   })
 
-  it("can't ask the user anything after a stop, and ends with the agent if it continues", async () => {
+  it("can't ask questions after a stop, and if it still continues, the host ends the agent", async () => {
     vi.useFakeTimers()
     onTestFinished(() => void vi.useRealTimers())
     const close = vi.fn<AgentSession['close']>(async () => {})

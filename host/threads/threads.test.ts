@@ -220,7 +220,7 @@ describe('a turn', () => {
     expect((await thread.lines()).at(-1)).toContain('README.md')
   })
 
-  it('marks the message from which another model or agent answers', async () => {
+  it('shows where another model or agent took over the thread', async () => {
     const thread = await startThread(script({ say: 'Hello' }))
     await thread.until('finished')
     const prompt = script({ say: 'Hello again' })
@@ -719,7 +719,7 @@ describe('a session', () => {
     ['question', 'Which database should the service use?'],
     ['choice', 'Where should this go first?'],
     ['form', 'Describe the release'],
-  ])('still shows an unanswered question (%s) after a host restart', async (prompt, question) => {
+  ])('still shows an unanswered question (kind: %s) after a host restart', async (prompt, question) => {
     const thread = await startThread(prompt)
     await thread.until('needs_reply')
     await socket.close()

@@ -14,7 +14,7 @@ function conversation() {
   return { histories, say }
 }
 
-it('includes review comments and mentions, and shortens a long pasted log', () => {
+it('a transcript includes review comments and mentions, and shortens a long pasted log', () => {
   const { histories, say } = conversation()
   const comment = { path: 'sum.ts', lineNumber: 3, side: 'new', staged: false, body: 'Rename this' } as const
   say('1', { kind: 'diff_comment', ...comment }, { kind: 'thread', threadId: 'x', title: 'Names' })
@@ -24,7 +24,7 @@ it('includes review comments and mentions, and shortens a long pasted log', () =
   expect(said.length).toBeLessThan(60_000)
 })
 
-it('keeps the first message of a long conversation, and shows where messages were left out', () => {
+it('a transcript keeps the first message of a long conversation, and shows where messages were left out', () => {
   const { histories, say } = conversation()
   const texts = ['Never push', 'a', 'b', 'c', 'd', 'e'].map((text, at) => (at ? text.repeat(15_000) : text))
   for (const [at, text] of texts.entries()) say(String(at), { kind: 'text', text })
@@ -33,7 +33,7 @@ it('keeps the first message of a long conversation, and shows where messages wer
   )
 })
 
-it('includes questions, answers and plans, but not the messages of helpers', () => {
+it('a transcript includes questions, answers and plans, but not the messages of helpers', () => {
   const histories = createHistories(openStore(':memory:'))
   const add = (itemId: string, itemType: string, payload: object, parentItemId?: string) =>
     histories.apply('t', [

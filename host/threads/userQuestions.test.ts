@@ -83,16 +83,21 @@ const allowAlways = { optionId: 'always', name: 'Always', kind: 'allow_always' }
 
 it.each([
   ['questions', { kind: 'other', name: 'AskUserQuestion' }, [allowOnce], 'needs_reply'],
-  ['a permission', { kind: 'other', name: 'mcp__forms__create' }, [allowOnce], 'needs_approval'],
+  ['a permission request', { kind: 'other', name: 'mcp__forms__create' }, [allowOnce], 'needs_approval'],
   [
-    'a permission',
+    'a permission request',
     { kind: 'other', _meta: { toolName: 'mcp__forms__create' } },
     [allowOnce],
     'needs_approval',
   ],
-  ['a permission', { kind: 'other', name: 'forms_create' }, [allowOnce, allowAlways], 'needs_approval'],
-  ['a permission', { kind: 'edit' }, [allowOnce], 'needs_approval'],
-])('shows a tool call that contains questions to the user as %s: %j', (_name, call, options, status) => {
+  [
+    'a permission request',
+    { kind: 'other', name: 'forms_create' },
+    [allowOnce, allowAlways],
+    'needs_approval',
+  ],
+  ['a permission request', { kind: 'edit' }, [allowOnce], 'needs_approval'],
+])('shows a tool call that contains questions as %s: %j', (_name, call, options, status) => {
   const requests = createOpenRequests({ threadId: 't', cwd: () => '/' }, () => {})
   const toolCall = { toolCallId: 'call', ...call, rawInput: { questions: [{ question: 'Rye or spelt?' }] } }
   void requests.permission({ sessionId: 's', toolCall, options } as RequestPermissionRequest)

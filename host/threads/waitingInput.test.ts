@@ -18,7 +18,7 @@ async function busyThread(...afterwards: Parameters<typeof script>) {
   return thread
 }
 
-it('when a turn ends, sends a message that arrived meanwhile before the queued ones', async () => {
+it('a message that the user sends during a turn overtakes the queued messages', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   await host().client.call('queueThreadFollowUp', { threadId, prompt: script({ say: 'queued' }), config })
@@ -37,7 +37,7 @@ it.each([
   ['steer/set', true],
   ['steer/set', false],
 ])(
-  'answers a question with a new message (%s) only while the question is still open (open: %s)',
+  'a new message (route: %s) denies a permission request only if that is still open (open: %s)',
   async (road, isInTime) => {
     const thread = await busyThread()
     const requestId = isInTime ? await thread.openRequestId() : 'gone'
@@ -72,7 +72,7 @@ it.each([
   ['send', 'fails', { fail: 'No.' }],
   ['send', 'crashes', { crash: 1 }],
   ['steer/set', 'fails', { fail: 'No.' }],
-])('moves a waiting message (%s) to the paused queue when the agent %s', async (road, _name, step) => {
+])('moves a waiting message (route: %s) to the paused queue when the agent %s', async (road, _name, step) => {
   const thread = await busyThread(step)
   await thread.post(road, { prompt: later, config })
   await thread.answer('allow')
@@ -81,7 +81,7 @@ it.each([
   expect(await thread.lines()).not.toContain(`user: ${later}`)
 })
 
-it('sends steering messages in order after the turn to an agent that accepts none during it', async () => {
+it('sends steering messages in order after the turn if the agent accepts none during a turn', async () => {
   const thread = await busyThread()
   for (const text of ['one', 'two', 'three'])
     await thread.post('steer/set', { prompt: script({ say: text }), config })
@@ -137,7 +137,7 @@ it('moves a sent message to the paused queue when the user stops the agent', asy
   expect((await thread.history()).followUpQueue).toMatchObject(waiting)
 })
 
-it('keeps messages in order that were sent before and after a host restart', async () => {
+it('keeps the order of messages from before and after a host restart', async () => {
   const thread = await busyThread()
   const { threadId } = thread
   const messageOf = (say: string) => ({ threadId, prompt: script({ say }), config, userMessageItemId: say })
@@ -207,7 +207,7 @@ describe('a permission that the user has withdrawn', () => {
     ['queue', {}],
     ['start', { agentKind: PRACTICE_AGENT_KIND, projectLocation: { kind: 'posix', path: '/' } }],
   ])(
-    "isn't restored by a message (%s) from a window that doesn't know of the change yet",
+    "isn't restored by a message (route: %s) from a window that doesn't know of the change yet",
     async (road, more) => {
       const thread = await driveThread(host().client, script({ say: 'Done' }), { config: trusted })
       await thread.until('finished')
@@ -289,7 +289,7 @@ it('withdraws only the given steering message, not one that has replaced it', as
   expect(await pending()).toBeFalsy()
 })
 
-it('steers with the next message when the current one is withdrawn', async () => {
+it('replaces a withdrawn steering message with the next one', async () => {
   const thread = await busyThread()
   for (const prompt of ['one', 'two', 'three']) await thread.post('steer/set', { prompt, config })
   await thread.post('steer/clear')
@@ -346,17 +346,20 @@ it('keeps unread messages in the order in which they were sent, even after sever
   expect(await queue()).toEqual(['one', 'two', 'three', 'four', 'five', 'six', 'queued'])
 })
 
-it.each(['send', 'steer/set'])('keeps a message (%s) waiting after a host restart', async (road) => {
-  const thread = await busyThread()
-  await thread.post(road, { prompt: later, config })
-  await host().restart()
-  expect((await thread.history()).followUpQueue).toMatchObject(waiting)
-  await thread.restart({ prompt: script({ say: 'next' }) })
-  await thread.until('finished')
-  expect(await thread.lines()).not.toContain('agent: later')
-})
+it.each(['send', 'steer/set'])(
+  'keeps a waiting message (route: %s) in the paused queue after a host restart',
+  async (road) => {
+    const thread = await busyThread()
+    await thread.post(road, { prompt: later, config })
+    await host().restart()
+    expect((await thread.history()).followUpQueue).toMatchObject(waiting)
+    await thread.restart({ prompt: script({ say: 'next' }) })
+    await thread.until('finished')
+    expect(await thread.lines()).not.toContain('agent: later')
+  },
+)
 
-it('runs a message only once if it is sent to a running agent and also starts it', async () => {
+it('runs a message only once, even if it is sent again with a request to start the agent', async () => {
   const thread = await driveThread(host().client, script({ say: 'first' }))
   await thread.until('finished')
   const message = { prompt: later, config, userMessageItemId: 'twice' }
@@ -390,7 +393,7 @@ it('gives the agent the conversations of the threads that a message mentions', a
 })
 
 it.each(['/compact', 'Look at this'])(
-  'puts a slash command before the context, but other text after it: %s',
+  'puts a slash command before the added context, but any other message after it: %s',
   (prompt) => {
     const activeTab = { url: 'https://example.com/', title: 'Example' }
     const blocks = toPromptBlocks(
@@ -404,7 +407,7 @@ it.each(['/compact', 'Look at this'])(
   },
 )
 
-it('only links an attached image that is missing or a pipe, without reading it', async () => {
+it('links an attached image without reading it if the file is missing or a pipe', async () => {
   const path = join(testFolder().path, 'pipe.png')
   const input = { prompt: '', config, segments: [{ kind: 'attachment' as const, path }] }
   const blocks = async () => toPromptBlocks(input, '/', await findNamedFiles(input, '/', { image: true }))

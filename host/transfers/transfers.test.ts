@@ -115,7 +115,7 @@ async function carry(
 const threadsThere = async () =>
   (await destination.client.get<{ threads: Thread[] }>('/api/snapshot')).threads
 
-it('transfers a thread with its attachments and uncommitted changes, and only once if repeated', async () => {
+it('transfers a thread with its attachments and uncommitted changes, and only once if the request is repeated', async () => {
   const thread = await startThread()
   const response = await fetch(
     `${source.address}/api/files/attachment?${new URLSearchParams({ threadId: `draft-${randomUUID()}`, name: 'note.txt' })}`,
@@ -416,7 +416,7 @@ it('transfers a thread completely or not at all when the destination is killed',
   await host.kill()
 })
 
-it('learns nothing from messages that are older than the transfer', async () => {
+it('the memory learns nothing from messages that were written before a transfer', async () => {
   const thread = await startThread()
   const dataDir = mkdtempSync(join(home, 'memory-'))
   const host = await startHostProcess(dataDir, { ...process.env, HOME: home })

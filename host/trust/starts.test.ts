@@ -72,7 +72,7 @@ it('refuses messages and starts no agent in an untrusted folder until the user t
   await expect.poll(ran).toBe(true)
 })
 
-it('asks the user about the message of a scheduled run whose folder is no longer trusted', async () => {
+it('asks the user before a scheduled run starts in a folder that is no longer trusted', async () => {
   const { host, client, project, ran, threads, newTask } = await openStranger()
   const { location: projectLocation } = project
   const socket = await client.connect()

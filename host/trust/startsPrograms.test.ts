@@ -44,7 +44,7 @@ const NEVER_IN_PROJECTS = [
   'terminals/runningProgram.ts',
 ]
 
-it("every module that starts programs is listed, with what keeps it from running a project's own", () => {
+it("every module that starts programs is in this test's list of checked modules", () => {
   const found = readdirSync(host, { recursive: true, encoding: 'utf8' })
     .map((file) => file.replaceAll('\\', '/'))
     .filter((file) => file.endsWith('.ts') && !ONLY_IN_TESTS.test(file))

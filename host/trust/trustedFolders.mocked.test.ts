@@ -28,7 +28,7 @@ vi.mock('../files/silentFolders.ts', async (original) => {
   return { ...real, checkFolder, requireReachableFolder }
 })
 
-it("finds out whether other folders are trusted while a project's disk doesn't respond", async () => {
+it("still detects whether other folders are trusted if a project's disk doesn't respond", async () => {
   const store = openStore(':memory:')
   const project = { id: 'cakes', location: { kind: 'posix', path: '/net/cakes' } } as Project
   const catalog = { projects: () => [project], threadsOf: () => [{} as Thread] }

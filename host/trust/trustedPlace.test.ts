@@ -211,26 +211,29 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     },
     'theirs',
   ],
-])('after checking out %s, asks for trust in: $2', async (_name, checkOut, wanted) => {
-  const { original, fork } = project()
-  const clone = cloneOf(original)
-  checkOut(clone, fork)
-  const expected = wanted === 'COMMIT' ? clone.git('rev-parse', '--short=12', 'HEAD').trim() : wanted
-  expect(await question(clone.path)).toBe(expected)
-  if (wanted === 'none') return
+])(
+  'after checking out %s, asks the user to trust this branch or commit: $2',
+  async (_name, checkOut, wanted) => {
+    const { original, fork } = project()
+    const clone = cloneOf(original)
+    checkOut(clone, fork)
+    const expected = wanted === 'COMMIT' ? clone.git('rev-parse', '--short=12', 'HEAD').trim() : wanted
+    expect(await question(clone.path)).toBe(expected)
+    if (wanted === 'none') return
 
-  // The answer also holds for a worktree that is made from the branch, but not for other branches.
-  const worktree = join(testFolder().path, 'w')
-  clone.git('worktree', 'add', '--quiet', '-b', 'thread', worktree, 'HEAD')
-  expect(await question(worktree)).toBe(expected)
-  await trustFolder(store, clone.path, expected)
-  expect([await question(clone.path), await question(worktree)]).toEqual(['none', 'none'])
-  clone.git('fetch', fork.path, 'fix:other')
-  expect(await question(clone.path, 'other')).toBe('other')
-  expect(await question(clone.path, 'colleague')).toBe('none')
-})
+    // The answer also holds for a worktree that is made from the branch, but not for other branches.
+    const worktree = join(testFolder().path, 'w')
+    clone.git('worktree', 'add', '--quiet', '-b', 'thread', worktree, 'HEAD')
+    expect(await question(worktree)).toBe(expected)
+    await trustFolder(store, clone.path, expected)
+    expect([await question(clone.path), await question(worktree)]).toEqual(['none', 'none'])
+    clone.git('fetch', fork.path, 'fix:other')
+    expect(await question(clone.path, 'other')).toBe('other')
+    expect(await question(clone.path, 'colleague')).toBe('none')
+  },
+)
 
-it("asks for trust in a branch whose reflog has expired only if it has others' unpublished commits", async () => {
+it("if a branch's reflog has expired, asks for trust only if the branch has unpublished commits of others", async () => {
   const { original, fork } = project()
   const clone = cloneOf(original)
   clone.git('config', '--add', 'remote.origin.fetch', REMOTE_PULLS)
@@ -266,7 +269,7 @@ it("asks for trust in a branch whose reflog has expired only if it has others' u
   ])
 })
 
-it("notices that a branch was replaced by a contributor's with the same name", async () => {
+it("notices that a branch was replaced by a contributor's branch of the same name", async () => {
   const { original, fork } = project()
   const clone = cloneOf(original)
   clone.git('switch', '--quiet', '--create', 'fix')

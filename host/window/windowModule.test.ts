@@ -63,7 +63,7 @@ it('merges simultaneous changes of two windows to the same group or list of sett
   })
 })
 
-it('returns the default shortcuts until there is a file, and reports an invalid file', async () => {
+it('returns the default shortcuts until the user has saved some, and reports an invalid shortcuts file', async () => {
   expect(await call('getKeybindings')).toMatchObject({ file: DEFAULT_KEYBINDINGS })
   await call('setKeybindings', { keybindings: [{ command: 'thread.search.open', key: 'Ctrl+K' }] })
   expect(await call('getKeybindings')).toMatchObject({ file: { keybindings: [{ command: 'palette.open' }] } })
@@ -90,6 +90,6 @@ it.each([
   ['readClientDraftFile', () => ({ url: `file://${file('public')}` }), 'invalid_path'],
   ['createProjectDirectory', () => ({ parent: host.dataDir, name: '../out', kind: 'posix' }), 'invalid_name'],
   ['createProjectDirectory', () => ({ parent: host.dataDir, name: 'public', kind: 'posix' }), 'EEXIST'],
-])('%s refuses an invalid path, name or file type (%#)', async (name, payload, code) => {
+])('%s refuses an unsuitable file, path or name with the error $2', async (name, payload, code) => {
   await expect(call(name, payload())).rejects.toMatchObject({ code })
 })

@@ -142,7 +142,7 @@ it.each([
     },
     'was interrupted',
   ],
-])('reports %s to the agent', async (_name, answer, reason) => {
+])('tells the agent about %s', async (_name, answer, reason) => {
   const { send, said } = await startRelay((_message, response) => answer(response))
   send({ id: 1, method: 'tools/list' })
   await expect

@@ -120,7 +120,7 @@ describe('provider manifests', () => {
     expect(normalizeProviderModelConfig(kind, config, models)).toEqual(normalized)
   })
 
-  it("show grok's fast models as a switch", () => {
+  it("show grok's fast models as a switch for fast mode", () => {
     const capabilities = testCapabilities(['g1', 'g1-build-fast'], {
       modelEfforts: { 'g1-build-fast': ['low'] },
     })

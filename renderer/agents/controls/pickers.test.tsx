@@ -11,7 +11,7 @@ const option = (name: string) => page.getByRole('option', { name, exact: true })
 
 beforeEach(() => page.viewport(1000, 800))
 
-it('keeps the effort menu open after a choice, and asks only before changing the context size', async () => {
+it('keeps the effort menu open after a choice, and asks for confirmation only if the context size changes', async () => {
   const onChange = vi.fn()
   await render(
     <EffortControl

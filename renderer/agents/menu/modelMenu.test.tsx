@@ -120,7 +120,7 @@ it('reorders favourites with the keyboard and the pointer, and Escape only cance
   expect(onChange).not.toHaveBeenCalled()
 })
 
-it('opens only once for each request, and not before the menu is enabled', async () => {
+it('opens the model menu only once for each request, and only when the menu is enabled', async () => {
   const menu = (openSignal: number, isDisabled: boolean) => (
     <ModelMenu
       providers={providers}

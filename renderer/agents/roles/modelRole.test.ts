@@ -25,7 +25,7 @@ const current = {
 it.each<[string, Partial<ModelRoleChoice>, UtilityTaskSelectionEdit, object | undefined]>([
   ['nothing if the selection stays the same', {}, { kind: 'family-noop' }, undefined],
   [
-    'no binding to a model family if another agent gets the same selection',
+    'no binding to a model family if only the agent changes',
     { provider: 'codex' },
     { kind: 'family-noop' },
     plain,

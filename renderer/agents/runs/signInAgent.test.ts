@@ -10,7 +10,7 @@ it.each([
   ['authenticated', 1, undefined],
   ['missing', 0, 'Baker still asks for a sign-in.'],
 ] as const)(
-  "reports a successful sign-in only if the agent's status confirms it: %s",
+  "reports a successful sign-in only if the agent's status confirms it (status: %s)",
   async (authState, toasts, failure) => {
     const agentStatus = { ...testAgent('baker', testCapabilities(['m'])), label: 'Baker' }
     const success = vi.spyOn(toast, 'success').mockReturnValue('')

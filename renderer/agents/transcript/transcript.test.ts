@@ -82,7 +82,7 @@ describe('markers of Codex', () => {
   })
 })
 
-describe('background tasks', () => {
+describe('messages about background tasks', () => {
   const started = 'Background task started: npm test (task id: t1)'
   const completed = started.replace('started', 'completed')
   const notice = '> **Background task** — `t1`'
@@ -116,7 +116,7 @@ describe('background tasks', () => {
     `${completed}\nOutput:\n\`\`\`\nstill coming`,
     `\`\`\`\n${started}\n<task_notification>Task t1</task_notification>\n\`\`\``,
     '<received_message>Hello</received_message>',
-  ])('stay unchanged in incomplete notices, code blocks and other messages: %j', (text) =>
+  ])('stay unchanged if they are incomplete, in a code block or about something else: %j', (text) =>
     expect(formatBackgroundTaskNotices(text)).toBe(text),
   )
 })

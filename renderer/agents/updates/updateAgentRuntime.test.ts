@@ -37,7 +37,7 @@ it('runs only one command if the same package is updated twice at once', async (
   ])
 })
 
-it('fails if the old version is still installed or the command fails', async () => {
+it('reports a failed update if the old version is still installed or the command fails', async () => {
   await expect(update('1.3.0')).rejects.toThrow('the old version is still installed')
   vi.mocked(runAgentUpdateCommand).mockResolvedValue(false)
   await expect(update('1.2.0')).rejects.toThrow("The package couldn't be updated.")

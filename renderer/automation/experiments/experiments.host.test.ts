@@ -315,7 +315,7 @@ describe('launching an experiment', () => {
     await expectNothingLeft()
   })
 
-  it('keeps the new threads when lists are refreshed before the host has them', async () => {
+  it('keeps showing the new threads if the lists are refreshed before the host has created them', async () => {
     const shown: boolean[] = []
     faults.create = [
       async (send) => {
@@ -514,7 +514,7 @@ describe('a judge', () => {
     useAgentDiscoveryStore.setState({ agentStatuses: windows })
   })
 
-  it("crowns a winner that can't be merged after it has changed", async () => {
+  it("chooses a winner that can't be merged while it has changes that the judge hasn't seen", async () => {
     const { id, worktrees } = await finishedExperiment()
     truncateSync(join(worktrees[2]!.path, 'from-3.txt'), 21 * 1024 * 1024)
     expect(await judgeExperiment(id)).toBe(true)

@@ -31,8 +31,8 @@ it.each([
   ['a stored icon', { ...script, url: 'https://desk.test/icon.svg' }, 502, 'An icon'],
   // The stored page may be of an older build. A script reads the page to find out which build the host has
   // now, so it must get the host's answer or none.
-  ['no stored page to a script', script, 502, 'From the net'],
-  ['no stored page to a script without a connection', script, undefined, ''],
+  ["the host's answer to a script, not the stored page", script, 502, 'From the net'],
+  ['no stored page to a script, even without a connection', script, undefined, ''],
 ])('serves %s', async (_name, request, status, expected, isKept = true) => {
   kept.clear()
   if (isKept) kept.set('/', new Response('The copy', { headers: { 'content-type': 'text/html' } }))

@@ -12,22 +12,22 @@ vi.hoisted(() =>
 const { refreshPage } = await import('./pageBuilds.ts')
 
 it.each([
-  ['a page of another build', { version: 'old', hash: '' }, ['https://desk.test/']],
+  ['reloads a page of another build', { version: 'old', hash: '' }, ['https://desk.test/']],
   [
-    'a page whose pairing link is still unused, and keeps the link',
+    'reloads a page whose pairing link is still unused, and keeps the link',
     { version: 'old', hash: '#token=a' },
     ['https://desk.test/#token=a'],
   ],
   [
-    'a page at its current address, not at the one with which it was opened',
+    'reloads a page at its current address, not at the one with which it was opened',
     { version: 'old', path: '/', hash: '' },
     ['https://desk.test/'],
     'https://desk.test/thread/a',
   ],
-  ['no page of this build', { version: 'new' }, []],
+  ["doesn't reload a page of the same build", { version: 'new' }, []],
   // A page that doesn't answer may be busy with its first pairing, which a reload would interrupt.
-  ['no page that does not respond', undefined, []],
-])('reloads %s', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
+  ["doesn't reload an unresponsive page", undefined, []],
+])('after an update, %s', async (_name, answer, expected, url = 'https://desk.test/#token=a') => {
   const loaded: string[] = []
   const page = {
     url,

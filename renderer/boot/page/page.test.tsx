@@ -25,7 +25,7 @@ it('marks narrow viewports as compact', async () => {
   expect(root.dataset.clientHost).toBe('browser')
 })
 
-it('copies values stored under the former name, but overwrites nothing', () => {
+it("copies stored values from the app's former name to its new one, but overwrites nothing", () => {
   localStorage.setItem('embervale-app-v2', 'old')
   localStorage.setItem('embervale-boot', 'old')
   localStorage.setItem('quorvane-boot', 'new')
