@@ -2,9 +2,13 @@ import { expect, it } from 'vitest'
 import { isPlanProposalCall } from './proposedPlan.ts'
 
 it.each([
-  ['waits for an answer', { status: 'running' }, true],
-  ['was refused', { status: 'error', wasCancelled: true }, true],
-  ['the agent failed to show', { status: 'error', result: 'Write the plan to its file first.' }, false],
-])('detects whether the user has seen a proposed plan that %s: $2', (_name, payload, isShown) => {
-  expect(isPlanProposalCall({ name: 'ExitPlanMode', args: { plan: '1. Bake' }, ...payload })).toBe(isShown)
+  ['a plan that waits for an answer counts as proposed', { status: 'running' }, true],
+  ['a plan that the user refused counts as proposed', { status: 'error', wasCancelled: true }, true],
+  [
+    'a plan that the agent failed to show does not count as proposed',
+    { status: 'error', result: 'Write the plan to its file first.' },
+    false,
+  ],
+])('%s', (_name, payload, isProposed) => {
+  expect(isPlanProposalCall({ name: 'ExitPlanMode', args: { plan: '1. Bake' }, ...payload })).toBe(isProposed)
 })

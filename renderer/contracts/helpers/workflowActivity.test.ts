@@ -10,12 +10,20 @@ const agent = (times: Partial<WorkflowRunAgent>): WorkflowRunAgent => ({
 })
 
 it.each([
-  [{}, undefined],
-  [{ durationMs: 9 }, undefined],
-  [{ startTime: 0 }, 0],
-  [{ startTime: 5, durationMs: 100 }, 105],
-  [{ startTime: 5, phases: [{ title: 'p', agents: [agent({ queuedAt: 7 })] }] }, 7],
-  [{ unphasedAgents: [agent({ startedAt: 8, lastProgressAt: 9 })] }, 9],
-])('the latest activity of the workflow run %j is at %j', (run, at) => {
+  ['unknown without any times', {}, undefined],
+  ['unknown if only its duration is known', { durationMs: 9 }, undefined],
+  ['its start', { startTime: 0 }, 0],
+  ['its end', { startTime: 5, durationMs: 100 }, 105],
+  [
+    'the time when its last agent was queued',
+    { startTime: 5, phases: [{ title: 'p', agents: [agent({ queuedAt: 7 })] }] },
+    7,
+  ],
+  [
+    'the latest progress of an agent outside its phases',
+    { unphasedAgents: [agent({ startedAt: 8, lastProgressAt: 9 })] },
+    9,
+  ],
+])('the latest activity of a workflow run is %s', (_name, run, at) => {
   expect(latestWorkflowActivityAt({ phases: [], unphasedAgents: [], ...run })).toBe(at)
 })

@@ -12,10 +12,15 @@ it.each([
 it.each([
   [String.raw`\\wsl$\Debian\srv\a b`, { distro: 'Debian', linuxPath: '/srv/a b' }],
   ['//WSL.localhost/Debian/srv/', { distro: 'Debian', linuxPath: '/srv' }],
-  [String.raw`\\wsl.localhost`, undefined],
-  [String.raw`\\server\wsl.localhost\a`, undefined],
-  [String.raw`C:\wsl.localhost\a`, undefined],
-  ['/home/me', undefined],
 ])('finds the WSL distribution and path in %s: %j', (path, parsed) => {
   expect(parseWslUncPath(path)).toEqual(parsed)
+})
+
+it.each([
+  String.raw`\\wsl.localhost`,
+  String.raw`\\server\wsl.localhost\a`,
+  String.raw`C:\wsl.localhost\a`,
+  '/home/me',
+])('finds no WSL distribution in %s', (path) => {
+  expect(parseWslUncPath(path)).toBeUndefined()
 })

@@ -120,8 +120,6 @@ const uuid = '5b8c7f0e-0c1d-4a57-9d5d-0a3f3c1f7a11'
 
 it.each([
   ['pickFolder', ['/home'], '/home'],
-  ['pickFolder', [''], undefined],
-  ['pickFolder', [], undefined],
   ['pickFiles', [{ title: 'Choose' }], { title: 'Choose' }],
   ['openExternal', ['https://example.com'], 'https://example.com'],
   ['openExternalNative', ['https://example.com'], 'https://example.com'],
@@ -155,6 +153,11 @@ it.each([
   if (name === 'getAgentStatuses') expect(built).not.toHaveProperty('scope')
 })
 
+it('sends no payload if pickFolder is called without a folder to start in', () => {
+  expect(procedurePayloadFromArgs('pickFolder', [''])).toBeUndefined()
+  expect(procedurePayloadFromArgs('pickFolder', [])).toBeUndefined()
+})
+
 const launch = {
   threadId: 't1',
   projectLocation: location,
@@ -163,74 +166,82 @@ const launch = {
   prompt: '',
   initialSize: { cols: 80, rows: 24 },
 }
+const startOf = (threadId: string, more: object = {}) => ({
+  version: 1,
+  action: 'start',
+  operationId: uuid,
+  launch: { ...launch, threadId, ...more },
+})
+const recording = { action: 'append', id: uuid, offset: 0, audioBase64: 'AAAA' }
+const screen = { width: 240, height: 800, deviceScaleFactor: 1, scale: 1, mobile: false, touch: false }
+const pullRequest = { projectLocation: location, prNumber: 1 }
 const settingsEdit = {
   subject: { kind: 'entry', field: 'hiddenModels', key: 'claude' },
   expectedRevision: 'missing',
   operation: 'delete',
 }
 const settingsEdits = (...edits: unknown[]) => ({ version: 1, authorityId: uuid, edits })
+const optionsReply = { action: 'reply', threadId: 't1', requestId: 'r1', requestToken: uuid }
 
 it.each([
-  [
-    'controlThreadExecution',
-    { version: 1, action: 'start', operationId: uuid, launch: { ...launch, extra: 1 } },
-  ],
-  [
-    'controlThreadExecution',
-    { version: 1, action: 'start', operationId: uuid, launch: { ...launch, threadId: 't'.repeat(201) } },
-  ],
+  ['controlThreadExecution', 'an unknown field', startOf('t1', { extra: 1 })],
+  ['controlThreadExecution', 'a thread id of 201 characters', startOf('t'.repeat(201))],
   [
     'appThreadRequests',
-    {
-      version: 1,
-      input: {
-        action: 'reply',
-        threadId: 't1',
-        requestId: 'r1',
-        requestToken: uuid,
-        reply: { kind: 'options', optionIds: [] },
-      },
-    },
+    'a reply without options',
+    { version: 1, input: { ...optionsReply, reply: { kind: 'options', optionIds: [] } } },
   ],
-  ['hexVoice', { action: 'append', id: uuid, offset: 9_600_045, audioBase64: 'AAAA' }],
-  ['hexVoice', { action: 'append', id: uuid, offset: 0, audioBase64: 'AAA' }],
-  ['hexVoice', { action: 'append', id: uuid, offset: 0, audioBase64: 'A'.repeat(262_148) }],
-  ['installAcpRegistryAgent', { agentId: 'a', target: { kind: 'wsl' } }],
-  ['ghMergePrAtHead', { projectLocation: location, prNumber: 1, expectedHeadSha: 'a'.repeat(39) }],
-  ['cloneRepo', { parentLocation: location, name: 'x', source: { kind: 'github', nameWithOwner: 'a/b' } }],
-  ['browserSetDeviceEmulation', { tabId: 't', emulation: { width: 239, height: 800 } }],
-  ['browserRecentHistory', { limit: 51 }],
-  ['resolveLinkMetadata', { url: 'x'.repeat(2049) }],
-  ['settingsTransactionMutate', settingsEdits()],
-  ['settingsTransactionMutate', settingsEdits(...Array.from({ length: 257 }, () => settingsEdit))],
-  ['settingsTransactionMutate', settingsEdits({ ...settingsEdit, expectedRevision: `s1:${'0'.repeat(63)}` })],
-  ['setAgentSecretSetting', { agentKind: 'claude', key: 'k', value: 'x'.repeat(16_385) }],
-])('rejects an invalid payload for %s', (name, payload) => {
+  ['hexVoice', 'an offset beyond the limit', { ...recording, offset: 9_600_045 }],
+  ['hexVoice', 'incomplete audio data', { ...recording, audioBase64: 'AAA' }],
+  ['hexVoice', 'too much audio data', { ...recording, audioBase64: 'A'.repeat(262_148) }],
+  ['installAcpRegistryAgent', 'no WSL distribution', { agentId: 'a', target: { kind: 'wsl' } }],
+  ['ghMergePrAtHead', 'a short commit hash', { ...pullRequest, expectedHeadSha: 'a'.repeat(39) }],
+  [
+    'cloneRepo',
+    'no GitHub account',
+    { parentLocation: location, name: 'x', source: { kind: 'github', nameWithOwner: 'a/b' } },
+  ],
+  ['browserSetDeviceEmulation', 'a width of 239', { tabId: 't', emulation: { ...screen, width: 239 } }],
+  ['browserRecentHistory', 'a limit of 51', { limit: 51 }],
+  ['resolveLinkMetadata', 'a URL of 2049 characters', { url: 'x'.repeat(2049) }],
+  ['settingsTransactionMutate', 'no edits', settingsEdits()],
+  ['settingsTransactionMutate', '257 edits', settingsEdits(...Array(257).fill(settingsEdit))],
+  [
+    'settingsTransactionMutate',
+    'a malformed revision',
+    settingsEdits({ ...settingsEdit, expectedRevision: `s1:${'0'.repeat(63)}` }),
+  ],
+  ['setAgentSecretSetting', 'a long value', { agentKind: 'claude', key: 'k', value: 'x'.repeat(16_385) }],
+])('rejects a call of %s with %s', (name, _fault, payload) => {
   expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(z.ZodError)
 })
 
 it.each([
   [
     'browserImportData',
+    'no selected data',
     { sourceId: 's', passwords: false, cookies: false, acknowledgeProtectedData: true },
     'Select at least one browser data type',
   ],
   [
     'settingsTransactionMutate',
+    'a reserved key',
     settingsEdits({ ...settingsEdit, subject: { ...settingsEdit.subject, key: 'constructor' } }),
     'Reserved settings entry key',
   ],
   [
     'sshConnect',
+    'an option instead of a host',
     { connection: { id: uuid, label: 'box', target: '-oProxyCommand=x' } },
     'Enter an SSH host, alias, or user@host.',
   ],
   [
     'sshConnect',
+    'a port after the host',
     { connection: { id: uuid, label: 'box', target: 'host:22' } },
     'Enter an SSH host, alias, or user@host.',
   ],
-])('explains why a payload for %s is rejected', (name, payload, reason) => {
+])('explains why it rejects a call of %s with %s', (name, _fault, payload, reason) => {
   expect(() => procedurePayloadFromArgs(name, [payload])).toThrow(reason)
 })
 

@@ -73,17 +73,18 @@ it.each([
   expect(parseSharedSettingsWithFlags(settings)).toEqual({ settings, acpAliasMigrated: false })
 })
 
-it.each([
-  ['gemini-3-flash-agent', '', false, { model: 'gemini-3.5-flash', effort: 'High' }],
-  ['gemini-3.5-flash-low', 'Low', false, { model: 'gemini-3.5-flash-low', effort: 'Low' }],
-  ['gemini-3.5-flash-low', 'Low', true, { model: 'gemini-3.5-flash', effort: 'Medium' }],
-  ['constructor', '', true, { model: 'constructor' }],
-])(
-  'converts the old model id %s with effort "%s" (generic agent: %s) to %j',
-  (model, effort, generic, folded) => {
-    expect(foldAntigravityModel(model, effort, generic)).toEqual(folded)
-  },
-)
+it('converts old Antigravity model ids to a model and its effort, and keeps unknown ids', () => {
+  const converted = { model: 'gemini-3.5-flash', effort: 'High' }
+  expect(foldAntigravityModel('gemini-3-flash-agent', '', false)).toEqual(converted)
+  expect(foldAntigravityModel('constructor', '', true)).toEqual({ model: 'constructor' })
+})
+
+it('converts an old id that now means another model only in settings of the former agent', () => {
+  const model = 'gemini-3.5-flash-low'
+  const converted = { model: 'gemini-3.5-flash', effort: 'Medium' }
+  expect(foldAntigravityModel(model, 'Low', true)).toEqual(converted)
+  expect(foldAntigravityModel(model, 'Low', false)).toEqual({ model, effort: 'Low' })
+})
 
 it('keeps the former generic Antigravity agent disabled, but not the current one', () => {
   const settings = parseSharedSettings({

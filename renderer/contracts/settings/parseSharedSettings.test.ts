@@ -12,7 +12,13 @@ const crew = (id: string, roles: object[] = [{ id: 'review', label: 'Review', se
 })
 const server = (name: string, transport: object) => ({ id: name, name, transport })
 
-it.each([null, undefined, [], 'settings', 7])('uses the default settings if %j is stored', (stored) => {
+it.each([
+  ['nothing', undefined],
+  ['null', null],
+  ['a list', []],
+  ['a text', 'settings'],
+  ['a number', 7],
+])('uses the default settings if %s is stored', (_name, stored) => {
   expect(parseSharedSettingsWithFlags(stored)).toEqual({
     settings: DEFAULT_SHARED_SETTINGS,
     acpAliasMigrated: false,

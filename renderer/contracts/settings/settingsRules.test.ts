@@ -52,11 +52,16 @@ it.each([
 it.each([
   [0, 2, 'bhca'],
   [2, 0, 'chab'],
-  [1, 1, 'ahbc'],
-  [-1, 1, 'ahbc'],
-  [3, 0, 'ahbc'],
 ])('moving a visible item of "ahbc", where h is hidden, from %i to %i gives "%s"', (from, to, order) => {
   expect(reorderVisibleSubset('ahbc'.split(''), 'abc'.split(''), from, to).join('')).toBe(order)
+})
+
+it.each([
+  ['to its own position', 1, 1],
+  ['from a position before the first one', -1, 1],
+  ['from a position after the last visible one', 3, 0],
+])('keeps the order of a list when an item is moved %s', (_name, from, to) => {
+  expect(reorderVisibleSubset('ahbc'.split(''), 'abc'.split(''), from, to).join('')).toBe('ahbc')
 })
 
 it('starts agents with the enabled MCP servers, and prefers those of the project', () => {

@@ -8,7 +8,10 @@ it.each([
     'plan other plan',
     'plan other vision goal agents backgroundTasks images files artifacts info context usage',
   ],
-  [THREAD_DOCK_IDS.join(' '), THREAD_DOCK_IDS.join(' ')],
 ])('adds the missing docks to the order "%s": "%s"', (stored, completed) => {
   expect(normalizeThreadDocksOrder(stored.split(' ')).join(' ')).toBe(completed)
+})
+
+it('keeps the order if no dock is missing', () => {
+  expect(normalizeThreadDocksOrder(THREAD_DOCK_IDS)).toEqual(THREAD_DOCK_IDS)
 })

@@ -59,13 +59,13 @@ it('drops the oldest widths beyond the limit', () => {
   expect(history.snapshot(0, 3)).toEqual(changes([0, null], [1, 90], [2, 80]))
 })
 
-it.each<[string, Span]>([
-  ['append-only', [11, 13, 80]],
-  ['append-only', [12, 12, 80]],
-  ['column count', [12, 13, 0]],
-  ['column count', [12, 13, 80.5]],
-  ['cursor', [12, 2 ** 53, 80]],
-])('rejects an invalid terminal width or position with the error "%s"', (message, span) => {
+it.each<[string, string, Span]>([
+  ['a part that overlaps the previous one', 'append-only', [11, 13, 80]],
+  ['an empty part', 'append-only', [12, 12, 80]],
+  ['a width of 0', 'column count', [12, 13, 0]],
+  ['a width of 80.5', 'column count', [12, 13, 80.5]],
+  ['a position that is too large', 'cursor', [12, 2 ** 53, 80]],
+])('the width history of a terminal rejects %s', (_name, message, span) => {
   expect(() => historyOf([[0, 12, 80], span])).toThrow(new RegExp(message))
 })
 

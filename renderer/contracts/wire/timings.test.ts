@@ -14,10 +14,15 @@ it('increases the reconnect delay up to the maximum, and resets it once connecte
 })
 
 it.each([
-  ['the code for a policy violation', 1008, 'whatever', true],
-  ['the text for an expired session', 1000, 'Remote access session expired', true],
-  ['a similar text', 1000, 'Remote access session expired.', false],
-  ['neither code nor text', undefined, undefined, false],
-])('a session has expired if its connection closes with %s: $3', (_name, code, reason, expired) => {
-  expect(isRemoteSessionExpiredClose(code, reason)).toBe(expired)
+  ['the code for a policy violation', 1008, 'whatever'],
+  ['the text for an expired session', 1000, 'Remote access session expired'],
+])('considers a session expired if its connection closes with %s', (_name, code, reason) => {
+  expect(isRemoteSessionExpiredClose(code, reason)).toBe(true)
+})
+
+it.each([
+  ['a text that is only similar to that for an expired session', 1000, 'Remote access session expired.'],
+  ['neither code nor text', undefined, undefined],
+])('considers a session still valid if its connection closes with %s', (_name, code, reason) => {
+  expect(isRemoteSessionExpiredClose(code, reason)).toBe(false)
 })

@@ -49,7 +49,7 @@ const webp = (flags: number, ...more: number[]) => [
 const dataUrl = (mime: string, bytes: number[]) =>
   `data:${mime};base64,${Buffer.from(bytes).toString('base64')}`
 
-it.each<[string, string, string | undefined]>([
+it.each([
   ['a PNG', dataUrl('image/png', png()), '400 x 300'],
   ['a rotated PNG', dataUrl('image/png', png(['eXIf', exif(6)])), '300 x 400'],
   [
@@ -77,9 +77,14 @@ it.each<[string, string, string | undefined]>([
   ],
   ['an SVG', '<svg viewBox="0 0 30 10" width="60px"></svg>', '60 x 20'],
   ['an SVG in a data URL', `data:image/svg+xml,${encodeURIComponent('<svg width="5" height="6">')}`, '5 x 6'],
-  ['a data URL without base64', 'data:image/png,abc', undefined],
-  ['a damaged file', dataUrl('image/png', [1, 2, 3]), undefined],
 ])('reads the size of %s as $2', (_name, text, size) => {
   const dimensions = imageDimensionsOf(text, classifyInlineImage(text)!)
   expect(dimensions && `${dimensions.width} x ${dimensions.height}`).toBe(size)
+})
+
+it.each([
+  ['a data URL without base64', 'data:image/png,abc'],
+  ['a damaged file', dataUrl('image/png', [1, 2, 3])],
+])('finds no size in %s', (_name, text) => {
+  expect(imageDimensionsOf(text, classifyInlineImage(text)!)).toBeUndefined()
 })

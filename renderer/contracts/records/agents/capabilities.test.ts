@@ -59,10 +59,14 @@ it.each([
   ['agent', ['ask', 'agent']],
   ['code', ['code', 'ask', 'debug', 'orchestrator']],
   ['accept-edits', ['auto-approve', 'accept-edits']],
-  [undefined, ['auto-approve', 'auto-high', 'turbo']],
 ])('selects %s as the strictest approval policy of %j', (careful, ids) => {
   const approvalPolicies = ids.map((id) => ({ id, label: id }))
   expect(carefulPolicy({ approvalPolicies })).toBe(careful)
+})
+
+it('selects no approval policy as the strictest if the agent is not known to ask under any', () => {
+  const approvalPolicies = ['auto-approve', 'auto-high', 'turbo'].map((id) => ({ id, label: id }))
+  expect(carefulPolicy({ approvalPolicies })).toBeUndefined()
 })
 
 it.each([

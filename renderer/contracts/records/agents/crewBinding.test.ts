@@ -55,23 +55,35 @@ it("keeps the crew settings of a newer client, but doesn't use them", () => {
   expect(crewBindingFromConfig({ crew: null })).toBeUndefined()
 })
 
-it.each([
-  ['-x', false],
-  ['X1', false],
-  ['a'.repeat(33), false],
-  ['a', true],
-  ['0-', true],
-])('checks whether the role id %s is valid: %s', (id, valid) => {
-  expect(CrewRoleSchema.safeParse(role(id, 'A')).success).toBe(valid)
+it.each(['a', '0-'])('accepts the role id "%s"', (id) => {
+  expect(CrewRoleSchema.safeParse(role(id, 'A')).success).toBe(true)
 })
 
 it.each([
-  ['Code Reviewer!', [], 'code-reviewer'],
-  [' Code  Reviewer ', ['code-reviewer', 'code-reviewer-2'], 'code-reviewer-3'],
-  ['a'.repeat(40), ['a'.repeat(32)], `${'a'.repeat(30)}-2`],
-  [`${'a'.repeat(31)} b`, [], 'a'.repeat(31)],
-  [`${'a'.repeat(29)} bcd`, [`${'a'.repeat(29)}-bc`], `${'a'.repeat(29)}-2`],
-  ['!?', ['role'], 'role-2'],
-])('creates a unique id for the role "%s" if the ids %j exist: %s', (label, used, id) => {
+  ['a hyphen at the start', '-x'],
+  ['a capital letter', 'X1'],
+  ['33 characters', 'a'.repeat(33)],
+])('rejects a role id with %s', (_name, id) => {
+  expect(CrewRoleSchema.safeParse(role(id, 'A')).success).toBe(false)
+})
+
+it.each([
+  ['consists of its words', 'Code Reviewer!', [], 'code-reviewer'],
+  [
+    'ends with a number if its name is taken',
+    ' Code  Reviewer ',
+    ['code-reviewer', 'code-reviewer-2'],
+    'code-reviewer-3',
+  ],
+  ['is shortened to fit the number', 'a'.repeat(40), ['a'.repeat(32)], `${'a'.repeat(30)}-2`],
+  ['does not end with a hyphen when shortened', `${'a'.repeat(31)} b`, [], 'a'.repeat(31)],
+  [
+    'has only one hyphen before the number',
+    `${'a'.repeat(29)} bcd`,
+    [`${'a'.repeat(29)}-bc`],
+    `${'a'.repeat(29)}-2`,
+  ],
+  ['is "role" and a number if its name has no letters', '!?', ['role'], 'role-2'],
+])('the id of a new crew role %s', (_name, label, used, id) => {
   expect(uniqueCrewRoleId(used, label)).toBe(id)
 })

@@ -11,17 +11,20 @@ const attach = {
   pairingUrl: 'https://box.example/#token=x',
 }
 
+it('accepts the connection data of a host', () => {
+  expect(StandaloneAttachInfoSchema.safeParse(attach).success).toBe(true)
+})
+
 it.each([
-  [{}, true],
-  [{ endpoint: 'https://me@box.example' }, false],
-  [{ endpoint: 'https://box.example/?q=1' }, false],
-  [{ endpoint: 'https://box.example/#x' }, false],
-  [{ endpoint: 'ftp://box.example' }, false],
-  [{ endpoint: `https://box.example/${'x'.repeat(8192)}` }, false],
-  [{ remoteProtocolVersion: 14 }, false],
-  [{ extra: 1 }, false],
-])('accepts the connection data of a host with the change %j: %s', (change, allowed) => {
-  expect(StandaloneAttachInfoSchema.safeParse({ ...attach, ...change }).success).toBe(allowed)
+  ['a user name in the address', { endpoint: 'https://me@box.example' }],
+  ['a query in the address', { endpoint: 'https://box.example/?q=1' }],
+  ['a fragment in the address', { endpoint: 'https://box.example/#x' }],
+  ['an FTP address', { endpoint: 'ftp://box.example' }],
+  ['an address that is too long', { endpoint: `https://box.example/${'x'.repeat(8192)}` }],
+  ['an older protocol version', { remoteProtocolVersion: 14 }],
+  ['an unknown field', { extra: 1 }],
+])('rejects the connection data of a host with %s', (_name, change) => {
+  expect(StandaloneAttachInfoSchema.safeParse({ ...attach, ...change }).success).toBe(false)
 })
 
 const subscription = {
@@ -30,8 +33,14 @@ const subscription = {
   keys: { p256dh: 'k', auth: 'a' },
 }
 
+it.each([
+  { platform: 'web', webPushSubscription: subscription, webAppBasePath: '/' },
+  { platform: 'ios', deviceToken: 't', activityTokens: {} },
+])('accepts a valid push registration for $platform', (registration) => {
+  expect(PushRegistrationSchema.safeParse({ deviceId: 'd', ...registration }).success).toBe(true)
+})
+
 it.each<[object, string[]]>([
-  [{ platform: 'web', webPushSubscription: subscription, webAppBasePath: '/' }, []],
   [
     { platform: 'web', webPushSubscription: subscription, deviceToken: 't' },
     ['deviceToken is native-only', 'webAppBasePath is required on web'],
@@ -40,8 +49,7 @@ it.each<[object, string[]]>([
     { platform: 'android', activityTokens: {}, webAppBasePath: '/' },
     ['webAppBasePath is web-only', 'activityTokens is iOS-only'],
   ],
-  [{ platform: 'ios', deviceToken: 't', activityTokens: {} }, []],
-])('reports every invalid field of a push registration for $platform: $1', (registration, messages) => {
+])('reports every invalid field of a push registration for $platform', (registration, messages) => {
   const { error } = PushRegistrationSchema.safeParse({ deviceId: 'd', ...registration })
-  expect(error?.issues.map((issue) => issue.message) ?? []).toEqual(messages)
+  expect(error?.issues.map((issue) => issue.message)).toEqual(messages)
 })

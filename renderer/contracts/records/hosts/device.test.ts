@@ -6,13 +6,18 @@ import { DeviceControlSchema } from './device.ts'
  * commands.
  */
 it.each([
-  [{ type: 'launchApp', applicationId: 'com.example.app_1' }, true],
-  [{ type: 'launchApp', applicationId: '-n' }, false],
-  [{ type: 'launchApp', applicationId: 'com.example; reboot' }, false],
-  [{ type: 'openUrl', url: 'myapp://open/1' }, true],
-  [{ type: 'openUrl', url: '--user 0' }, false],
-  [{ type: 'openUrl', url: ' file:///sdcard/notes.txt' }, false],
-  [{ type: 'location', latitude: 91, longitude: 0 }, false],
-])('checks whether the device command %j is valid: %s', (control, valid) => {
-  expect(DeviceControlSchema.safeParse(control).success).toBe(valid)
+  { type: 'launchApp', applicationId: '-n' },
+  { type: 'launchApp', applicationId: 'com.example; reboot' },
+  { type: 'openUrl', url: '--user 0' },
+  { type: 'openUrl', url: ' file:///sdcard/notes.txt' },
+  { type: 'location', latitude: 91, longitude: 0 },
+])('rejects the device command %j', (control) => {
+  expect(DeviceControlSchema.safeParse(control).success).toBe(false)
+})
+
+it.each([
+  { type: 'launchApp', applicationId: 'com.example.app_1' },
+  { type: 'openUrl', url: 'myapp://open/1' },
+])('accepts the device command %j', (control) => {
+  expect(DeviceControlSchema.safeParse(control).success).toBe(true)
 })

@@ -13,27 +13,27 @@ const selectionBinding = {
 }
 const config: ThreadConfig = { model: 'm', crew, selectionBinding, pluginOverrides: { a: true, b: false } }
 
-it.each<[string, Partial<ThreadConfig>, boolean]>([
-  ['the order of overrides', { pluginOverrides: { b: false, a: true } }, true],
-  ['their origin', { importedFrom: { path: '/x', importedAt: 'now' } }, true],
+it.each<[string, 'equal' | 'different', Partial<ThreadConfig>]>([
+  ['the order of overrides', 'equal', { pluginOverrides: { b: false, a: true } }],
+  ['their origin', 'equal', { importedFrom: { path: '/x', importedAt: 'now' } }],
   [
-    'the order of crew members',
+    "the order of the crew's fields",
+    'equal',
     { crew: { roles: [role], policy: 'crew-only', crewId: 'c1', version: 1 } },
-    true,
   ],
-  ['the source crew', { crew: { ...crew, crewId: 'c2' } }, false],
-  ['the number of overrides', { pluginOverrides: { a: true, b: false, c: true } }, false],
-  ['whether overrides are empty or missing', { mcpServerOverrides: {} }, false],
+  ['the source crew', 'different', { crew: { ...crew, crewId: 'c2' } }],
+  ['the number of overrides', 'different', { pluginOverrides: { a: true, b: false, c: true } }],
+  ['whether overrides are empty or missing', 'different', { mcpServerOverrides: {} }],
   [
     'the values that the model implies',
+    'different',
     { selectionBinding: { ...selectionBinding, inertValues: { effort: 'low' } } },
-    false,
   ],
-  ['the WSL distribution', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }, false],
-  ['the effort level', { effort: '' }, false],
-])('treats thread configurations as equal if they differ only in %s: $2', (_name, change, equal) => {
-  expect(threadConfigsEqual(config, { ...config, ...change })).toBe(equal)
-  expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(equal)
+  ['the WSL distribution', 'different', { executionEnvironment: { kind: 'wsl', distro: 'Debian' } }],
+  ['the effort level', 'different', { effort: '' }],
+])('thread configurations that differ only in %s count as %s', (_name, result, change) => {
+  expect(threadConfigsEqual(config, { ...config, ...change })).toBe(result === 'equal')
+  expect(threadConfigsEqual({ ...config, ...change }, config)).toBe(result === 'equal')
 })
 
 it('treats a crew of null like no crew', () => {

@@ -2,14 +2,14 @@ import { expect, it } from 'vitest'
 import { isThreadAtWork, type ThreadStatus } from './thread.ts'
 import { isActiveThreadStatus, isThreadAtRest, isThreadForkEligible } from './threadStatus.ts'
 
-it.each<[ThreadStatus, active: boolean, atRest: boolean]>([
-  ['launching', true, false],
-  ['working', true, false],
-  ['needs_approval', false, false],
-  ['needs_reply', false, false],
-  ['idle', false, true],
-  ['error', false, true],
-])('a thread with the status %s is active: %s, can be forked: %s', (status, active, atRest) => {
+it.each<[ThreadStatus, string, active: boolean, atRest: boolean]>([
+  ['launching', "is active and can't be forked", true, false],
+  ['working', "is active and can't be forked", true, false],
+  ['needs_approval', "is inactive, but can't be forked", false, false],
+  ['needs_reply', "is inactive, but can't be forked", false, false],
+  ['idle', 'is inactive and can be forked', false, true],
+  ['error', 'is inactive and can be forked', false, true],
+])('a thread with the status %s %s', (status, _result, active, atRest) => {
   expect(isActiveThreadStatus(status)).toBe(active)
   expect(isThreadAtRest({ status })).toBe(atRest)
   expect(isThreadForkEligible({ status, presentationMode: 'gui' })).toBe(atRest)

@@ -22,54 +22,49 @@ const source = (path: (string | number)[]) => ({ root: 'payload', path, format: 
 const limits = { maxInputBytes: 4_194_304, maxDepth: 64, maxNodes: 16_384, inputs: [] }
 
 it.each([
-  ['a full request', ToolHeaderRequestSchema, requestOf(32), true],
-  ['an empty request', ToolHeaderRequestSchema, requestOf(0), false],
-  ['a request for 33 items', ToolHeaderRequestSchema, requestOf(33), false],
-  ['an item id of 513 characters', ToolHeaderRequestSchema, requestOf(1, 'i'.repeat(513)), false],
-  ['a digest in upper case', ToolHeaderRequestSchema, requestOf(1, 'i', 'A'.repeat(64)), false],
-  ['a command header', ToolHeaderResultSchema, commandResult(), true],
-  ['a negative duration', ToolHeaderResultSchema, commandResult(-1), false],
-  ['an infinite duration', ToolHeaderResultSchema, commandResult(Infinity), false],
+  ['a request for 32 items', ToolHeaderRequestSchema, requestOf(32)],
+  ['a command header', ToolHeaderResultSchema, commandResult()],
+  [
+    'the agreed limits',
+    ToolPresentationSchema,
+    { sections: [], headerProjection: { version: 2, maxItems: 32, ...limits } },
+  ],
+])('accepts %s as tool presentation data', (_name, schema, value) => {
+  expect(schema.safeParse(value).success).toBe(true)
+})
+
+it.each([
+  ['an empty request', ToolHeaderRequestSchema, requestOf(0)],
+  ['a request for 33 items', ToolHeaderRequestSchema, requestOf(33)],
+  ['an item id of 513 characters', ToolHeaderRequestSchema, requestOf(1, 'i'.repeat(513))],
+  ['a digest in upper case', ToolHeaderRequestSchema, requestOf(1, 'i', 'A'.repeat(64))],
+  ['a negative duration', ToolHeaderResultSchema, commandResult(-1)],
+  ['an infinite duration', ToolHeaderResultSchema, commandResult(Infinity)],
   [
     'line numbers of 513 characters',
     ToolHeaderResultSchema,
     commandResult(1, { kind: 'view', text: '', lines: '1'.repeat(513) }),
-    false,
   ],
-  ['a header of another version', ToolHeaderResultSchema, { ...commandResult(), version: 2 }, false],
+  ['a header of another version', ToolHeaderResultSchema, { ...commandResult(), version: 2 }],
   [
     'a path with 13 segments',
     ToolPresentationSchema,
     { sections: [], header: { source: source(Array(13).fill('a')) } },
-    false,
   ],
   [
     'an index over a million',
     ToolPresentationSchema,
     { sections: [], header: { source: source([1_000_001]) } },
-    false,
   ],
-  [
-    '9 sections',
-    ToolPresentationSchema,
-    { sections: Array(9).fill({ kind: 'code', source: source([]) }) },
-    false,
-  ],
-  [
-    'the agreed limits',
-    ToolPresentationSchema,
-    { sections: [], headerProjection: { version: 2, maxItems: 32, ...limits } },
-    true,
-  ],
+  ['9 sections', ToolPresentationSchema, { sections: Array(9).fill({ kind: 'code', source: source([]) }) }],
   [
     'other limits',
     ToolPresentationSchema,
     { sections: [], headerProjection: { version: 2, maxItems: 31, ...limits } },
-    false,
   ],
-  ['a list instead of a manifest', ToolPresentationManifestSchema, [], false],
-])('accepts %s as tool presentation data: $3', (_name, schema, value, valid) => {
-  expect(schema.safeParse(value).success).toBe(valid)
+  ['a list instead of a manifest', ToolPresentationManifestSchema, []],
+])('rejects %s as tool presentation data', (_name, schema, value) => {
+  expect(schema.safeParse(value).success).toBe(false)
 })
 
 it('passes on a manifest that exceeds a limit', () => {

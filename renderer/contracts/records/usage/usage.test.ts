@@ -11,21 +11,26 @@ it('finds the usage provider of an agent profile', () => {
   expect(findUsageProvider('other:claude')).toBeUndefined()
 })
 
-it.each<[string, Record<string, number>, string | undefined, string?, string?]>([
-  ['cursor', { weekly: 40, 'cursor-api': 10 }, undefined, 'weekly', 'cursor-api'],
-  ['cursor', { 'cursor-api': 10 }, undefined, 'cursor-api'],
-  ['claude:work', { monthly: 9, 'session-5h': 1, weekly: 2 }, undefined, 'session-5h', 'weekly'],
-  ['gemini', { a: 20, b: 75, c: 75 }, undefined, 'b'],
-  ['claude', {}, undefined],
-  ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'claude', 'antigravity:claude'],
-  ['antigravity', { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }, 'gone', 'antigravity:gemini-pro'],
-])(
-  'for %s with the limits %j, shows the usage rings $3 and $4 (chosen model family: $2)',
-  (id, windows, group, outer, inner) => {
-    const rings = pickUsageRings(id, used(windows), group)
-    expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
-  },
-)
+const families = { 'antigravity:claude': 5, 'antigravity:gemini-pro': 1 }
+
+it.each<[string, string, Record<string, number>, rings: string[], chosenFamily?: string]>([
+  ['two main limits', 'cursor', { weekly: 40, 'cursor-api': 10 }, ['weekly', 'cursor-api']],
+  ['one main limit if the other is missing', 'cursor', { 'cursor-api': 10 }, ['cursor-api']],
+  ["a profile's limits", 'claude:work', { monthly: 9, 'session-5h': 1, weekly: 2 }, ['session-5h', 'weekly']],
+  ['the highest usage if no main limit is reported', 'gemini', { a: 20, b: 75, c: 75 }, ['b']],
+  ['nothing if no limits are reported', 'claude', {}, []],
+  ['the chosen model family', 'antigravity', families, ['antigravity:claude'], 'claude'],
+  [
+    'another model family if the chosen one is gone',
+    'antigravity',
+    families,
+    ['antigravity:gemini-pro'],
+    'gone',
+  ],
+])('the usage rings show %s', (_name, id, windows, [outer, inner], chosenFamily) => {
+  const rings = pickUsageRings(id, used(windows), chosenFamily)
+  expect([rings.outer?.id, rings.inner?.id]).toEqual([outer, inner])
+})
 
 it('groups the limits of an account by model family, new families included', () => {
   const groups = ringGroupsFor(
