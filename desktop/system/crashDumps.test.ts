@@ -11,15 +11,21 @@ import { crashReceiver, createCrashDumps, dumpAddress } from './crashDumps.ts'
 it.each([
   ['https://key@crashes.example/7', 'https://crashes.example/api/7/minidump/?sentry_key=key'],
   ['https://key@crashes.example/team/7', 'https://crashes.example/team/api/7/minidump/?sentry_key=key'],
-  ['https://crashes.example/7', undefined],
-  ['file:///key@x/7', undefined],
-  ['', undefined],
 ])('for the crash report setting %j, the address for crash dumps is %s', (receiver, address) => {
   expect(dumpAddress(receiver)).toBe(address)
   const env = { QUORVANE_CRASH_REPORTS_URL: receiver }
-  expect(crashReceiver(env)).toBe(address ? receiver : '')
+  expect(crashReceiver(env)).toBe(receiver)
   expect(crashReceiver({ ...env, DO_NOT_TRACK: '1' })).toBe('')
 })
+
+it.each(['https://crashes.example/7', 'file:///key@x/7', ''])(
+  'sends no crash dumps for the crash report setting %j',
+  (receiver) => {
+    expect(dumpAddress(receiver)).toBeUndefined()
+    expect(crashReceiver({ QUORVANE_CRASH_REPORTS_URL: receiver })).toBe('')
+    expect(crashReceiver({ QUORVANE_CRASH_REPORTS_URL: receiver, DO_NOT_TRACK: '1' })).toBe('')
+  },
+)
 
 it('writes and sends crash dumps only while the user allows it, and deletes those that were sent', async () => {
   const folder = mkdtempSync(join(tmpdir(), 'quorvane-dumps-'))

@@ -5,20 +5,23 @@ const OVENS = '/bakery/.claude/worktrees/ovens'
 
 it.each([
   [
+    'into a new worktree',
     'EnterWorktree',
     { worktreePath: OVENS, worktreeBranch: 'worktree-ovens', message: 'Created' },
     { folder: OVENS, branch: 'worktree-ovens' },
   ],
-  ['ExitWorktree', { worktreePath: OVENS, restoredCwd: '/bakery', action: 'keep' }, { folder: '/bakery' }],
-  // Claude hasn't moved as long as there is no response: the move was refused, or has only begun.
-  ['EnterWorktree', undefined, undefined],
-  ['Bash', { stdout: '', worktreePath: OVENS }, undefined],
-])(
-  'after Claude calls %s with the response %j, the detected change of folder is %j',
-  (toolName, toolResponse, move) => {
-    expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
-    expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
-      undefined,
-    )
-  },
-)
+  [
+    'back to the project',
+    'ExitWorktree',
+    { worktreePath: OVENS, restoredCwd: '/bakery', action: 'keep' },
+    { folder: '/bakery' },
+  ],
+  // The move was refused, or has only begun.
+  ['nowhere, if its tool call has no response', 'EnterWorktree', undefined, undefined],
+  ['nowhere, if the response is from another tool', 'Bash', { stdout: '', worktreePath: OVENS }, undefined],
+])('detects to which folder Claude has moved: %s', (_name, toolName, toolResponse, move) => {
+  expect(readClaudeMove({ claudeCode: { toolName, toolResponse } })).toEqual(move)
+  expect(readClaudeMove({ claudeCode: { toolName, toolResponse, parentToolUseId: 'toolu_1' } })).toBe(
+    undefined,
+  )
+})

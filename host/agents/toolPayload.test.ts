@@ -163,13 +163,14 @@ it.each<[string, ToolCallState, Record<string, unknown>]>([
 
 it.each([
   [
+    'result',
     { result: { content: [text('Made #7').content], structuredContent: null, _meta: null }, error: null },
     { content: [text('Made #7').content] },
   ],
-  [{ result: null, error: { message: 'No such tool' } }, 'No such tool'],
+  ['error', { result: null, error: { message: 'No such tool' } }, 'No such tool'],
 ])(
-  'recognizes an MCP tool call that Codex reports as a command, and reads its result: %j',
-  (rawOutput, result) => {
+  'recognizes an MCP tool call that Codex reports as a command, and reads its %s',
+  (_name, rawOutput, result) => {
     const started = mergeToolCall(
       {},
       {

@@ -10,9 +10,12 @@ it.each([
   ['C:\\Windows\\con.txt', '_con.txt'],
   ['a:b\n?.csv ', 'a_b__.csv'],
   ['..', 'download'],
-  [`${'語'.repeat(300)}.pdf`, `${'語'.repeat(65)}.pdf`],
 ])('saves a download named %j as %s', (suggested, name) => {
   expect(safeFileName(suggested)).toBe(name)
+})
+
+it('shortens the long name of a download, but keeps its extension', () => {
+  expect(safeFileName(`${'語'.repeat(300)}.pdf`)).toBe(`${'語'.repeat(65)}.pdf`)
 })
 
 it('keeps all downloads with the same name that finish at the same moment', async () => {

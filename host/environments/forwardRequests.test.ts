@@ -20,7 +20,7 @@ async function serve(answer: RequestListener): Promise<number> {
 it.each([
   ['text/html', /sandbox/],
   ['image/svg+xml', /sandbox/],
-  [undefined, /sandbox/],
+  ['no content type', /sandbox/],
   ['text/javascript', /sandbox/],
   ['multipart/x-mixed-replace;boundary=a', /sandbox/],
   ['image/png, text/html', /sandbox/],
@@ -28,7 +28,7 @@ it.each([
 ])(
   'prevents content of a remote machine from running scripts at the address of this host: %s',
   async (type, policy) => {
-    const answered = await askThrough({ ...(type && { 'content-type': type }) })
+    const answered = await askThrough(type === 'no content type' ? {} : { 'content-type': type })
     expect(await answered.text()).toBe('hello')
     expect(answered.headers.get('content-security-policy') ?? '').toMatch(policy)
     expect(answered.headers.get('content-type') ?? '').not.toMatch(/script/)

@@ -28,7 +28,7 @@ it.each([
   ['read', 'usage/reads'],
   ['list orders', 'orders/shipped/List view.tsx'],
   ['list  VIEW', 'orders/shipped/List view.tsx'],
-])('the query "%s" finds %s', (query, path) => {
+])('the first result for "%s" is %s', (query, path) => {
   const found = rankPaths(
     paths.map((each) => toCandidate(each, 'file')),
     query,

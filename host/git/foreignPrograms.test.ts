@@ -302,22 +302,24 @@ describe("a repository's own settings", () => {
     ['core.sshcommand', 'ssh -i key', 'ssh -i key'],
     ['credential.https://a.example.helper', '!f', '!f'],
     ['credential.helper', 'store; f', 'store; f'],
-    ['credential.helper', 'cache --timeout=9', undefined],
+    ['credential.helper', 'cache --timeout=9', 'nothing'],
     ['submodule.a.update', '!f', 'f'],
-    ['submodule.a.update', 'merge', undefined],
+    ['submodule.a.update', 'merge', 'nothing'],
     ['remote.o.url', 'ext::sh -c f', 'sh -c f'],
-    ['remote.o.url', 'https://a.example/ext::', undefined],
+    ['remote.o.url', 'https://a.example/ext::', 'nothing'],
     ['url.ext::sh -c f.insteadof', 'a', 'sh -c f'],
     ['url.ext.insteadof', 'a', 'url.ext.insteadof=a'],
-    ['url.git@a.example:.insteadof', 'https://a.example/', undefined],
+    ['url.git@a.example:.insteadof', 'https://a.example/', 'nothing'],
     ['branch.main.remote', 'ext::sh -c f', 'sh -c f'],
     ['protocol.allow', 'user', 'protocol.allow=user'],
-    ['protocol.ext.allow', 'never', undefined],
-    ['protocol.file.allow', 'always', undefined],
-    ['merge.ours.driver', 'true', undefined],
+    ['protocol.ext.allow', 'never', 'nothing'],
+    ['protocol.file.allow', 'always', 'nothing'],
+    ['merge.ours.driver', 'true', 'nothing'],
     ['gpg.ssh.program', './f', './f'],
   ])('with %s = %s require permission to start: %s', (key, value, command) => {
     const printed = `global\0${key}\n${value}\0local\0core.bare\0local\0${key}\n${value}\0`
-    expect(listPrograms(printed).map((program) => program.command)).toEqual(command ? [command] : [])
+    expect(listPrograms(printed).map((program) => program.command)).toEqual(
+      command === 'nothing' ? [] : [command],
+    )
   })
 })

@@ -73,35 +73,37 @@ it("adds chosen servers to Claude's own configuration, and later removes only th
 })
 
 it.each([
-  [
-    true,
-    { type: 'stdio', command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem', '/srv/a'] },
-  ],
-  [true, { type: 'stdio', command: 'uvx', args: ['context7-mcp@2.1.0', '--port', '3000', 'C:\\notes'] }],
-  [true, { type: 'http', url: 'https://mcp.example.com/v1/mcp' }],
-  [false, { type: 'stdio', command: 'npx', args: ['notes', '--api-key', 'x'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['notes', 'sk-live-51Hqp9K2eZvKYlo2C'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['notes', 'hunter2'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['notes', '-p', 'hunter'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['mssql', 'Server=db;Password=x'] }],
-  [false, { type: 'stdio', command: 'notes', args: ['k3y'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['--with', 'k3y', 'notes'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['-y', 'git+https://k3y@git.example.com/notes'] }],
-  [false, { type: 'stdio', command: 'npx', args: ['notes'], env: { TOKEN: 'x' } }],
-  [false, { type: 'http', url: 'https://mcp.example.com/mcp?k=x' }],
-  [false, { type: 'http', url: 'https://mcp.example.com/s/NzY4ZDQ5YjEtZTI1Mi00/mcp' }],
-  [false, { type: 'http', url: 'https://mcp.example.com/s/k3y/mcp' }],
-  [false, { type: 'http', url: 'https://mcp.example.com/mcp', headers: { 'x-mine': 'x' } }],
-])(
-  "offers a server to Codex only if its command line can't show a secret (offered: %s): %j",
-  async (isOffered, transport) => {
-    const mcpServers = [
-      { id: 'n', name: 'notes', transport: { args: [], env: {}, headers: {}, ...transport } },
-    ]
-    const settings = { read: () => ({ mcpServers }) }
-    const host = { store: openStore(':memory:'), settings } as unknown as HostContext
-    const definition = { ...AGENTS.find(({ kind }) => kind === 'codex')!, home: { path } }
-    const { candidates } = await readNativeSetup(host, definition)
-    expect(candidates).toMatchObject([{ eligible: isOffered }])
-  },
-)
+  { type: 'stdio', command: 'npx', args: ['-y', '@modelcontextprotocol/server-filesystem', '/srv/a'] },
+  { type: 'stdio', command: 'uvx', args: ['context7-mcp@2.1.0', '--port', '3000', 'C:\\notes'] },
+  { type: 'http', url: 'https://mcp.example.com/v1/mcp' },
+])("offers a server to Codex if its command line can't show a secret: %j", async (transport) => {
+  expect(await isOfferedToCodex(transport)).toBe(true)
+})
+
+it.each([
+  { type: 'stdio', command: 'npx', args: ['notes', '--api-key', 'x'] },
+  { type: 'stdio', command: 'npx', args: ['notes', 'sk-live-51Hqp9K2eZvKYlo2C'] },
+  { type: 'stdio', command: 'npx', args: ['notes', 'hunter2'] },
+  { type: 'stdio', command: 'npx', args: ['notes', '-p', 'hunter'] },
+  { type: 'stdio', command: 'npx', args: ['mssql', 'Server=db;Password=x'] },
+  { type: 'stdio', command: 'notes', args: ['k3y'] },
+  { type: 'stdio', command: 'npx', args: ['--with', 'k3y', 'notes'] },
+  { type: 'stdio', command: 'npx', args: ['-y', 'git+https://k3y@git.example.com/notes'] },
+  { type: 'stdio', command: 'npx', args: ['notes'], env: { TOKEN: 'x' } },
+  { type: 'http', url: 'https://mcp.example.com/mcp?k=x' },
+  { type: 'http', url: 'https://mcp.example.com/s/NzY4ZDQ5YjEtZTI1Mi00/mcp' },
+  { type: 'http', url: 'https://mcp.example.com/s/k3y/mcp' },
+  { type: 'http', url: 'https://mcp.example.com/mcp', headers: { 'x-mine': 'x' } },
+])('does not offer a server to Codex if its command line could show a secret: %j', async (transport) => {
+  expect(await isOfferedToCodex(transport)).toBe(false)
+})
+
+async function isOfferedToCodex(transport: object) {
+  const mcpServers = [{ id: 'n', name: 'notes', transport: { args: [], env: {}, headers: {}, ...transport } }]
+  const settings = { read: () => ({ mcpServers }) }
+  const host = { store: openStore(':memory:'), settings } as unknown as HostContext
+  const definition = { ...AGENTS.find(({ kind }) => kind === 'codex')!, home: { path } }
+  const { candidates } = await readNativeSetup(host, definition)
+  expect(candidates).toHaveLength(1)
+  return candidates[0]!.eligible
+}

@@ -119,19 +119,19 @@ it("sends requests of fetch and of Node's own modules through a SOCKS proxy", as
 })
 
 it.each([
-  ['https://a.example/', {}, undefined],
+  ['https://a.example/', {}, 'none'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1' }, 'http://p:1/'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', https_proxy: 'http://s:1' }, 'http://s:1/'],
   ['https://a.example/', { HTTP_PROXY: 'p.corp:1' }, 'http://p.corp:1/'],
-  ['https://a.example/', { HTTP_PROXY: 'http://' }, undefined],
+  ['https://a.example/', { HTTP_PROXY: 'http://' }, 'none'],
   ['https://a.example/', { ALL_PROXY: 'socks5://me:5%off@s:1' }, 'socks5://me:5%25off@s:1'],
   ['https://a.example/', { HTTP_PROXY: 'http://p:1', all_proxy: 'socks://s:1/' }, 'socks5://s:1/'],
-  ['http://a.example/', { https_proxy: 'http://s:1' }, undefined],
-  ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, undefined],
-  ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'other, .corp' }, undefined],
+  ['http://a.example/', { https_proxy: 'http://s:1' }, 'none'],
+  ['http://[::1]:8080/', { HTTP_PROXY: 'http://p:1' }, 'none'],
+  ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'other, .corp' }, 'none'],
   ['http://git.corp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp:8080' }, 'http://p:1/'],
   ['http://mycorp/', { HTTP_PROXY: 'http://p:1', NO_PROXY: 'corp' }, 'http://p:1/'],
-  ['http://a.example/', { HTTP_PROXY: 'http://p:1', NO_PROXY: '*' }, undefined],
+  ['http://a.example/', { HTTP_PROXY: 'http://p:1', NO_PROXY: '*' }, 'none'],
 ])('chooses the proxy for %s from the environment variables %o: %s', (address, env, proxy) => {
-  expect(proxyFor(address, env)?.href).toBe(proxy)
+  expect(proxyFor(address, env)?.href ?? 'none').toBe(proxy)
 })

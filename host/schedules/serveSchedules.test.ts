@@ -117,14 +117,15 @@ it.each([
   [script({ say: 'API Error: No network' }, { fail: 'API Error: No network' }), 'failed', 'retry-pending'],
   [script({ say: 'API Error: 401 Token has expired' }, { signIn: true }), 'failed', 'retry-pending'],
   [script({ crash: 1 }), 'failed', 'retry-pending'],
-  [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', undefined],
-  [script({ stop: 'refusal' }), 'failed', undefined],
+  [script({ say: 'Well.' }, { fail: 'Broken' }), 'failed', 'none'],
+  [script({ stop: 'refusal' }), 'failed', 'none'],
 ])(
   'a run of the practice agent with the prompt "%s" ends as %s (stop reason: %s)',
   async (prompt, status, stopReason) => {
     const schedule = await create({ prompt })
     const run = await schedule.run()
-    expect([run.status, run.result?.stopReason]).toEqual([status, stopReason])
+    const expected = stopReason === 'none' ? undefined : stopReason
+    expect([run.status, run.result?.stopReason]).toEqual([status, expected])
     // The schedule shows the time of the retry, which is long before the next regular run.
     const { schedules } = await host.client.get<{ schedules: Schedule[] }>('/api/schedules')
     const { retryAt, nextRunAt } = schedules.find(({ id }) => id === schedule.id)!

@@ -13,21 +13,18 @@ require('readline').createInterface({ input: process.stdin }).on('line', (line) 
 })`
 
 it.each([
-  [true, ['of /code/bakery', 'of /code/web shop']],
-  [undefined, []],
-] as const)(
-  'asks for the sessions of each folder only if the agent lists one folder at a time (listsOneFolder: %s)',
-  async (listsOneFolder, expected) => {
-    const command = { command: process.execPath, args: ['-e', AGENT] }
-    const definition = {
-      kind: 'x',
-      label: 'Test agent',
-      ...command,
-      ...(listsOneFolder && { listsOneFolder }),
-    }
-    const folders = ['/code/bakery', '/code/web shop'].map(ownPlace)
-    const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
-    expect(sessions).toHaveLength(1 + expected.length)
-    expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))
-  },
-)
+  ['each folder if the agent lists one folder at a time', true, ['of /code/bakery', 'of /code/web shop']],
+  ['all folders at once if the agent can list them', undefined, []],
+] as const)('asks for the sessions of %s', async (_name, listsOneFolder, expected) => {
+  const command = { command: process.execPath, args: ['-e', AGENT] }
+  const definition = {
+    kind: 'x',
+    label: 'Test agent',
+    ...command,
+    ...(listsOneFolder && { listsOneFolder }),
+  }
+  const folders = ['/code/bakery', '/code/web shop'].map(ownPlace)
+  const { sessions } = await listAgentSessions(definition, folders, '0', new AbortController().signal)
+  expect(sessions).toHaveLength(1 + expected.length)
+  expect(sessions.map(({ sessionId }) => sessionId)).toEqual(expect.arrayContaining([...expected]))
+})

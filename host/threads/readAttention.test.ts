@@ -6,9 +6,9 @@ it.each([
   ['the bell', ['ready\x07'], 'needs_reply'],
   ['a notification', ['\x1b]9;Turn complete\x07'], 'needs_reply'],
   ['the status "blocked"', ['\x1b]7501;state=blocked:kind=agent\x07'], 'needs_approval'],
-  ['the status "working"', ['\x1b]7501;state=working\x07'], undefined],
-  ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], undefined],
-  ['a link that arrives in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], undefined],
+  ['the status "working"', ['\x1b]7501;state=working\x07'], 'no'],
+  ['a title and a link', ['\x1b]0;claude\x07\x1b]8;;https://x.example\x07docs\x1b]8;;\x07'], 'no'],
+  ['a link that arrives in two parts', ['see \x1b]8;;https://x.ex', 'ample\x07docs'], 'no'],
   [
     'a bell after a link that arrives in two parts',
     ['see \x1b]8;;https://x.ex', 'ample\x07docs\x07'],
@@ -22,5 +22,5 @@ it.each([
     carry = told.carry
     return read(told)
   })
-  expect(heard.find(Boolean)).toBe(outcome)
+  expect(heard.find(Boolean) ?? 'no').toBe(outcome)
 })

@@ -51,12 +51,16 @@ it('keeps titles that contain none of our instructions', () => {
   expect(titleOfAgent(' Greet the user…\nas told')).toBe('Greet the user…')
 })
 
+it('removes the paths of files from a title', () => {
+  const title = titleOfAgent('Compare [@a.txt](file:///data/a.txt) with its draft')
+  expect(title).toBe('Compare @a.txt with its draft')
+})
+
 it.each([
-  ['[@Report%20(old).txt](file:///data/attachments/1/Report%20(old).txt)', undefined],
-  ['[@a.txt](file:///data/a.txt) [@b.txt](file:///data/attachments/a-long-pa…', undefined],
-  ['Compare [@a.txt](file:///data/a.txt) with its draft', 'Compare @a.txt with its draft'],
-])('without file paths, the title $0 becomes $1', (given, title) => {
-  expect(titleOfAgent(given)).toBe(title)
+  '[@Report%20(old).txt](file:///data/attachments/1/Report%20(old).txt)',
+  '[@a.txt](file:///data/a.txt) [@b.txt](file:///data/attachments/a-long-pa…',
+])('ignores a title that only consists of files: %s', (given) => {
+  expect(titleOfAgent(given)).toBeUndefined()
 })
 
 const say = (text: string) => ({ kind: 'text', text })
@@ -66,15 +70,20 @@ const skill = { kind: 'skill', name: 'bake', invocation: '/bake' }
 const comment = { kind: 'diff_comment', path: 'a.ts', side: 'new', lineNumber: 3, body: 'Why?' }
 
 it.each([
-  ['Yes, go on', [say('**Yes**,\ngo on')], true],
-  ['Yes, go on', [photo, say('Yes, go on')], true],
-  ['Look at', look, true],
-  ['Look at @a.ts , then go on', look, true],
-  ['Look at [@a.ts](file:///shop/sr…', look, true],
-  ['/bake bread', [skill, say(' bread')], true],
-  ['Review comment on a.ts:+3 (unstaged): W…', [comment], true],
-  ['Look', look, false],
-  ['Bake bread', [photo], false],
-])('detects whether the title "%s" only repeats the message: $2', (title, content, expected) => {
-  expect(isNamedAfter({ payload: { content } } as never, title)).toBe(expected)
+  ['a message with formatting', 'Yes, go on', [say('**Yes**,\ngo on')]],
+  ['a message with an image', 'Yes, go on', [photo, say('Yes, go on')]],
+  ['a message up to its first file', 'Look at', look],
+  ['a message with the name of a file', 'Look at @a.ts , then go on', look],
+  ['a message with a shortened link to a file', 'Look at [@a.ts](file:///shop/sr…', look],
+  ['a message with a skill', '/bake bread', [skill, say(' bread')]],
+  ['a review comment', 'Review comment on a.ts:+3 (unstaged): W…', [comment]],
+])('detects that a title only repeats %s', (_name, title, content) => {
+  expect(isNamedAfter({ payload: { content } } as never, title)).toBe(true)
+})
+
+it.each([
+  ['is only the first word of the message', 'Look', look],
+  ['describes the image in the message', 'Bake bread', [photo]],
+])('does not consider a title a repetition if it %s', (_name, title, content) => {
+  expect(isNamedAfter({ payload: { content } } as never, title)).toBe(false)
 })

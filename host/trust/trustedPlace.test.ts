@@ -101,17 +101,16 @@ it('trusting a home folder that is a repository does not trust the folders insid
 
 const REMOTE_PULLS = '+refs/pull/*/head:refs/remotes/origin/pr/*'
 
-it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
-  ['the main branch', () => {}, 'none'],
-  ["a colleague's branch", (clone) => clone.git('switch', 'colleague'), 'none'],
-  ["the user's own branch", (clone) => clone.git('switch', '--create', 'own'), 'none'],
+it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown]>([
+  ['the main branch', () => {}],
+  ["a colleague's branch", (clone) => clone.git('switch', 'colleague')],
+  ["the user's own branch", (clone) => clone.git('switch', '--create', 'own')],
   [
     "the user's own branch after it was pushed to a fork",
     (clone, fork) => {
       clone.git('switch', '--create', 'own')
       clone.git('push', '--set-upstream', fork.path, 'own')
     },
-    'none',
   ],
   [
     "the user's own branch during a rebase",
@@ -124,9 +123,16 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
       clone.git('-c', 'sequence.editor=sed -i s/^pick/edit/', 'rebase', '--interactive', 'HEAD~1')
       expect(() => clone.git('symbolic-ref', 'HEAD')).toThrow()
     },
-    'none',
   ],
-  ['an older commit of the project', (clone) => clone.git('switch', '--detach', 'origin/main'), 'none'],
+  ['an older commit of the project', (clone) => clone.git('switch', '--detach', 'origin/main')],
+])('does not ask the user to trust %s', async (_name, checkOut) => {
+  const { original, fork } = project()
+  const clone = cloneOf(original)
+  checkOut(clone, fork)
+  expect(await question(clone.path)).toBe('none')
+})
+
+it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
   [
     'a pull request that gh has checked out',
     (clone) => {
@@ -219,7 +225,6 @@ it.each<[string, (clone: TestFolder, fork: TestFolder) => unknown, string]>([
     checkOut(clone, fork)
     const expected = wanted === 'COMMIT' ? clone.git('rev-parse', '--short=12', 'HEAD').trim() : wanted
     expect(await question(clone.path)).toBe(expected)
-    if (wanted === 'none') return
 
     // The answer also holds for a worktree that is made from the branch, but not for other branches.
     const worktree = join(testFolder().path, 'w')

@@ -101,9 +101,9 @@ it('adds the cost of sub-agents to the turn, but not to the reported cost of the
 })
 
 it.each([
-  [undefined, [10, 30]],
-  [true, [10, 20]],
-] as const)('counts the tokens of each turn (the agent reports running totals: %s)', (sumsTokens, inputs) => {
+  ['only those of the turn', undefined, [10, 30]],
+  ['running totals', true, [10, 20]],
+] as const)('counts the tokens of each turn if the agent reports %s', (_name, sumsTokens, inputs) => {
   const meter = createTurnMeter({ sumsTokens })
   const counted = [10, 30].map((inputTokens) => {
     meter.noteAnswer({ inputTokens, outputTokens: 0, totalTokens: inputTokens })

@@ -86,16 +86,17 @@ it("shows an agent's prompt and steps, with the same ids each time", async () =>
 })
 
 it.each([
-  ['/etc/workflows/passwd.json', 'a'],
-  [`/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`, 'a'],
-  ['', '../../../../secret'],
-])(
-  `refuses to read files that don't belong to a workflow (path "%s", agent id "%s")`,
-  async (path, agentId) => {
-    await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
-    expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
-  },
-)
+  ["a path outside Claude's folder", '/etc/workflows/passwd.json', 'a'],
+  [
+    'a path that leaves the folder',
+    `/home/user/.claude/projects/p/${SESSION}/workflows/../../../x.json`,
+    'a',
+  ],
+  ['an agent id that leaves the folder', '', '../../../../secret'],
+])("refuses to read files that don't belong to a workflow: %s", async (_name, path, agentId) => {
+  await expect(readWorkflowRun(path, () => undefined)).rejects.toThrow(/no workflow run/)
+  expect(() => transcriptPath(agentId === 'a' ? '/etc' : folder, agentId)).toThrow(/no workflow run/)
+})
 
 it("lets read-only clients read workflows only in Claude's own folder", async () => {
   await put('manifest.json', manifest)
