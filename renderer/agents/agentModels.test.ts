@@ -114,10 +114,14 @@ describe('provider manifests', () => {
   it.each([
     ['claude', { effort: 'ultracode' }, { effort: 'xHigh', workflows: true }],
     ['grok', { model: 'g1-build-fast' }, { model: 'g1', fast: true }],
-    ['grok', { model: 'g2-build-fast', fast: false }, { model: 'g2-build-fast', fast: false }],
     ['commandcode', { model: 'kimi' }, { model: 'Kimi' }],
   ])("convert %s's own names of models and efforts to ours", (kind, config, normalized) => {
     expect(normalizeProviderModelConfig(kind, config, models)).toEqual(normalized)
+  })
+
+  it("keep grok's own name of a fast model that isn't listed", () => {
+    const config = { model: 'g2-build-fast', fast: false }
+    expect(normalizeProviderModelConfig('grok', config, models)).toEqual(config)
   })
 
   it("show grok's fast models as a switch for fast mode", () => {

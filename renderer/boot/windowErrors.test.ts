@@ -38,21 +38,24 @@ it('names the file of an error, and also its line and column if they are known',
 })
 
 it.each([
-  ['a file of an extension', true, 'chrome-extension://abc/content.js', 'Error: x'],
+  ['a file of an extension', 'chrome-extension://abc/content.js', 'Error: x'],
   [
     'an extension that calls our code',
-    true,
     '',
     'Error: x\n    at moz-extension://abc/a.js:1:1\n    at https://host/a.js',
   ],
-  ['an extension in Safari', true, '', 'post@safari-web-extension://abc/a.js:1:1'],
+  ['an extension in Safari', '', 'post@safari-web-extension://abc/a.js:1:1'],
+])('blames a browser extension for an error in %s', (_name, filename, stack) => {
+  expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(true)
+})
+
+it.each([
   [
     'our code, called by an extension',
-    false,
     '',
     'Error: x\n    at https://host/a.js:1:1\n    at chrome-extension://abc/b.js',
   ],
-  ['our own file', false, 'https://host/a.js', 'Error: x'],
-])('blames a browser extension for an error in %s: $1', (_name, isForeign, filename, stack) => {
-  expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(isForeign)
+  ['our own file', 'https://host/a.js', 'Error: x'],
+])("doesn't blame a browser extension for an error in %s", (_name, filename, stack) => {
+  expect(isFromExtension(Object.assign(new Error('x'), { stack }), filename)).toBe(false)
 })

@@ -10,9 +10,12 @@ it.each([
   ['what is node.js', 'https://duckduckgo.com/?q=what%20is%20node.js'],
   ['  HTTP://a.b ', 'HTTP://a.b'],
   ['about:blank', 'about:blank'],
-  ['   ', ''],
 ])('opens the typed address %j as %j', (typed, address) => {
   expect(normalizeBrowserAddress(typed)).toBe(address)
+})
+
+it('treats a typed address that consists of spaces as empty', () => {
+  expect(normalizeBrowserAddress('   ')).toBe('')
 })
 
 it('suggests the rest of an address that is typed with or without its scheme', () => {

@@ -15,14 +15,14 @@ it.each([
   ['/tmp/report.pdf', { kind: 'file', path: '/tmp/report.pdf' }],
   ['docs/', { kind: 'folder', path: 'docs' }],
   ['src/config', { kind: 'folder', path: 'src/config' }],
-  ['lib/util.json', undefined],
-  ['/etc/hosts', undefined],
-  ['.env', undefined],
-  ['src/…/app.json', undefined],
-  ['src/.../app.json', undefined],
 ])('in a project with the folders src and docs, reads %s as the path reference %j', (text, reference) => {
   expect(matchProjectPathRef(text, roots)).toEqual(reference)
 })
+
+it.each(['lib/util.json', '/etc/hosts', '.env', 'src/…/app.json', 'src/.../app.json'])(
+  "in a project with the folders src and docs, doesn't take %s for a path reference",
+  (text) => expect(matchProjectPathRef(text, roots)).toBeUndefined(),
+)
 
 it("recognizes paths of files but not of folders while the project's folders are unknown", () => {
   expect(matchProjectPathRef('lib/util.json')?.kind).toBe('file')

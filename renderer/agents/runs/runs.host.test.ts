@@ -24,22 +24,30 @@ it.skipIf(process.platform === 'win32').each([
   expect(new ShellCompletionMarkerMatcher(loginMarkerPrefix('n')).push(stdout)).toBe(exitCode)
 })
 
-it.each([
-  ['Open https://a.example/login\n?code=1.', ['https://a.example/login?code=1']],
-  ['http://localhost:1455/done file:///etc/passwd', []],
-  ['https://a.example/authorize?response_type=code&client_id=1', []],
-])('finds in %j the sign-in links %j', (text, urls) => {
-  expect(findSignInUrls(text)).toEqual(urls)
+it('finds a sign-in link that is split into two lines', () => {
+  expect(findSignInUrls('Open https://a.example/login\n?code=1.')).toEqual(['https://a.example/login?code=1'])
 })
 
 it.each([
-  ['1.2.0', '1.2', false],
-  ['1.10', '1.9.9', true],
-  ['1.3.0-beta', '1.3.0', false],
-  ['v1.3.0', '1.3.0-beta', true],
-  ['nightly', 'stable', true],
-])('%s is newer than %s: %s', (a, b, isNewer) => {
-  expect(isVersionNewer(a, b)).toBe(isNewer)
+  ['local addresses', 'http://localhost:1455/done file:///etc/passwd'],
+  ['an incomplete link', 'https://a.example/authorize?response_type=code&client_id=1'],
+])("doesn't take %s for a sign-in link", (_name, text) => {
+  expect(findSignInUrls(text)).toEqual([])
+})
+
+it.each([
+  ['1.10', '1.9.9'],
+  ['v1.3.0', '1.3.0-beta'],
+  ['nightly', 'stable'],
+])('considers version %s newer than %s', (a, b) => {
+  expect(isVersionNewer(a, b)).toBe(true)
+})
+
+it.each([
+  ['1.2.0', '1.2'],
+  ['1.3.0-beta', '1.3.0'],
+])("doesn't consider version %s newer than %s", (a, b) => {
+  expect(isVersionNewer(a, b)).toBe(false)
 })
 
 it.each([

@@ -88,37 +88,45 @@ describe('messages about background tasks', () => {
   const notice = '> **Background task** — `t1`'
 
   it.each([
-    [`${started}\nNext`, `${notice}\nNext`],
+    ['a started task', `${started}\nNext`, `${notice}\nNext`],
     [
+      'a completed task with its output',
       `${completed}\n\nExit code: 2\nDuration: 1.5 seconds\nOutput:\n\`\`\`\nno\n\`\`\`\nNext`,
       `${notice} (exit code 2)\n\n\`\`\`console\nno\n\`\`\`\nNext`,
     ],
     [
+      'an update about a completed task',
       '## Background Task Update: `t1`\n<task_metadata>\nstatus: completed\n</task_metadata>',
       `${notice} (exit code 0)`,
     ],
     [
+      'an update about a killed task',
       '## Background Task Update: t1\n<task_metadata>\nstatus: killed\n</task_metadata>',
       `${notice} (Failed)`,
     ],
     [
+      'a message that contains a code fence',
       '<received_message>Task t1 finished\n````\nx</received_message>',
       `${notice}\n\n\`\`\`\`\`console\n\`\`\`\`\nx\n\`\`\`\`\``,
     ],
     [
+      'a system message with output and errors',
       'The following is a <SYSTEM_MESSAGE> for you.\n\n<SYSTEM_MESSAGE>Task id "t1" exited with code 1\nStdout:\na\nStderr:\nb\nLog: file:///x</SYSTEM_MESSAGE>',
       `${notice} (exit code 1)\n\n\`\`\`console\na\nb\n\`\`\``,
     ],
-  ])('become a notice: %j', (text, expected) => expect(formatBackgroundTaskNotices(text)).toBe(expected))
+  ])('become a notice: %s', (_name, text, expected) =>
+    expect(formatBackgroundTaskNotices(text)).toBe(expected),
+  )
 
   it.each([
-    completed,
-    `${completed}\nOutput:\n\`\`\`\nstill coming`,
-    `\`\`\`\n${started}\n<task_notification>Task t1</task_notification>\n\`\`\``,
-    '<received_message>Hello</received_message>',
-  ])('stay unchanged if they are incomplete, in a code block or about something else: %j', (text) =>
-    expect(formatBackgroundTaskNotices(text)).toBe(text),
-  )
+    ['they are incomplete', completed],
+    ['their output is still arriving', `${completed}\nOutput:\n\`\`\`\nstill coming`],
+    [
+      'they are in a code block',
+      `\`\`\`\n${started}\n<task_notification>Task t1</task_notification>\n\`\`\``,
+    ],
+    ['they are about something else', '<received_message>Hello</received_message>'],
+  ])('stay unchanged if %s', (_name, text) => expect(formatBackgroundTaskNotices(text)).toBe(text))
 })
 
 it('finds the images of a Grok session', () => {

@@ -71,20 +71,28 @@ const judged = {
   completionKind: 'ai-evaluated',
 } as const
 
-it.each<[Partial<ScheduleDraft>, string | null]>([
-  [{ maxRuntimeMinutes: '' }, 'time-limit'],
-  [{ maxIterations: '1.5' }, 'iterations'],
-  [{ automationMode: 'heartbeat' }, 'target'],
+it.each<[string, Partial<ScheduleDraft>, string]>([
+  ['an empty time limit', { maxRuntimeMinutes: '' }, 'time-limit'],
+  ['a fraction as the number of runs', { maxIterations: '1.5' }, 'iterations'],
+  ['no thread to continue', { automationMode: 'heartbeat' }, 'target'],
   [
+    'a longest retry delay below the first one',
     { retryKind: 'exponential', retryInitialDelaySeconds: '300', retryMaxDelaySeconds: '30' },
     'retry-ceiling',
   ],
-  [{ retryKind: 'fixed', retryDelaySeconds: '' }, 'retry'],
-  [{ ...judged, stopWhen: ' ' }, 'completion'],
-  [{ ...judged, stopWhen: 'Green', completionConfidencePercent: '' }, 'completion'],
-  [{ ...judged, automationMode: 'new-thread' }, null],
-])('the error in a schedule edited with %o is: %s', (edits, key) => {
+  ['no retry delay', { retryKind: 'fixed', retryDelaySeconds: '' }, 'retry'],
+  ['a blank stop condition', { ...judged, stopWhen: ' ' }, 'completion'],
+  [
+    'a stop condition without a confidence',
+    { ...judged, stopWhen: 'Green', completionConfidencePercent: '' },
+    'completion',
+  ],
+])('a schedule with %s has the error $2', (_name, edits, key) => {
   expect(automationErrorKey(draftOf({}, edits))).toBe(key)
+})
+
+it('ignores an incomplete stop condition in a schedule that starts a new thread each time', () => {
+  expect(automationErrorKey(draftOf({}, { ...judged, automationMode: 'new-thread' }))).toBeNull()
 })
 
 describe('the preview of the next run', () => {

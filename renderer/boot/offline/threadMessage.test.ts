@@ -6,13 +6,18 @@ const origin = 'https://desk.test'
 it.each([
   ['/thread/a%20b', `${origin}/thread/a%20b`],
   ['/', `${origin}/`],
-  ['//evil.test', undefined],
-  ['/\\evil.test', undefined],
-  ['/\t/evil.test', undefined],
-  ['https://desk.test/', undefined],
-  ['/thread?next=//evil.test', undefined],
-  ['/thread#a', undefined],
-  [undefined, undefined],
 ])('resolves the path %j to %j', (path, expected) => {
   expect(resolveOwnPath(path, origin)).toBe(expected)
+})
+
+it.each([
+  ['another site', '//evil.test'],
+  ['another site, written with a backslash', '/\\evil.test'],
+  ['another site, written with a tab', '/\t/evil.test'],
+  ['a full address', 'https://desk.test/'],
+  ['a query', '/thread?next=//evil.test'],
+  ['a fragment', '/thread#a'],
+  ['no path at all', undefined],
+])('rejects as the path of a page: %s', (_name, path) => {
+  expect(resolveOwnPath(path, origin)).toBeUndefined()
 })

@@ -15,13 +15,16 @@ it.each([
   [['spelt', 'gone', 'oat'], '', 'header-pinned spelt oat header-local rye main'],
   [['oat'], ' ORIGIN/ma', 'header-local main'],
   [[], 'fork/', 'header-remote spelt'],
-  [[], 'origin/oat', ''],
 ])('with the pinned branches %j, the search "%s" lists "%s"', (pinned, search, rows) => {
   expect(
     listPickerBranches(list, pinned, search)
       .map(({ id }) => id)
       .join(' '),
   ).toBe(rows)
+})
+
+it("doesn't find a local branch as a branch of origin if it was never pushed there", () => {
+  expect(listPickerBranches(list, [], 'origin/oat')).toEqual([])
 })
 
 it("finds a worktree's threads by its path, even if they began on another branch", () => {

@@ -48,19 +48,24 @@ describe('pasting text', () => {
 
   it.each<[string, string, Partial<PasteContext>?]>([
     ['use @git hub, @git.', 'use [hub], [git].'],
-    ['@git.txt, @git/hub, @pytest.fixture and @alice', '@git.txt, @git/hub, @pytest.fixture and @alice'],
     ['see @fix login, then @Fix login', 'see @fix login, then [thread] '],
     ['@git', '[git]', { followedByWhitespace: true }],
-    ['@git x@git', '@git x@git', { startsAtTokenBoundary: false }],
-    ['@Mr.Review please', '@Mr.Review please'],
     ['/review with $audit $AUDIT $auditor', '[slash_command] with [slash_command] $AUDIT $auditor'],
     ['/skill:audit it', '[slash_command] it'],
-    ['/review it', '/review it', { atEditorStart: false }],
     ['~~~~\n@git\n~~~\n@git\n~~~~~ \n@git ', '~~~~\n@git\n~~~\n@git\n~~~~~ \n[git] '],
     ['`` ` @git `` @git ', '`` ` @git `` [git] '],
     ['```\n@git ', '```\n[git] '],
   ])('turns %j into %j, with chips in brackets', (pasted, expected, context) => {
     expect(parse(pasted, context).pieces.map(show).join('')).toBe(expected)
+  })
+
+  it.each<[string, string, Partial<PasteContext>?]>([
+    ['other names after an @', '@git.txt, @git/hub, @pytest.fixture and @alice'],
+    ['a mention inside a word', '@git x@git', { startsAtTokenBoundary: false }],
+    ['a role of the crew', '@Mr.Review please'],
+    ['a command in the middle of the prompt', '/review it', { atEditorStart: false }],
+  ])('makes no chip from %s: %j', (_name, pasted, context) => {
+    expect(parse(pasted, context).pieces.map(show).join('')).toBe(pasted)
   })
 
   it('asks once to enable each disabled MCP server that the text mentions', () => {
@@ -97,15 +102,25 @@ describe('the composer', () => {
   const gui = { presentationMode: 'gui', supportsSideChat: true } as const
 
   it.each([
-    [gui, 'btw model Audit2 tour'],
-    [{ ...gui, agentKind: 'own', hasEffort: true }, 'btw model crew plan agent effort tour'],
-    [{ ...gui, agentKind: 'own', canPlan: false }, 'btw model crew tour'],
-    [{ agentKind: 'both', skillCommands: [skill('audit2')] }, 'model crew plan agent btw audit2 tour'],
+    ['of the session', gui, 'btw model Audit2 tour'],
     [
+      'of an agent with built-in commands',
+      { ...gui, agentKind: 'own', hasEffort: true },
+      'btw model crew plan agent effort tour',
+    ],
+    ['of an agent without a plan mode', { ...gui, agentKind: 'own', canPlan: false }, 'btw model crew tour'],
+    [
+      'with a skill in place of the command of the same name',
+      { agentKind: 'both', skillCommands: [skill('audit2')] },
+      'model crew plan agent btw audit2 tour',
+    ],
+    [
+      'in a terminal, without a disabled skill',
       { ...gui, agentKind: 'both', presentationMode: 'terminal' as const, disabledSkillNames: ['Tour'] },
       'model btw Audit2',
     ],
     [
+      'without a skill that was switched off, but with a command of the same name',
       {
         switchedOff: [
           { name: 'tour', description: 'Of tour' },
@@ -114,8 +129,12 @@ describe('the composer', () => {
       },
       'model btw Audit2',
     ],
-    [{ skillCommands: [skill('new')], skillCatalogAuthoritative: true }, 'model btw Audit2 new'],
-  ])('lists the available commands for %j: %s', (options, expected) => {
+    [
+      'without an outdated skill',
+      { skillCommands: [skill('new')], skillCatalogAuthoritative: true },
+      'model btw Audit2 new',
+    ],
+  ])('lists the available commands %s: $2', (_name, options, expected) => {
     const model = { ...plain('model'), description: 'Chooses a model' }
     const tour = { ...skill('tour'), description: 'Of tour (user)' }
     const session = [model, plain('btw'), plain('Audit2'), tour]
@@ -126,14 +145,14 @@ describe('the composer', () => {
     ).toBe(expected)
   })
 
-  it.each<[PromptSegment[], string]>([
-    [[text('  $Audit the code')], 'skill text'],
-    [[text('/audit')], 'skill'],
-    [[text('/auditor')], 'text'],
-    [[text('/plan')], 'text'],
-    [[{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
-    [[{ kind: 'text', content: '/audit', selection: true }], 'text'],
-  ])('recognises a skill only at the start of the prompt: %j becomes "%s"', (segments, kinds) => {
+  it.each<[string, PromptSegment[], string]>([
+    ['finds a skill before other text', [text('  $Audit the code')], 'skill text'],
+    ['finds a skill without other text', [text('/audit')], 'skill'],
+    ['finds no skill in a longer word', [text('/auditor')], 'text'],
+    ["finds no skill in a command of the composer's own", [text('/plan')], 'text'],
+    ['finds no skill after a file', [{ kind: 'file', path: 'a.ts' }, text('/audit')], 'file text'],
+    ['finds no skill in quoted text', [{ kind: 'text', content: '/audit', selection: true }], 'text'],
+  ])('%s when a prompt is sent', (_name, segments, kinds) => {
     expect(
       prepareSlashSegments(segments, [skill('audit'), skill('plan')], gui)
         .map(({ kind }) => kind)
@@ -150,18 +169,20 @@ describe('the composer', () => {
     ['/plan the cart', { canPlan: true }, [{ kind: 'set-mode', mode: 'plan' }, 'the cart']],
     ['/AGENT do it', { canPlan: true }, [{ kind: 'set-mode', mode: 'agent' }, 'do it']],
     ['/fast lane', { supportsFast: true }, [{ kind: 'toggle-fast' }, 'lane']],
-    ['/fast lane', {}, undefined],
-    ['/plan the cart', { canPlan: false }, undefined],
-    ['/plan ', {}, undefined],
-    ['/model opus', {}, undefined],
-    ['/plans/a.md is wrong', {}, undefined],
-  ])(
-    'applies a command at the start of a prompt if the agent supports it: %j with %j gives %j',
-    (typed, context, expected) => {
-      const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
-      expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
-    },
-  )
+  ])('applies a command at the start of a prompt: %j with %j gives %j', (typed, context, expected) => {
+    const change = resolveLeadingChange([text(typed)], { ...gui, ...context })
+    expect(change && [change.action, segmentsToPromptText(change.segments)]).toEqual(expected)
+  })
+
+  it.each([
+    ['an agent without a fast mode', '/fast lane', {}],
+    ['an agent without a plan mode', '/plan the cart', { canPlan: false }],
+    ['a command without a prompt', '/plan ', {}],
+    ['a command that changes no mode', '/model opus', {}],
+    ['a path that begins like a command', '/plans/a.md is wrong', {}],
+  ])('applies no command at the start of a prompt for %s: %j', (_name, typed, context) => {
+    expect(resolveLeadingChange([text(typed)], { ...gui, ...context })).toBeUndefined()
+  })
 
   it("runs a command itself only if the agent doesn't handle it", () => {
     expect(resolveLocalSlashAction(' /MODEL ', gui)).toEqual({ kind: 'open-control', target: 'model' })

@@ -100,11 +100,16 @@ it.each([
   ['Free', 'Free'],
   [`${price(3)}\n${price(1.5)}`, '$1.5–3 / $15'],
   [`${price(3)} · Sidekick: Free`, '$3 / $15 + Free'],
-  [`${price(3)} · Sidekick: Free\n${price(3)}`, undefined],
-  [`${price(3)}\nA fine model`, undefined],
-  [`${price(3)} · Sidekick: Free · More`, undefined],
 ])('reads the price %j as %s', (description, hint) => {
   expect(parseModelPrice('devin', description)?.hint).toBe(hint)
+})
+
+it.each([
+  ['only one of two prices includes a sidekick', `${price(3)} · Sidekick: Free\n${price(3)}`],
+  ['another line follows', `${price(3)}\nA fine model`],
+  ['other text follows', `${price(3)} · Sidekick: Free · More`],
+])('reads no price if %s', (_name, description) => {
+  expect(parseModelPrice('devin', description)).toBeUndefined()
 })
 
 it('suggests the newest Claude model of each family', () => {

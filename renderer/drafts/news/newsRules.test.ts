@@ -81,30 +81,36 @@ it('suggests unused features, new ones first, and repeats a hint only after a we
   ])
 })
 
-it.each([
-  ['Computer_Use__click', true],
-  ['mcp__computer_use__click', true],
-  ['computer_use.click', true],
-  ['computer_users', false],
-])('recognizes the tool %s as one of computer_use: %s', (name, matches) => {
-  expect(matchesMcpName(name, 'computer_use')).toBe(matches)
+it.each(['Computer_Use__click', 'mcp__computer_use__click', 'computer_use.click'])(
+  'recognizes the tool %s as one of computer_use',
+  (name) => expect(matchesMcpName(name, 'computer_use')).toBe(true),
+)
+
+it("doesn't recognize the tool computer_users as one of computer_use", () => {
+  expect(matchesMcpName('computer_users', 'computer_use')).toBe(false)
 })
 
 const feedItem = (more: object) => ({ id: 'news', kind: 'announcement', text: { en: 'News' }, ...more })
 const readItems = (...items: object[]) => parseNewsFeed({ version: 1, items })?.items ?? []
 
 it.each([
-  ['https://quorvane.example/blog', true],
-  ['https://social.example/anything', true],
-  ['https://forge.example/maker/other', true],
-  ['https://forge.example/someone/app', false],
-  ['https://me@quorvane.example/', false],
-  ['http://quorvane.example/', false],
-  ['https://quorvane.example.evil.example/', false],
-  ['javascript:alert(1)', false],
-])('allows a news link to %s: %s', (link, isAllowed) => {
-  expect(isNewsLinkAllowed(link)).toBe(isAllowed)
-  expect(readItems(feedItem({ action: { type: 'url', url: link } }))).toHaveLength(isAllowed ? 1 : 0)
+  'https://quorvane.example/blog',
+  'https://social.example/anything',
+  'https://forge.example/maker/other',
+])('allows a news link to %s', (link) => {
+  expect(isNewsLinkAllowed(link)).toBe(true)
+  expect(readItems(feedItem({ action: { type: 'url', url: link } }))).toHaveLength(1)
+})
+
+it.each([
+  'https://forge.example/someone/app',
+  'https://me@quorvane.example/',
+  'http://quorvane.example/',
+  'https://quorvane.example.evil.example/',
+  'javascript:alert(1)',
+])('refuses a news link to %s', (link) => {
+  expect(isNewsLinkAllowed(link)).toBe(false)
+  expect(readItems(feedItem({ action: { type: 'url', url: link } }))).toEqual([])
 })
 
 it('keeps the valid items of a feed, and rejects a feed of another version', () => {
@@ -156,9 +162,9 @@ it('shows a feed item only if its time, version, platform and features match', (
 })
 
 it.each([
-  [[49.9], undefined],
-  [[50, 79.6, 79.6], 'b'],
-])('when the usage limits a, b and c are at %j percent, warns about the limit %s', (percents, windowId) => {
+  [[49.9], 'none', undefined],
+  [[50, 79.6, 79.6], 'the first of the highest', 'b'],
+])('of the usage limits at %j percent, warns about %s', (percents, _name, windowId) => {
   const windows = percents.map((usedPercent, index) => ({ id: 'abc'[index]!, label: '', usedPercent }))
   const snapshot = { status: 'ok', fetchedAt: 0 } as const
   const full = [{ id: 'full', label: '', usedPercent: 95 }]

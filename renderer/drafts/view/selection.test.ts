@@ -204,22 +204,26 @@ it('applies a new default context size to an open draft, but no other new defaul
 
 const fresh = { worktreeBranch: expect.any(String), worktreeIsNewBranch: true }
 it.each([
-  ['none', undefined, {}],
+  ['no worktree by default', 'none', undefined, {}],
   [
+    'the existing worktree that the user has chosen',
     'none',
     { isWorktree: true, branch: 'b', worktreePath: '/b' },
     { existingWorktreePath: '/b', worktreeBranch: 'b' },
   ],
-  ['new', { isWorktree: false }, {}],
-  ['new', { isWorktree: true, baseBranch: 'b' }, { ...fresh, worktreeBaseBranch: 'b' }],
+  ["no worktree if the user has chosen the project's folder", 'new', { isWorktree: false }, {}],
   [
+    'a new worktree from the chosen branch',
+    'new',
+    { isWorktree: true, baseBranch: 'b' },
+    { ...fresh, worktreeBaseBranch: 'b' },
+  ],
+  [
+    'a new worktree from the default branch, with uncommitted changes',
     'new-with-changes',
     undefined,
     { ...fresh, worktreeBaseBranch: 'main', worktreeTransferUncommitted: true },
   ],
-] as const)(
-  'with the worktree mode %s and the chosen branch or worktree %j, asks the host for $2',
-  (mode, chosen, fields) => {
-    expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
-  },
-)
+] as const)('asks the host for %s', (_name, mode, chosen, fields) => {
+  expect(worktreeRequestFields(mode, chosen, 'main')).toEqual(fields)
+})

@@ -36,12 +36,12 @@ it.each<[string, RightPanelTab, RightPanelTab[], Partial<PanelFacts>, RightPanel
 })
 
 it.each([
-  [undefined, 'git files notes sideChat lock', false],
-  [128, 'git files notes sideChat lock', false],
-  [127, 'git files sideChat', true],
-  [127, 'git sideChat', true, 32],
-  [30, 'sideChat', false],
-])('shows the panel tabs that fit into %s px: %s', (width, visible, showTrigger, buttonPx?: number) => {
+  ['an unknown width', undefined, 'git files notes sideChat lock', false],
+  ['128 px', 128, 'git files notes sideChat lock', false],
+  ['127 px', 127, 'git files sideChat', true],
+  ['127 px with large buttons', 127, 'git sideChat', true, 32],
+  ['30 px', 30, 'sideChat', false],
+])('shows the panel tabs that fit into %s: $2', (_name, width, visible, showTrigger, buttonPx?: number) => {
   const items: StripItem[] = ['git', 'files', 'notes', 'sideChat', 'lock']
   expect(partitionPanelTabs(items, width, buttonPx)).toMatchObject({
     visible: visible.split(' '),

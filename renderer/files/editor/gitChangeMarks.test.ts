@@ -38,8 +38,13 @@ it.each([
 })
 
 it.each([
-  ['/C:/app', '/c:/app/src/a.ts', 'src/a.ts'],
-  ['/app', '/app-two/a.ts', '/app-two/a.ts'],
-])('in the project folder %s, the file %s has the editor path %s', (root, file, path) => {
+  [
+    'relative to the project, even if the drive letter has another case',
+    '/C:/app',
+    '/c:/app/src/a.ts',
+    'src/a.ts',
+  ],
+  ['absolute if the file is in a folder with a similar name', '/app', '/app-two/a.ts', '/app-two/a.ts'],
+])("a file's path in the editor is %s", (_name, root, file, path) => {
   expect(editorPathOfUriPath(root, file)).toBe(path)
 })

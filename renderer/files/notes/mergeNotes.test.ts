@@ -69,12 +69,9 @@ it('merges the first notes that two windows have written', () => {
 })
 
 it.each([
-  ['old', 'old', 'new', 'new'],
-  ['old', 'new', 'old', 'new'],
-  ['old', 'mine', 'theirs', undefined],
-])(
-  'merges a plain text unless both sides changed it (before: %s, here: %s, elsewhere: %s): %s',
-  (base, mine, theirs, text) => {
-    expect(mergeNotes(notes('a', base), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
-  },
-)
+  ['takes over a plain text that was changed elsewhere', 'old', 'new', 'new'],
+  ['keeps a plain text that was changed here', 'new', 'old', 'new'],
+  ["can't merge a plain text that was changed here and elsewhere", 'mine', 'theirs', undefined],
+])('%s', (_name, mine, theirs, text) => {
+  expect(mergeNotes(notes('a', 'old'), notes('a', mine), notes('a', theirs))?.doc).toBe(text)
+})

@@ -50,19 +50,16 @@ it.each([
 })
 
 it.each([
-  { isRemote: true, hasMouse: true, isSheet: false },
-  { isRemote: true, hasMouse: false, isSheet: true },
-  { isRemote: false, hasMouse: false, isSheet: false },
-])(
-  'a menu opens as a sheet in a wide window: $isSheet (browser: $isRemote, mouse: $hasMouse)',
-  async ({ isSheet, ...setting }) => {
-    Object.assign(client, setting)
-    await render(<Menu trigger={<Button>Open</Button>} />)
-    await page.getByRole('button', { name: 'Open' }).click()
-    await expect.element(page.getByText('Longer thinking')).toBeVisible()
-    expect(document.querySelector('.m-sheet') !== null).toBe(isSheet)
-  },
-)
+  ['beside its button in a browser with a mouse', { isRemote: true, hasMouse: true }, false],
+  ['as a sheet in a browser without a mouse', { isRemote: true, hasMouse: false }, true],
+  ['beside its button in the desktop app', { isRemote: false, hasMouse: false }, false],
+])('in a wide window, a menu opens %s', async (_name, setting, isSheet) => {
+  Object.assign(client, setting)
+  await render(<Menu trigger={<Button>Open</Button>} />)
+  await page.getByRole('button', { name: 'Open' }).click()
+  await expect.element(page.getByText('Longer thinking')).toBeVisible()
+  expect(document.querySelector('.m-sheet') !== null).toBe(isSheet)
+})
 
 it('a menu resets its content when it is reopened while its sheet is still closing', async () => {
   Object.assign(client, { isRemote: true, hasMouse: false })

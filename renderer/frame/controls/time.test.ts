@@ -19,10 +19,12 @@ it.each([
   [30 * 24 * 60, '4w'],
   [40 * 24 * 60, 'Jan 20'],
   [400 * 24 * 60, 'Jan 25, 2025'],
-  [-5, 'now'],
-  [-23 * 60, 'now'],
 ])('formats a time %d minutes ago as "%s"', (minutes, text) => {
   expect(formatRelativeTime(ago(minutes))).toBe(text)
+})
+
+it.each([5, 23 * 60])('formats a time %d minutes in the future as "now"', (minutes) => {
+  expect(formatRelativeTime(ago(-minutes))).toBe('now')
 })
 
 it.each([

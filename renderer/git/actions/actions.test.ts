@@ -337,24 +337,21 @@ it.each([
 )
 
 it.each([
-  ['Mend the ovens', 'Mine', 'Theirs', true],
-  ['', 'Mine', 'Theirs', true],
-  ['Mend the ovens', 'Mine', 'Mend the ovens', false],
-  ['', '', 'Theirs', false],
-])(
-  'warns that the title "%s" and text "%s" are missing in the existing pull request "%s": %s',
-  async (prTitle, prBody, title, tells) => {
-    const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
-    const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
-    const form = newPullRequestForm(review, wanted)
-    patchPanel(form, { prTitle, prBody })
-    hostAnswers(() => ({ number: 7, title }))
-    await createPullRequest(review, wanted)
-    expect(warning).toHaveBeenCalledTimes(Number(tells))
-    expect(getGitReviewPanelState(form.storeKey)).toMatchObject({ prTitle: '', prBody: '' })
-    warning.mockRestore()
-  },
-)
+  ['warns if it lacks the typed title and text', 'Mend the ovens', 'Mine', 'Theirs', 1],
+  ['warns if it lacks the typed text', '', 'Mine', 'Theirs', 1],
+  ["doesn't warn if it has the typed title", 'Mend the ovens', 'Mine', 'Mend the ovens', 0],
+  ["doesn't warn if the user has typed nothing", '', '', 'Theirs', 0],
+])('if the pull request already exists, %s', async (_name, prTitle, prBody, title, warnings) => {
+  const warning = vi.spyOn(toast, 'warning').mockReturnValue('')
+  const wanted = { prKey: '/w', branch: 'fix', sourceBranch: 'main', defaultTarget: 'main' }
+  const form = newPullRequestForm(review, wanted)
+  patchPanel(form, { prTitle, prBody })
+  hostAnswers(() => ({ number: 7, title }))
+  await createPullRequest(review, wanted)
+  expect(warning).toHaveBeenCalledTimes(warnings)
+  expect(getGitReviewPanelState(form.storeKey)).toMatchObject({ prTitle: '', prBody: '' })
+  warning.mockRestore()
+})
 
 it.each<[string, Partial<GitStatusEntry>, boolean, string[]]>([
   ['all changes', {}, true, ['a.ts']],
@@ -403,12 +400,16 @@ it('clears the commit message after a step of a rebase is committed', async () =
   expect(changed()).toEqual(['gitCommit'])
 })
 
-it.each<[Partial<GitStatusEntry>, unknown[]]>([
-  [{ tracking: '' }, [{ setUpstream: true }]],
-  [{}, [{ setUpstream: false }]],
-  [{ branch: 'fix' }, [{ remote: 'origin', branch: 'fix', setUpstream: true, asSeen: { branch: 'fix' } }]],
-  [{ tracking: '', hasRemote: false }, []],
-])('after a commit with the Git status %j, sends these pushes: %j', async (status, pushes) => {
+it.each<[string, Partial<GitStatusEntry>, unknown[]]>([
+  ['pushes a new branch and sets its upstream branch', { tracking: '' }, [{ setUpstream: true }]],
+  ['pushes to the upstream branch', {}, [{ setUpstream: false }]],
+  [
+    'pushes a branch that tracks another one under its own name',
+    { branch: 'fix' },
+    [{ remote: 'origin', branch: 'fix', setUpstream: true, asSeen: { branch: 'fix' } }],
+  ],
+  ['pushes nothing if there is no remote', { tracking: '', hasRemote: false }, []],
+])('after a commit, %s', async (_name, status, pushes) => {
   patchTargetStatus(review, status)
   await shipAll()
   expect(

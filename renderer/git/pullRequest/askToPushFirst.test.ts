@@ -13,18 +13,27 @@ const project = testProject('p1')
 const review = { project, projectLocation: project.location, storeKey: 'p1', isWorktree: false } as Review
 
 it.each([
-  ['everything', { headSha: 'a' }, true],
-  ['everything, but the branch tracks the one that it was created from', { headSha: 'a', ahead: 2 }, true],
-  ['all but the last commit', { headSha: 'b', ahead: 1 }, false],
-  ['another commit, without an upstream branch', { headSha: 'b', tracking: '' }, false],
-  ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }, true],
-  ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }, true],
-])('if the user has pushed %s, merges a pull request without asking: $2', async (_what, status, isPushed) => {
+  ['everything', { headSha: 'a' }],
+  ['everything, but the branch tracks the one that it was created from', { headSha: 'a', ahead: 2 }],
+  ['everything, and the forge has newer commits', { headSha: 'old', behind: 1 }],
+  ['everything, without an upstream branch', { headSha: 'old', tracking: '', isPushedElsewhere: true }],
+])('merges a pull request without asking if the user has pushed %s', async (_what, status) => {
   vi.clearAllMocks()
   setTargetStatus(review, testStatus(status))
-  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(isPushed)
-  expect(vi.mocked(askToConfirm).mock.calls).toHaveLength(isPushed ? 0 : 1)
-  expect(vi.mocked(runSyncAction).mock.calls).toEqual(isPushed ? [] : [[review, 'push']])
+  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(true)
+  expect(askToConfirm).not.toHaveBeenCalled()
+  expect(runSyncAction).not.toHaveBeenCalled()
+})
+
+it.each([
+  ['all but the last commit', { headSha: 'b', ahead: 1 }],
+  ['another commit, without an upstream branch', { headSha: 'b', tracking: '' }],
+])('asks to push before merging a pull request if the user has pushed %s', async (_what, status) => {
+  vi.clearAllMocks()
+  setTargetStatus(review, testStatus(status))
+  expect(await isReadyToMerge(review, { headSha: 'a' })).toBe(false)
+  expect(askToConfirm).toHaveBeenCalledOnce()
+  expect(vi.mocked(runSyncAction).mock.calls).toEqual([[review, 'push']])
 })
 
 it.each([

@@ -42,9 +42,12 @@ it.each([
   [[100, 1000, 1100, 1200], 1100],
   [[10, 1000, 100_000], 33_670],
   [[500], 500],
-  [[0, 8 * 3_600_000], undefined],
 ])('the mean of %j without outliers is %s', (samples, mean) => {
   expect(robustDurationMean(samples)).toBe(mean)
+})
+
+it('finds no mean if every duration is impossible', () => {
+  expect(robustDurationMean([0, 8 * 3_600_000])).toBeUndefined()
 })
 
 describe('estimates from earlier checks', () => {

@@ -1,10 +1,15 @@
 import { expect, it } from 'vitest'
 import { nameSolutions } from './judgeRun.ts'
 
-it.each([
-  ['Solution 2 beats candidate #1.', 'B (Solution 2) beats A (Solution 1).'],
-  ['Solution 12 is none of them.', 'Solution 12 is none of them.'],
-  ['It prints `solution 1` at resolution 2.', 'It prints `solution 1` at resolution 2.'],
-])("shows the judge's text %j as %j", (text, named) => {
-  expect(nameSolutions(text, ['A (Solution 1)', 'B (Solution 2)'])).toBe(named)
+const names = ['A (Solution 1)', 'B (Solution 2)']
+
+it("names the solutions in the judge's text", () => {
+  expect(nameSolutions('Solution 2 beats candidate #1.', names)).toBe('B (Solution 2) beats A (Solution 1).')
 })
+
+it.each(['Solution 12 is none of them.', 'It prints `solution 1` at resolution 2.'])(
+  "finds no solution to name in the judge's text %j",
+  (text) => {
+    expect(nameSolutions(text, names)).toBe(text)
+  },
+)

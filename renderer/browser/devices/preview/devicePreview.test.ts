@@ -51,23 +51,30 @@ function record(size: number, tag = 3) {
 }
 const MIB = 1024 * 1024
 
-it.each<[string, ArrayBuffer[], boolean]>([
-  ['a record that arrives in pieces', [bytes(0, 0), bytes(0, 3, 1), bytes(7, 8)], true],
-  ['two records in one message', [bytes(0, 0, 0, 1, 4, 0, 0, 0, 2, 2, 9)], true],
-  ['an empty record', [bytes(0, 0, 0, 0)], false],
-  ['a record that is too long', [bytes(0, 0x20, 0, 1)], false],
-  ['an unknown tag', [bytes(0, 0, 0, 1, 5)], false],
-  ['the tag 0', [bytes(0, 0, 0, 1, 0)], false],
-  ['an empty message', [bytes()], false],
-  ['64 unread messages', Array.from({ length: 64 }, () => record(5)), true],
-  ['65 unread messages', Array.from({ length: 65 }, () => record(5)), false],
-  ['4 MiB unread', [record(2 * MIB), record(2 * MIB)], true],
-  ['more than 4 MiB unread', [record(2 * MIB), record(2 * MIB), record(5)], false],
-])('keeps a video stream open after %s: $2', async (_what, messages, isFine) => {
+it.each<[string, ArrayBuffer[]]>([
+  ['a record that arrives in pieces', [bytes(0, 0), bytes(0, 3, 1), bytes(7, 8)]],
+  ['two records in one message', [bytes(0, 0, 0, 1, 4, 0, 0, 0, 2, 2, 9)]],
+  ['64 unread messages', Array.from({ length: 64 }, () => record(5))],
+  ['4 MiB unread', [record(2 * MIB), record(2 * MIB)]],
+])('keeps a video stream open after %s', async (_what, messages) => {
+  const { socket } = await openStream()
+  for (const message of messages) socket.receive(message)
+  expect(socket.isOpen).toBe(true)
+})
+
+it.each<[string, ArrayBuffer[]]>([
+  ['an empty record', [bytes(0, 0, 0, 0)]],
+  ['a record that is too long', [bytes(0, 0x20, 0, 1)]],
+  ['an unknown tag', [bytes(0, 0, 0, 1, 5)]],
+  ['the tag 0', [bytes(0, 0, 0, 1, 0)]],
+  ['an empty message', [bytes()]],
+  ['65 unread messages', Array.from({ length: 65 }, () => record(5))],
+  ['more than 4 MiB unread', [record(2 * MIB), record(2 * MIB), record(5)]],
+])('ends a video stream with an error after %s', async (_what, messages) => {
   const { socket, body } = await openStream()
   for (const message of messages) socket.receive(message)
-  expect(socket.isOpen).toBe(isFine)
-  if (!isFine) await expect(body.read()).rejects.toMatchObject({ status: 503 })
+  expect(socket.isOpen).toBe(false)
+  await expect(body.read()).rejects.toMatchObject({ status: 503 })
 })
 
 it('lets the host send more once the video was read, and reports the end of the stream as an error', async () => {
@@ -118,30 +125,38 @@ it.each<[string, { allowsInput?: boolean; before?: string[]; after?: unknown[]; 
   expect(seen).toEqual([])
 })
 
-it.each<[string, unknown, boolean]>([
-  ['JSON of 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
-  ['JSON of more than 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
-  ['invalid JSON', 'tap', false],
-])('sends %s to the device as input: $2', async (_what, input, isSent) => {
+it.each([
+  ['accepts JSON of 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 2)), true],
+  ['refuses JSON of more than 32 KiB', JSON.stringify('a'.repeat(32 * 1024 - 1)), false],
+  ['refuses invalid JSON', 'tap', false],
+])('as input for a device, %s', async (_what, input, isSent) => {
   const { socket, relayed } = await openRelay()
   socket.receive(geometry(1))
-  relayed.send(input as string)
+  relayed.send(input)
   expect([socket.isOpen, socket.sent.length]).toEqual([isSent, isSent ? 2 : 1])
 })
 
-it.each<[string, unknown, boolean]>([
-  ['an image', record(2 * MIB), true],
-  ['an image that is too large', record(2 * MIB + 1), false],
-  ['a short text that is not JSON', 'x'.repeat(20), false],
-  ['a long text', 'x'.repeat(600), true],
-  ['a size without a number', '{"type":"device-preview-geometry"}', false],
-])('passes on a message from the device that contains %s: $2', async (_what, message, isHandedOn) => {
+it.each([
+  ['an image', record(2 * MIB), 2 * MIB],
+  ['a long text', 'x'.repeat(600), 600],
+])('passes on a message from the device that contains %s', async (_what, message, size) => {
   const { socket, seen } = await openRelay()
   socket.receive(message)
-  expect(seen).toEqual(isHandedOn ? [message] : [])
-  expect(socket.isOpen).toBe(isHandedOn)
-  const size = typeof message === 'string' ? message.length : (message as ArrayBuffer).byteLength
-  await vi.waitFor(() => expect(socket.sent).toEqual([firstCredit, ...(isHandedOn ? [credit(size)] : [])]))
+  expect(seen).toEqual([message])
+  expect(socket.isOpen).toBe(true)
+  await vi.waitFor(() => expect(socket.sent).toEqual([firstCredit, credit(size)]))
+})
+
+it.each([
+  ['an image that is too large', record(2 * MIB + 1)],
+  ['a short text that is not JSON', 'x'.repeat(20)],
+  ['a size without a number', '{"type":"device-preview-geometry"}'],
+])('closes the connection to a device after a message that contains %s', async (_what, message) => {
+  const { socket, seen } = await openRelay()
+  socket.receive(message)
+  expect(seen).toEqual([])
+  expect(socket.isOpen).toBe(false)
+  await vi.waitFor(() => expect(socket.sent).toEqual([firstCredit]))
 })
 
 it('closes a socket that opens after the preview has ended', async () => {

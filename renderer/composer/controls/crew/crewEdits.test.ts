@@ -40,16 +40,24 @@ it('creates a valid crew even if the lead has no effort level', () => {
   ).toBeUndefined()
 })
 
-it.each<[Partial<CrewRole>, boolean]>([
-  [{ parallel: 1, fallbacks: [], selection: { ...selection, fast: false } }, false],
-  [{ parallel: 2 }, true],
-  [{ noEdits: true }, true],
-  [{ fallbacks: [selection] }, true],
-  [{ selection: { ...selection, effort: 'low' } }, true],
-])('a role with %j differs from the saved one: %s', (patch, differs) => {
+function differsFromSaved(patch: Partial<CrewRole>) {
   const saved = makeCrew('Bakers', crewOf(['scout'], ['tester']), selection)
   const edited = updateCrewRole(crewOf(['tester'], ['scout']), 'scout', patch)
-  expect(crewBindingChanged(edited, selection, saved)).toBe(differs)
+  return crewBindingChanged(edited, selection, saved)
+}
+
+it.each<Partial<CrewRole>>([
+  { parallel: 2 },
+  { noEdits: true },
+  { fallbacks: [selection] },
+  { selection: { ...selection, effort: 'low' } },
+])('a crew differs from the saved one if a role is changed to %j', (patch) => {
+  expect(differsFromSaved(patch)).toBe(true)
+})
+
+it("a crew doesn't differ from the saved one if only its order changes and defaults are written out", () => {
+  const defaults = { parallel: 1, fallbacks: [], selection: { ...selection, fast: false } }
+  expect(differsFromSaved(defaults)).toBe(false)
 })
 
 describe('choosing a model for a crew member', () => {
@@ -66,9 +74,12 @@ describe('choosing a model for a crew member', () => {
   it.each([
     ['twin', { ...member, model: 'twin' }],
     ['small', { agentKind: 'a', model: 'small', effort: 'medium' }],
-    ['unknown', undefined],
   ])('keeps the settings that the model "%s" also supports: %j', (model, next) => {
     expect(applyCrewMemberPick(capabilities, member, { kind: 'model', model })).toEqual(next)
+  })
+
+  it('is ignored if the model is unknown', () => {
+    expect(applyCrewMemberPick(capabilities, member, { kind: 'model', model: 'unknown' })).toBeUndefined()
   })
 
   it('selects the default effort for a new member', () => {

@@ -81,23 +81,31 @@ it.each<[ComposerAction, Partial<ThreadConfig>]>([
   )
 })
 
+function cyclePermission(approvalPolicy: string, policies: string[]) {
+  const capabilities = { ...offered, approvalPolicies: policies.map(option) }
+  const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
+  expect(press('cycle-permission', controls)).toBe(true)
+  return changes().map((config) => config.approvalPolicy)
+}
+
 it.each([
   ['acceptEdits', ['ask', 'acceptEdits', 'bypass'], 'ask'],
   ['bypass', ['ask', 'acceptEdits', 'bypass'], 'ask'],
-  ['approve', ['auto', 'approve', 'smart_approve'], undefined],
   ['default', ['default', 'accept-edits', 'auto-approve'], 'accept-edits'],
-  ['ask', ['ask', 'agent-full-access'], undefined],
   ['agent-full-access', ['ask', 'agent-full-access'], 'ask'],
-  ['default', ['default', 'never'], undefined],
   ['never', ['default', 'never'], 'default'],
 ])(
   'with the policy %s selected among %j, the permission shortcut selects %s, never full access',
-  (approvalPolicy, policies, next) => {
-    const capabilities = { ...offered, approvalPolicies: policies.map(option) }
-    const { controls, changes } = build({ model: 'big', approvalPolicy }, {}, capabilities)
-    expect(press('cycle-permission', controls)).toBe(true)
-    expect(changes().map((config) => config.approvalPolicy)).toEqual(next ? [next] : [])
-  },
+  (selected, policies, next) => expect(cyclePermission(selected, policies)).toEqual([next]),
+)
+
+it.each([
+  ['approve', ['auto', 'approve', 'smart_approve']],
+  ['ask', ['ask', 'agent-full-access']],
+  ['default', ['default', 'never']],
+])(
+  'with the policy %s selected among %j, the permission shortcut changes nothing rather than give full access',
+  (selected, policies) => expect(cyclePermission(selected, policies)).toEqual([]),
 )
 
 it('selecting a model restores the settings last used with it, and removes the crew', () => {

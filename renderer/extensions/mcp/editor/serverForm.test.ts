@@ -33,20 +33,26 @@ it('converts a remote MCP server to a form and back, even if it was a local prog
 
 const program = { name: 'notes', command: 'npx' }
 const remote = { name: 'notes', transportType: 'http' as const, url: 'https://a.example' }
+const errorsOf = (typed: Partial<McpServerForm>) =>
+  validateMcpServerForm({ ...blankMcpServerForm(), ...typed }, new Set(['docs', 'old']), 'old').errors
 
 it.each<[string, Partial<McpServerForm>, object]>([
-  ['a valid program', { ...program, name: ' notes ' }, {}],
   ['no input', {}, { name: 'name-required', command: 'command-required' }],
   ['a space in the name', { ...program, name: 'my notes' }, { name: 'name-invalid' }],
   ['a built-in name', { ...program, name: 'Chrome' }, { name: 'name-reserved' }],
   ['a name that is taken', { ...program, name: 'DOCS' }, { name: 'name-duplicate' }],
-  ['its own name in another case', { ...program, name: 'Old' }, {}],
   ['a variable without a value', { ...program, envText: 'A=1\n\nB' }, { envText: 'env-invalid' }],
   ['a variable given twice', { ...program, envText: 'A=1\nA=2' }, { envText: 'env-invalid' }],
   ['a timeout below one millisecond', { ...program, timeoutMs: '0.5' }, { timeoutMs: 'timeout-invalid' }],
   ['a password in the address', { ...remote, url: 'https://a:b@a.example' }, { url: 'url-invalid' }],
   ['no address', { ...remote, url: ' ' }, { url: 'url-required' }],
 ])('an MCP server form with %s has the errors $2', (_name, typed, errors) => {
-  const form = { ...blankMcpServerForm(), ...typed }
-  expect(validateMcpServerForm(form, new Set(['docs', 'old']), 'old').errors).toEqual(errors)
+  expect(errorsOf(typed)).toEqual(errors)
+})
+
+it.each([
+  ['a valid program', ' notes '],
+  ["the server's own name in another case", 'Old'],
+])('an MCP server form with %s has no errors', (_name, name) => {
+  expect(errorsOf({ ...program, name })).toEqual({})
 })

@@ -38,9 +38,14 @@ it.each([
 it.each([
   ['https://github.com/team/shop/actions/runs/123/job/9', 123],
   ['https://github.com/team/shop/actions/runs/123', 123],
-  ['https://github.com/team/shop/actions/runs/0', null],
-  ['https://github.com/team/shop/actions/runs/12abc', null],
-  ['actions/runs/12', null],
 ])('the CI run at %s has the id %s', (address, id) => {
   expect(parseActionsRunId(address)).toBe(id)
+})
+
+it.each([
+  'https://github.com/team/shop/actions/runs/0',
+  'https://github.com/team/shop/actions/runs/12abc',
+  'actions/runs/12',
+])('finds no CI run at %s', (address) => {
+  expect(parseActionsRunId(address)).toBeNull()
 })

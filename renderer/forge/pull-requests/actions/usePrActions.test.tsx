@@ -34,14 +34,14 @@ it('after a pull request is closed in the list, the threads of its worktree also
 })
 
 it.each([
-  ['the pull request of the checked-out branch', mainBranchPrKey('shop'), 'commits'],
-  ['a pull request from the list of branches', branchPrKey('shop', 'fix'), 'commits'],
+  ['the pull request of the checked-out branch, finds unpushed commits', mainBranchPrKey('shop'), 'commits'],
+  ['a pull request from the list of branches, finds unpushed commits', branchPrKey('shop', 'fix'), 'commits'],
   [
-    "a colleague's pull request whose branch has the same name as the user's",
+    "a colleague's pull request, ignores unpushed commits on the user's branch of the same name",
     listedPrKey('shop', 'fix', 7),
     undefined,
   ],
-])("before merging %s, finds what the user hasn't pushed: $2", async (_name, prKey, leftOut) => {
+])('before merging %s', async (_name, prKey, leftOut) => {
   const pr = { number: 7, state: 'open', headSha: 'a', viewerDidAuthor: false } as PrSummary
   const details = { headBranch: 'fix' } as PrDetails
   useGitStatusStore.setState({ prData: { [prKey]: pr }, prDetails: { [prDetailsKey('shop', 7)]: details } })

@@ -2,13 +2,13 @@ import { expect, it } from 'vitest'
 import { absorbFingerprints, compareFingerprints, type DeviceMarks, withDeviceMarks } from './viewedState.ts'
 
 it.each([
-  [undefined, 'ready:1:0:a', 'unread'],
-  ['ready:1:0:a', 'ready:1:0:a', 'viewed'],
-  ['ready:1:0:a', 'ready:1:0:b', 'changed'],
-  ['pending:1:0', 'ready:1:0:a', 'viewed'],
-  ['pending:1:0', 'ready:2:0:a', 'changed'],
-  ['ready:1:0:a', 'pending:1:0', 'viewed'],
-])('a file (fingerprint of its diff when viewed: %s, now: %s) counts as %s', (marked, current, state) => {
+  ['unread if it was never marked as viewed', undefined, 'ready:1:0:a', 'unread'],
+  ['viewed if its diff is the same', 'ready:1:0:a', 'ready:1:0:a', 'viewed'],
+  ['changed if its diff is another', 'ready:1:0:a', 'ready:1:0:b', 'changed'],
+  ['viewed if it was marked before its diff was loaded', 'pending:1:0', 'ready:1:0:a', 'viewed'],
+  ['changed if the number of changed lines is another', 'pending:1:0', 'ready:2:0:a', 'changed'],
+  ["viewed while its current diff isn't loaded yet", 'ready:1:0:a', 'pending:1:0', 'viewed'],
+])('a file counts as %s', (_name, marked, current, state) => {
   expect(compareFingerprints(marked, current)).toBe(state)
 })
 

@@ -14,6 +14,7 @@ const facts = {
   branches: { branches: [{ name: 'main', current: true, commit: 'a' }] },
 }
 const worktree = { path: '/w', branch: 'fix', commit: 'a', isMain: false }
+const fromUpstream = { isCrossRepository: true, headRemote: 'upstream' }
 
 it.each([
   ['every way in a clean project', {}, [undefined, undefined, undefined]],
@@ -63,34 +64,34 @@ it.each([
 })
 
 it.each([
-  ["a colleague's branch", { viewerDidAuthor: false }, 'origin/fix', true],
-  ["a colleague's branch", { viewerDidAuthor: false }, '', false],
-  ["a colleague's branch, on an older host", { viewerDidAuthor: false }, undefined, true],
-  ["the user's own branch", { viewerDidAuthor: true }, '', true],
+  ["a colleague's branch that it tracks", { viewerDidAuthor: false }, 'origin/fix'],
   [
-    'a branch of the forked repository',
-    { isCrossRepository: true, headRemote: 'upstream' },
-    'upstream/fix',
-    true,
+    "a colleague's branch, if an older host doesn't say what it tracks",
+    { viewerDidAuthor: false },
+    undefined,
   ],
+  ["the user's own branch, even if it tracks none", { viewerDidAuthor: true }, ''],
+  ['a branch of the forked repository that it tracks', fromUpstream, 'upstream/fix'],
   [
-    "the user's own branch in the forked repository",
-    { isCrossRepository: true, headRemote: 'upstream', viewerDidAuthor: true },
+    "the user's own branch in the forked repository, even if it tracks none",
+    { ...fromUpstream, viewerDidAuthor: true },
     '',
-    true,
   ],
-  [
-    'a branch of the forked repository',
-    { isCrossRepository: true, headRemote: 'upstream' },
-    'origin/fix',
-    false,
-  ],
+])('a worktree with a branch of the same name belongs to a pull request from %s', (_name, head, tracking) => {
+  const worktrees = [{ ...worktree, tracking }]
+  const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
+  expect(existingWorktree).toBeDefined()
+})
+
+it.each([
+  ["a colleague's branch if it tracks none", { viewerDidAuthor: false }, ''],
+  ['a branch of the forked repository if it tracks a branch of the fork', fromUpstream, 'origin/fix'],
 ])(
-  'a worktree with the tracked branch $2 belongs to a pull request from %s: $3',
-  (_name, head, tracking, isTaken) => {
+  "a worktree with a branch of the same name doesn't belong to a pull request from %s",
+  (_name, head, tracking) => {
     const worktrees = [{ ...worktree, tracking }]
     const { existingWorktree } = resolvePrCheckoutAvailability({ ...facts, ...head, worktrees })
-    expect(existingWorktree !== undefined).toBe(isTaken)
+    expect(existingWorktree).toBeUndefined()
   },
 )
 
@@ -105,12 +106,12 @@ it('recognizes the worktree of a pull request from a fork only by its commit', (
 })
 
 it.each([
-  ['both the remote and the local branch', 'aaa', 'aaa', undefined],
-  ['the remote branch, without a local one', 'aaa', undefined, undefined],
-  ['neither branch', 'bbb', 'aaa', 'remote'],
-  ['the remote branch, but not the local one', 'aaa', 'bbb', 'local'],
+  ['no difference if both branches end at it', 'aaa', 'aaa', undefined],
+  ['no difference if the remote branch ends at it and there is no local one', 'aaa', undefined, undefined],
+  ['that the remote branch differs', 'bbb', 'aaa', 'remote'],
+  ['that the local branch differs', 'aaa', 'bbb', 'local'],
 ])(
-  'detects the branch that has changed since a review (reviewed commit is the latest on %s): $3',
+  'compares the branches with the commit that a pull request shows: finds %s',
   (_name, onRemote, local, other) => {
     const branches = [
       { name: 'fix', current: false, commit: onRemote, isRemote: true, remote: 'origin' },
