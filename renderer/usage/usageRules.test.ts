@@ -69,11 +69,11 @@ it('shows empty credits only once a limit is used up', () => {
 })
 
 it.each([
-  ['monthly', new Date(2026, 3, 1), 31 * 24],
-  ['monthly', new Date(2026, 2, 31), 28 * 24],
-  ['antigravity:nova:2w', new Date(2026, 2, 31), 14 * 24],
-  ['antigravity:nova:0h', new Date(2026, 2, 31), undefined],
-])('the usage period "%s" that resets on %s lasts $2 hours', (id, resetsAt, hours) => {
+  ['monthly', '1 April', '31 days', new Date(2026, 3, 1), 31 * 24],
+  ['monthly', '31 March', '28 days', new Date(2026, 2, 31), 28 * 24],
+  ['antigravity:nova:2w', '31 March', '14 days', new Date(2026, 2, 31), 14 * 24],
+  ['antigravity:nova:0h', '31 March', 'an unknown time', new Date(2026, 2, 31), undefined],
+])('the usage period "%s" that resets on %s lasts %s', (id, _day, _length, resetsAt, hours) => {
   const length = usageWindowLength(id, resetsAt.getTime())
   // Round, because a change to daylight saving time shifts the start of the month by an hour.
   expect(length && Math.round(length / hour / 24) * 24).toBe(hours)
@@ -106,14 +106,19 @@ const profiles = {
 }
 
 it.each([
-  ['devin:own', undefined, 'devin:own'],
   ['devin', 'machine', 'devin'],
   ['devin', 'guest', 'devin:own'],
   ['claude', 'work', 'claude:work'],
-  ['acp-generic:antigravity-acp', undefined, 'acp-generic:antigravity-acp'],
-  ['opencode2', undefined, 'opencode'],
 ])('counts the usage of the agent %s with the profile %s under the provider %s', (kind, profile, id) => {
   expect(resolveUsageProviderId(kind, profile, profiles)).toBe(id)
+})
+
+it.each([
+  ['devin:own', 'devin:own'],
+  ['acp-generic:antigravity-acp', 'acp-generic:antigravity-acp'],
+  ['opencode2', 'opencode'],
+])('counts the usage of the agent %s without a profile under the provider %s', (kind, id) => {
+  expect(resolveUsageProviderId(kind, undefined, profiles)).toBe(id)
 })
 
 it('lists enabled providers in the stored order, followed by the others in the default order', () => {

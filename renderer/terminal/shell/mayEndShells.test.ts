@@ -11,14 +11,14 @@ afterEach(() => {
 const silence = new Promise<never>(() => undefined)
 
 it.each([
-  ['nothing runs in them', [null, null], undefined],
-  ['a program runs in one of them', [null, 'npm'], '"npm" is still running and will be stopped.'],
+  ["doesn't ask if nothing runs in them", [null, null], undefined],
+  ['asks if a program runs in one of them', [null, 'npm'], '"npm" is still running and will be stopped.'],
   [
-    "the host doesn't answer",
+    "asks if the host doesn't answer",
     [null, silence],
     "The host isn't responding. If a program is still running, it will be stopped.",
   ],
-])('asks before closing terminals in which a program may run: %s', async (_when, answers, question) => {
+])('before closing terminals, %s', async (_when, answers, question) => {
   vi.useFakeTimers()
   const programs = [...answers]
   startFakeHost({ readTerminalProgram: () => programs.shift() })

@@ -104,25 +104,22 @@ it("keeps a shell's output above that of the next shell if the shell ended becau
 })
 
 it.each([
-  ['that was running', false, 'This program has end'],
-  ['that had already ended', true, undefined],
-])(
-  'adds a note about a lost program only if it was still running: a program %s',
-  async (_how, hasEnded, note) => {
-    const { session, host, snapshot, lines } = openSession()
-    snapshot('> Ask me\r\n? for help\x1b[1;3H')
-    await expect.poll(lines).toContain('? for help')
-    if (hasEnded) host.onExited?.(0)
-    session.listener = { onGone: () => session.noteLoss() }
-    // At first, the host reports an error that is retried, and then one that isn't.
-    for (const retryable of [true, false])
-      host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
-    await new Promise((resolve) => setTimeout(resolve, 50))
-    const shown = lines().filter(Boolean)
-    expect(shown.slice(0, 3)).toEqual(['> Ask me', '? for help', ...(note ? [note] : [])])
-    expect(shown.join().match(/This/g) ?? []).toHaveLength(note ? 1 : 0)
-  },
-)
+  ['adds a note if its program was running', false, 'This program has end'],
+  ['adds no note if its program had already ended', true, undefined],
+])('when the host has lost a terminal, %s', async (_how, hasEnded, note) => {
+  const { session, host, snapshot, lines } = openSession()
+  snapshot('> Ask me\r\n? for help\x1b[1;3H')
+  await expect.poll(lines).toContain('? for help')
+  if (hasEnded) host.onExited?.(0)
+  session.listener = { onGone: () => session.noteLoss() }
+  // At first, the host reports an error that is retried, and then one that isn't.
+  for (const retryable of [true, false])
+    host.onWatchError?.({ status: 'error', code: 'not-found', retryable })
+  await new Promise((resolve) => setTimeout(resolve, 50))
+  const shown = lines().filter(Boolean)
+  expect(shown.slice(0, 3)).toEqual(['> Ask me', '? for help', ...(note ? [note] : [])])
+  expect(shown.join().match(/This/g) ?? []).toHaveLength(note ? 1 : 0)
+})
 
 it('reloads the output after too much has arrived at once', async () => {
   const { session, host, watches, snapshot, line } = openSession()
@@ -134,9 +131,9 @@ it('reloads the output after too much has arrived at once', async () => {
 })
 
 it.each([
-  ['is offline', hostUnreachableError(), true],
-  ['has no such terminal', new Error('Not found'), false],
-])('retries only if the host is offline: a host that %s', async (_name, failure, retryable) => {
+  ['offers a retry if the host is offline', hostUnreachableError(), true],
+  ['offers no retry if the host has no such terminal', new Error('Not found'), false],
+])('when the output cannot be loaded, %s', async (_name, failure, retryable) => {
   const { session, host } = openSession(() => Promise.reject(failure))
   host.onResync?.()
   await expect.poll(() => session.status.getState().error?.retryable).toBe(retryable)
@@ -216,13 +213,18 @@ it.each([
 })
 
 it.each([
-  ['see src/app.py:12:5.', ['src/app.py']],
-  ['foo.py:0 ../x.py:3 ~/a.py:1 /etc/a.conf:2', []],
-  ['/repo/src/a.py:7', ['src/a.py']],
-  ['res.status(404).send(text.slice(2))', []],
-])('in the output %j, finds the files %j', (text, paths) => {
-  expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map(({ path }) => path)).toEqual(paths)
+  ['see src/app.py:12:5.', 'src/app.py'],
+  ['/repo/src/a.py:7', 'src/a.py'],
+])('in the output %j, finds only the file %s', (text, path) => {
+  expect(findFileReferences(text, { kind: 'posix', path: '/repo' }).map((found) => found.path)).toEqual([
+    path,
+  ])
 })
+
+it.each(['foo.py:0 ../x.py:3 ~/a.py:1 /etc/a.conf:2', 'res.status(404).send(text.slice(2))'])(
+  'in the output %j, finds no files of the project',
+  (text) => expect(findFileReferences(text, { kind: 'posix', path: '/repo' })).toEqual([]),
+)
 
 it.each([
   ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15, 21],

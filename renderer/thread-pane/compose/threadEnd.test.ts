@@ -90,29 +90,28 @@ describe('the error docks', () => {
   })
 
   it.each([
-    ['Down', [error('Down')], ['Down']],
-    ['Gone', [error('Down')], ['Down', 'Gone']],
-    ['', [error('Down')], ['Down']],
-    ['', [error('Slow', { severity: 'warning' })], ['Slow', 'The agent stopped with an error.']],
-  ])(
-    "add the thread's own error %j to those already shown, without duplicates: $2",
-    (errorMessage, entries, shown) => {
-      const all = withStatusError(
-        errorsOf(...entries),
-        statusErrorDockState({ status: 'error', errorMessage }),
-      )
-      expect(all.map(({ message }) => message)).toEqual(shown)
-    },
-  )
+    ['add its error to the others', 'Gone', [error('Down')], ['Down', 'Gone']],
+    ['show its error only once', 'Down', [error('Down')], ['Down']],
+    ['add no general error if another error is shown', '', [error('Down')], ['Down']],
+    [
+      'add a general error if only a warning is shown',
+      '',
+      [error('Slow', { severity: 'warning' })],
+      ['Slow', 'The agent stopped with an error.'],
+    ],
+  ])('for a thread that has failed, %s', (_case, errorMessage, entries, shown) => {
+    const all = withStatusError(errorsOf(...entries), statusErrorDockState({ status: 'error', errorMessage }))
+    expect(all.map(({ message }) => message)).toEqual(shown)
+  })
 
   it.each([
-    ['Error: Not Logged In.', true],
-    ['API Error: 401 {}', true],
-    ['Your access token could not be refreshed. Please log out and sign in again.', true],
-    ['The knot logged in the file', false],
-    ['The MCP server "tickets" answered 401 Unauthorized.', false],
-  ])('ask the user to sign in after the error %j: %s', (message, asks) => {
-    expect(isAuthenticationFailure(message)).toBe(asks)
+    ['ask', 'Error: Not Logged In.'],
+    ['ask', 'API Error: 401 {}'],
+    ['ask', 'Your access token could not be refreshed. Please log out and sign in again.'],
+    ['do not ask', 'The knot logged in the file'],
+    ['do not ask', 'The MCP server "tickets" answered 401 Unauthorized.'],
+  ])('%s the user to sign in after the error %j', (asks, message) => {
+    expect(isAuthenticationFailure(message)).toBe(asks === 'ask')
   })
 })
 

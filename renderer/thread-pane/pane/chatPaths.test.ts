@@ -11,16 +11,22 @@ test.each([
   ['\\\\wsl$\\U\\srv\\p\\x.md', wsl, 'x.md'],
   ['/srv/p/x.md', wsl, 'x.md'],
   ['/Home/U/Proj/a.md', posix, 'a.md'],
-  ['/home/u/projX/a.md', posix, '/home/u/projX/a.md'],
-  ['/home/u/proj', posix, ''],
   ['./src//a.ts', posix, 'src/a.ts'],
   ['/home/u/Bücher/a.ts', { kind: 'posix', path: '/home/u/Bücher'.normalize('NFD') }, 'a.ts'],
 ] satisfies [string, ProjectLocation, string][])(
-  'makes the path %s relative to the project if it is inside: $2',
+  'makes the path %s relative to its project: $2',
   (path, location, relative) => {
     expect(toProjectRelativePath(path, location)).toBe(relative)
   },
 )
+
+test('makes the path of the project itself empty', () => {
+  expect(toProjectRelativePath('/home/u/proj', posix)).toBe('')
+})
+
+test("keeps the full path of a file in another folder whose name begins with the project's", () => {
+  expect(toProjectRelativePath('/home/u/projX/a.md', posix)).toBe('/home/u/projX/a.md')
+})
 
 test('treats paths that differ in letter case as different folders on Linux', () => {
   vi.stubGlobal('quorvane', { platform: 'linux' })

@@ -153,36 +153,41 @@ it('shows how many lines of a command are out of view until the user has scrolle
 const oneQuestion = {
   details: { userInputForm: { questions: [{ id: 'q', question: 'Which?', options: [{ label: 'Rye' }] }] } },
 }
+const bake = { summary: 'Bake?', options }
 it.each([
-  ['1', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Rye' }]],
-  [' 2 ', 'tool_user_input', { summary: 'Which?', options }, 'given', [{ optionId: 'Wheat' }]],
-  ['1', 'tool_user_input', oneQuestion, 'given', [{ answers: { q: 'Rye' } }]],
-  ['\uff11', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Rye' }]],
-  ['\u0662', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Wheat' }]],
-  ['3.', 'permission', { summary: 'Bake?', options }, 'given', [{ optionId: 'Oats' }]],
-  ['-1', 'permission', { summary: 'Bake?', options }, 'message', []],
-  ['1. First the rye', 'permission', { summary: 'Bake?', options }, 'message', []],
-  ['12', 'permission', { summary: 'Bake?', options }, 'message', []],
-  ['7', 'permission', { summary: 'Bake?', options }, 'kept', []],
-])(
-  'treats the reply %j to a %s request as $3 (given: as the answer, kept: not sent)',
-  async (text, type, payload, meaning, responses) => {
-    const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
-    showChat({ status: 'needs_reply' })
-    const requestId = `r${(count += 1)}`
-    const request: RuntimeRequest = { requestId, threadId: 't1', requestType: type, payload, receivedAt: '' }
-    await render(
-      <div data-compose-dock="t1">
-        <RuntimeRequestDock threadId="t1" request={request} />
-      </div>,
-    )
-    const content = { segments: [{ kind: 'text' as const, content: text }], attachments: [] }
-    expect(answerByNumber('t1', content)).toBe(meaning)
-    await expect
-      .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
-      .toEqual(responses)
-  },
-)
+  ['1', 'permission', 'is its answer', bake, 'given', [{ optionId: 'Rye' }]],
+  [
+    ' 2 ',
+    'tool_user_input',
+    'is its answer',
+    { summary: 'Which?', options },
+    'given',
+    [{ optionId: 'Wheat' }],
+  ],
+  ['1', 'tool_user_input', 'is its answer', oneQuestion, 'given', [{ answers: { q: 'Rye' } }]],
+  ['\uff11', 'permission', 'is its answer', bake, 'given', [{ optionId: 'Rye' }]],
+  ['\u0662', 'permission', 'is its answer', bake, 'given', [{ optionId: 'Wheat' }]],
+  ['3.', 'permission', 'is its answer', bake, 'given', [{ optionId: 'Oats' }]],
+  ['-1', 'permission', 'is sent as a message', bake, 'message', []],
+  ['1. First the rye', 'permission', 'is sent as a message', bake, 'message', []],
+  ['12', 'permission', 'is sent as a message', bake, 'message', []],
+  ['7', 'permission', 'is not sent, because no option has this number', bake, 'kept', []],
+])('the reply %j to a %s request %s', async (text, type, _outcome, payload, meaning, responses) => {
+  const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
+  showChat({ status: 'needs_reply' })
+  const requestId = `r${(count += 1)}`
+  const request: RuntimeRequest = { requestId, threadId: 't1', requestType: type, payload, receivedAt: '' }
+  await render(
+    <div data-compose-dock="t1">
+      <RuntimeRequestDock threadId="t1" request={request} />
+    </div>,
+  )
+  const content = { segments: [{ kind: 'text' as const, content: text }], attachments: [] }
+  expect(answerByNumber('t1', content)).toBe(meaning)
+  await expect
+    .poll(() => host.called('resolveThreadServerRequest').map(({ response }) => response))
+    .toEqual(responses)
+})
 
 it('focuses the field for a custom answer when the user sends its number', async () => {
   const host = startFakeHost({ resolveThreadServerRequest: () => undefined })
@@ -490,26 +495,31 @@ async function expectOffer(isOffered: boolean): Promise<void> {
   }
 }
 
-it.each<[string, boolean, (requestId: string) => unknown]>([
-  ['nobody has answered', false, () => undefined],
-  ['its history is still being read', false, () => (closeRequests(), forgetHistoryHydrated('t1'))],
-  ['another device answered it', true, (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Rye'))],
-  ['the agent has ended', true, () => (closeRequests(), showChat({ status: 'error' }))],
+it.each<['keeps' | 'offers to restore' | 'deletes', string, (requestId: string) => unknown]>([
+  ['keeps', 'nobody has answered', () => undefined],
+  ['keeps', 'its history is still being read', () => (closeRequests(), forgetHistoryHydrated('t1'))],
   [
+    'offers to restore',
+    'another device answered it',
+    (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Rye')),
+  ],
+  ['offers to restore', 'the agent has ended', () => (closeRequests(), showChat({ status: 'error' }))],
+  [
+    'deletes',
     'the answer had arrived before the page was closed',
-    false,
     (id) => (closeRequests(), noteAnswer(id, FLOUR, 'Spelt')),
   ],
   [
+    'deletes',
     'the user then selected a choice',
-    false,
     async () => {
       await page.getByRole('tab').first().click()
       await page.getByText('Rye').click()
       closeRequests()
     },
   ],
-])('offers to restore the typed answer to a question if %s: $1', async (_, isOffered, close) => {
+])('%s the typed answer to a question if %s', async (outcome, _case, close) => {
+  const isOffered = outcome === 'offers to restore'
   const { requestId } = await open('tool_user_input', {
     summary: 'Tell me',
     details: { userInputForm: { questions: FLOUR } },
@@ -523,7 +533,7 @@ it.each<[string, boolean, (requestId: string) => unknown]>([
   await expectOffer(isOffered)
   // If no answer is offered, its draft must be deleted, unless the question may still be open.
   const isOpen = !isOffered && givenAnswers('t1')[requestId] !== undefined
-  expect(isOpen).toBe(_ === 'nobody has answered' || _ === 'its history is still being read')
+  expect(isOpen).toBe(outcome === 'keeps')
   if (!isOffered) return
   await page.getByRole('button', { name: 'Discard' }).click()
   await expect.element(offer).not.toBeInTheDocument()
@@ -561,18 +571,18 @@ it.each([
 })
 
 it.each([
-  ['another message', undefined, true],
-  ['another answer', 'Rye', true],
-  ['that same answer, sent from a page that was closed', 'Spelt', false],
+  ['offers', 'another message', undefined],
+  ['offers', 'another answer', 'Rye'],
+  ['does not offer', 'that same answer, sent from a page that was closed', 'Spelt'],
 ])(
-  'offers to restore a typed reply if its questions were closed by %s: $2',
-  async (_, customAnswer, isOffered) => {
+  '%s to restore a typed reply if its questions were closed by %s',
+  async (offers, closedBy, customAnswer) => {
     showChat({ status: 'idle' })
     useAppStore.setState({ runtimeRequestsByThread: {} })
     const show = (itemId: string, itemType: string, payload: Record<string, unknown>) =>
       useAppStore.getState().applyRuntimeEvent('t1', start(itemId, itemType, payload))
     const question = 'Which flour?'
-    const sourceItemId = `asked before ${_}`
+    const sourceItemId = `asked before ${closedBy}`
     show(sourceItemId, 'assistant_message', { replyForm: { questions: [{ question }] } })
     markHistoryHydrated('t1')
     await render(<MessageReplies threadId="t1" />)
@@ -584,7 +594,7 @@ it.each([
       ...(customAnswer && { questionAnswer }),
     })
     await cleanup()
-    await expectOffer(isOffered)
+    await expectOffer(offers === 'offers')
   },
 )
 

@@ -50,11 +50,15 @@ describe('a request', () => {
       { agent: 'codex', role: '', prompt: 'Test it' },
       { to: 'codex', prompt: 'Test it' },
     ],
-    ['mcp__mine__spawn_agent', { role: 'Tester', prompt: 'Test it' }, undefined],
     ['Agent', { subagent_type: 'general-purpose', prompt: 'Test it' }, { prompt: 'Test it' }],
     ['task', { subagent_type: 'explore', prompt: 'Test it' }, { to: 'explore', prompt: 'Test it' }],
   ])('to call %s with %j delegates the task %j', (toolName, input, task) => {
     expect(handedTask({ toolName, input })).toEqual(task)
+  })
+
+  it("to call a tool of the user's own server delegates no task, even if it is named spawn_agent", () => {
+    const input = { role: 'Tester', prompt: 'Test it' }
+    expect(handedTask({ toolName: 'mcp__mine__spawn_agent', input })).toBeUndefined()
   })
 
   it('shows its details and can be answered even if its format is unknown', () => {
@@ -68,21 +72,22 @@ describe('a request', () => {
     })
   })
 
+  const suggestedAndDenying = (kinds: string[]) => {
+    const request = readRequest({ requestType: 'permission', payload: { options: options(...kinds) } })
+    return [suggestedOption(options(...kinds))?.optionId, denyOptionOf(request)?.optionId]
+  }
+
   it.each([
     [['allow_always', 'allow_once', 'reject_once'], 'allow_once', 'reject_once'],
     [['reject_always', 'reject_once', 'allow_once'], 'allow_once', 'reject_once'],
     [['allow_always', 'reject_once'], 'reject_once', 'reject_once'],
-    [['allow_always', 'reject_always'], undefined, undefined],
-  ])(
-    'with the options %j suggests %s and is denied with %s, never permanently',
-    (kinds, suggested, denied) => {
-      expect(suggestedOption(options(...kinds))?.optionId).toBe(suggested)
-      expect(
-        denyOptionOf(readRequest({ requestType: 'permission', payload: { options: options(...kinds) } }))
-          ?.optionId,
-      ).toBe(denied)
-    },
-  )
+  ])('with the options %j suggests %s and is denied with %s, never permanently', (kinds, ...expected) => {
+    expect(suggestedAndDenying(kinds)).toEqual(expected)
+  })
+
+  it('suggests no option, and is denied with none, if all of them are permanent', () => {
+    expect(suggestedAndDenying(['allow_always', 'reject_always'])).toEqual([undefined, undefined])
+  })
 
   it('shows the whole command, even if it is a list or very long', () => {
     const long = `echo ${'x'.repeat(5000)}; rm -rf .`
@@ -90,12 +95,16 @@ describe('a request', () => {
   })
 
   it.each([
-    [`"sed -i 's/\\\\bold/new/' "'$(ls src)'`, String.raw`sed -i 's/\bold/new/' $(ls src)`],
-    [`"/opt/my tools/run" 'a' 'b'`, `"/opt/my tools/run" 'a' 'b'`],
-    [`"it's "'$1' && rm -rf .`, `"it's "'$1' && rm -rf .`],
-    [`"it's "'$1' > ~/.profile`, `"it's "'$1' > ~/.profile`],
-    [`"$(pwd)"'/x y'`, `"$(pwd)"'/x y'`],
-  ])('shows the command %s as %s, removing quotes only where that is safe', (command, shown) => {
+    [
+      'joins the quoted pieces of',
+      `"sed -i 's/\\\\bold/new/' "'$(ls src)'`,
+      String.raw`sed -i 's/\bold/new/' $(ls src)`,
+    ],
+    ['keeps the quotes in', `"/opt/my tools/run" 'a' 'b'`],
+    ['keeps the quotes in', `"it's "'$1' && rm -rf .`],
+    ['keeps the quotes in', `"it's "'$1' > ~/.profile`],
+    ['keeps the quotes in', `"$(pwd)"'/x y'`],
+  ])('%s the command %s', (_change, command, shown = command) => {
     const { tool } = readRequest({
       requestType: 'permission',
       payload: { details: { toolName: 'execute', input: { command } } },
@@ -117,22 +126,28 @@ describe('an elicitation', () => {
   })
 
   it.each([
-    [{ type: 'integer', minimum: 1 }, 2, true],
-    [{ type: 'integer' }, 2.5, false],
-    [{ type: 'number', maximum: 0 }, 0.5, false],
-    [{ type: 'number', minimum: 'one' }, 0, true],
-    [{ type: 'boolean' }, false, true],
-    [{ type: 'string' }, '', false],
-    [{ type: 'string', format: 'email' }, 'a@b', false],
-    [{ type: 'string', format: 'uri' }, 'b.example', false],
-    [{ type: 'string', format: 'date' }, '2031-02-01', true],
-    [{ type: 'string', pattern: '^a$' }, 'b', true],
-    [{ oneOf: [{ const: 'a', title: 'A' }] }, 'A', false],
-    [{ enum: ['a'], allowCustom: true }, 'b', true],
-    [{ type: 'array', items: { enum: ['a', 'b'] }, maxItems: 1 }, ['a', 'b'], false],
-    [{ type: 'array', items: { anyOf: [{ const: 'a' }] } }, ['c'], false],
-  ])('with the required field %j accepts %j: %s', (schema, value, isValid) => {
-    expect(isElicitationValueValid(parseElicitationField('key', schema, true), value)).toBe(isValid)
+    ['accepts', 2, { type: 'integer', minimum: 1 }],
+    ['rejects', 2.5, { type: 'integer' }],
+    ['rejects', 0.5, { type: 'number', maximum: 0 }],
+    ['accepts', false, { type: 'boolean' }],
+    ['rejects', '', { type: 'string' }],
+    ['rejects', 'a@b', { type: 'string', format: 'email' }],
+    ['rejects', 'b.example', { type: 'string', format: 'uri' }],
+    ['accepts', '2031-02-01', { type: 'string', format: 'date' }],
+    ['rejects', 'A', { oneOf: [{ const: 'a', title: 'A' }] }],
+    ['accepts', 'b', { enum: ['a'], allowCustom: true }],
+    ['rejects', ['a', 'b'], { type: 'array', items: { enum: ['a', 'b'] }, maxItems: 1 }],
+    ['rejects', ['c'], { type: 'array', items: { anyOf: [{ const: 'a' }] } }],
+  ])('%s the value %j for the required field %j', (verdict, value, schema) => {
+    const field = parseElicitationField('key', schema, true)
+    expect(isElicitationValueValid(field, value)).toBe(verdict === 'accepts')
+  })
+
+  it.each([
+    ['an invalid limit', 0, { type: 'number', minimum: 'one' }],
+    ['a pattern', 'b', { type: 'string', pattern: '^a$' }],
+  ])('ignores %s for the value of a field', (_rule, value, schema) => {
+    expect(isElicitationValueValid(parseElicitationField('key', schema, true), value)).toBe(true)
   })
 
   it('returns required fields, fields with a value, and the metadata of the request', () => {
@@ -153,8 +168,9 @@ describe('an elicitation', () => {
 })
 
 it.each([
-  [undefined, { typed: 'mine', list: ['a', 'b'], overridden: 'new' }],
+  ['most agents', undefined, { typed: 'mine', list: ['a', 'b'], overridden: 'new' }],
   [
+    'Codex',
     'codex-request-user-input',
     {
       typed: { answers: ['mine'] },
@@ -163,7 +179,7 @@ it.each([
       open: { answers: [] },
     },
   ],
-])('formats answers for the response shape %s as %j', (responseShape, answers) => {
+])('formats answers for %s', (_agent, responseShape, answers) => {
   const questions = ['typed', 'list', 'overridden', 'open'].map((id) => ({ id, question: `${id}?` }))
   const asked = readUserInputForm({ userInputForm: { questions, responseShape } })!
   const typed = { typed: ' mine ', list: ' ', overridden: 'old' }

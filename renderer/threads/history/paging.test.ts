@@ -162,9 +162,9 @@ describe('older history', () => {
 
 describe('an item far back', () => {
   it.each([
-    ['a1', true],
-    ['nowhere', false],
-  ])('with the id %s is found by loading older pages: %s', async (itemId, isFound) => {
+    ['is found by loading older pages', 'a1', true],
+    ['is not found if no page contains it', 'nowhere', false],
+  ])('%s', async (_name, itemId, isFound) => {
     await open('a1 a2 a3 a4 a5 a6 a7 a8')
     const found = loadRuntimeItemThroughHistory('t1', itemId, () => true)
     await settle(50)

@@ -163,29 +163,26 @@ it('keeps a single copy of a first message if the page was closed before sending
 })
 
 it.each([
-  ['Bake and eat', 'and eat', undefined],
-  ['Bake ', undefined, undefined],
-  ['Boil and eat', undefined, 'Boil and eat'],
-])(
-  'after "Bake" was sent from a draft that now says %j, moves only added text to the new thread: $1',
-  async (written, inThread, left) => {
-    const sent = request(undefined, { kind: 'project', intent: 'launch' })
-    const { ownerId, content } = sent
-    const { saveDraftContent, createThread } = useAppStore.getState()
-    saveDraftContent(ownerId, content)
-    const submission = await createClientSubmission(sent)
-    const taken = movableDraft(ownerId, content)
-    saveDraftContent(ownerId, draftOf(written))
-    const config = { model: 'quick' }
-    const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
-    taken.moveTo(submission)
-    await retireClientSubmission(submission)
-    const { draftContents, threadDraftContents } = useAppStore.getState()
-    expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
-    expect(draftContents[ownerId]).toEqual(left && draftOf(left))
-    expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
-  },
-)
+  ['Bake and eat', 'moves "and eat" to the new thread', 'and eat', undefined],
+  ['Bake ', 'deletes it, because only a space was added', undefined, undefined],
+  ['Boil and eat', 'keeps it, because it is a new text', undefined, 'Boil and eat'],
+])('after "Bake" was sent from a draft that now says %j, %s', async (written, _outcome, inThread, left) => {
+  const sent = request(undefined, { kind: 'project', intent: 'launch' })
+  const { ownerId, content } = sent
+  const { saveDraftContent, createThread } = useAppStore.getState()
+  saveDraftContent(ownerId, content)
+  const submission = await createClientSubmission(sent)
+  const taken = movableDraft(ownerId, content)
+  saveDraftContent(ownerId, draftOf(written))
+  const config = { model: 'quick' }
+  const { id } = createThread({ threadId: submission.id, projectId: ownerId, agentKind: 'chat', config })
+  taken.moveTo(submission)
+  await retireClientSubmission(submission)
+  const { draftContents, threadDraftContents } = useAppStore.getState()
+  expect(threadDraftContents[id]).toEqual(inThread && draftOf(inThread))
+  expect(draftContents[ownerId]).toEqual(left && draftOf(left))
+  expect(drafts().currentDraft('project', ownerId)).toEqual(left ? draftOf(left) : null)
+})
 
 it('restores an unsent message with its worktree, unless the user has chosen another one since', async () => {
   const configuration = { existingWorktreePath: '/wt/login', worktreeBranch: 'login' }

@@ -80,17 +80,22 @@ describe('the workflow of a thread', () => {
   const isLive = () => useThreadLiveWorkflowStore.getState().liveThreadIds.has('t')
   const workflow = { threadId: 't', itemId: 'i', manifestPath: '/m.json', location }
 
-  it.each<[string, () => Promise<{ run: WorkflowRun | null }>, number, boolean]>([
-    ['it is still running', async () => ({ run: run({ status: 'running', startTime: 1 }) }), 3 * 3600, true],
-    ['it has ended', async () => ({ run: run({ status: 'failed' }) }), 5, false],
-    ['it has not started yet', async () => ({ run: null }), 9 * 60, true],
-    ['it has not started after ten minutes', async () => ({ run: null }), 11 * 60, false],
-    ['its host is offline', () => Promise.reject(new Error('offline')), 60, true],
-  ])('counts as running if %s: $3', async (_name, answer, seconds, live) => {
+  it.each<[string, string, number, () => Promise<{ run: WorkflowRun | null }>]>([
+    [
+      'counts',
+      'it is still running',
+      3 * 3600,
+      async () => ({ run: run({ status: 'running', startTime: 1 }) }),
+    ],
+    ['does not count', 'it has ended', 5, async () => ({ run: run({ status: 'failed' }) })],
+    ['counts', 'it has not started yet', 9 * 60, async () => ({ run: null })],
+    ['does not count', 'it has not started after ten minutes', 11 * 60, async () => ({ run: null })],
+    ['counts', 'its host is offline', 60, () => Promise.reject(new Error('offline'))],
+  ])('%s as running if %s', async (counts, _case, seconds, answer) => {
     host.mockImplementation(answer)
     register(workflow)
     await vi.advanceTimersByTimeAsync(seconds * 1000)
-    expect(isLive()).toBe(live)
+    expect(isLive()).toBe(counts === 'counts')
     useThreadLiveWorkflowStore.getState().markTerminal('t', 'i')
     expect([isLive(), vi.getTimerCount()]).toEqual([false, 0])
   })

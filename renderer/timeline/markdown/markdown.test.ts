@@ -19,15 +19,11 @@ import { TextReveal } from './text/TextReveal.ts'
 
 it.each([
   [repairTableRows, '|a|b|c|\n|:---|---:|\n', '|a|b|c|\n| :--- | ---: | --- |\n'],
-  [repairTableRows, '|a \\| b|c|\n|---|---|', undefined],
-  [repairTableRows, '```\n|a|b|\n|---|\n```', undefined],
-  [repairTableRows, '1. x\n   - y\n     ```\n     |a|b|\n     |---|\n    ```', undefined],
   [
     repairTableRows,
     '- ```\n  |a|b|\n  |---|\n  ```\n\n|a|b|\n|---|\n',
     '- ```\n  |a|b|\n  |---|\n  ```\n\n|a|b|\n| --- | --- |\n',
   ],
-  [repairTableRows, '```\n- x\n      ```\n|a|b|\n|---|\n```', undefined],
   [repairDoubleBacktickFences, '```js\na\n``\nb\n``', '```js\na\n```\nb\n``'],
   [repairTableRows, '| `a|b` | c |\n', '| `a\\|b` | c |\n'],
   [
@@ -40,30 +36,36 @@ it.each([
     '[`[id]/x.ts`](/my shop/[id]/x.ts), [Make](/my shop/Makefile) and [how](How to.md)',
     '[`[id]/x.ts`](</my shop/[id]/x.ts>), [Make](</my shop/Makefile>) and [how](<How to.md>)',
   ],
-  [repairLinksToFiles, '`[a](/my shop/a.php)`, [b](/b.php "B c/d.php"), call[i](and/or so)', undefined],
-  [repairLinksToFiles, 'fn[i](x, y/z.length), fn()[i](/a b/, c), m[0][i](x, y/z.length)', undefined],
-  [repairLinksToFiles, '[1](see section 3.2), list[i](a, b.length), [c](https://a.dev/c d.md)', undefined],
   [completeGrowingBlock, 'See [it](file:///ho', 'See it'],
   [completeGrowingBlock, 'See [it](/home/my sh', 'See it'],
   [completeGrowingBlock, 'See [it', 'See it'],
   [completeGrowingBlock, '- **Impor', '- **Impor**'],
   [completeGrowingBlock, 'The **Node', 'The **Node**'],
   [completeGrowingBlock, 'Press **Ctrl**+**K', 'Press **Ctrl**+**K**'],
-  [completeGrowingBlock, 'char **argv and __dirname, *args', undefined],
   [completeGrowingBlock, 'run `npm te', 'run `npm te`'],
   [completeGrowingBlock, 'a\n-', 'a\n'],
-  [completeGrowingBlock, '```js\nconst a = `', undefined],
   [
     completeGrowingBlock,
     '<details>\n<summary>A</summary>\n\nb',
     '<details>\n<summary>A</summary>\n\nb\n\n</details>',
   ],
-])(
-  'repairs broken or unfinished Markdown: $1 becomes $2 (undefined: unchanged)',
-  (repair, text, repaired = text) => {
-    expect(repair(text)).toBe(repaired)
-  },
-)
+])('repairs broken or unfinished Markdown: $1 becomes $2', (repair, text, repaired) => {
+  expect(repair(text)).toBe(repaired)
+})
+
+it.each([
+  [repairTableRows, '|a \\| b|c|\n|---|---|'],
+  [repairTableRows, '```\n|a|b|\n|---|\n```'],
+  [repairTableRows, '1. x\n   - y\n     ```\n     |a|b|\n     |---|\n    ```'],
+  [repairTableRows, '```\n- x\n      ```\n|a|b|\n|---|\n```'],
+  [repairLinksToFiles, '`[a](/my shop/a.php)`, [b](/b.php "B c/d.php"), call[i](and/or so)'],
+  [repairLinksToFiles, 'fn[i](x, y/z.length), fn()[i](/a b/, c), m[0][i](x, y/z.length)'],
+  [repairLinksToFiles, '[1](see section 3.2), list[i](a, b.length), [c](https://a.dev/c d.md)'],
+  [completeGrowingBlock, 'char **argv and __dirname, *args'],
+  [completeGrowingBlock, '```js\nconst a = `'],
+])('does not change text that needs no repair: $1', (repair, text) => {
+  expect(repair(text)).toBe(text)
+})
 
 it.each(['מוכן', '**מוכן**'])('aligns %s by the direction of its script', (text) => {
   expect(renderToStaticMarkup(createElement(ItemMarkdownInner, { text }))).toContain('<p dir="auto">')
@@ -130,9 +132,12 @@ it.each([
     '(<a>https://a.dev/b_(c)</a>). <strong>Files</strong>: <em>one</em>',
   ],
   [
-    '**A**tomicity, **Teil**wort, re**use**d, HTTP**S**, **Ctrl**+**K**, **get**`()` and Long.**ONE**',
-    '<strong>A</strong>tomicity, <strong>Teil</strong>wort, re<strong>use</strong>d, HTTP<strong>S</strong>, ' +
-      '<strong>Ctrl</strong>+<strong>K</strong>, <strong>get</strong><code>()</code> and Long.<strong>ONE</strong>',
+    '**A**tomicity, **Teil**wort, re**use**d, HTTP**S**',
+    '<strong>A</strong>tomicity, <strong>Teil</strong>wort, re<strong>use</strong>d, HTTP<strong>S</strong>',
+  ],
+  [
+    '**Ctrl**+**K**, **get**`()` and Long.**ONE**',
+    '<strong>Ctrl</strong>+<strong>K</strong>, <strong>get</strong><code>()</code> and Long.<strong>ONE</strong>',
   ],
   ['**a x**2 b** and ***a** b*', '<strong>a x**2 b</strong> and <em><strong>a</strong> b</em>'],
   ['**Rye** (new)**:** dark', '<strong>Rye</strong> (new)<strong>:</strong> dark'],
@@ -238,10 +243,10 @@ it('finds addresses and paths in plain text', () => {
 })
 
 it.each([
-  ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 15],
-  ['File "src/oven.py", line 12, in bake', 'src/oven.py', 12],
-  ['(see cart.ts) line 12', 'cart.ts', undefined],
-])('in %j, finds the path %s and the line %s', (written, text, line) => {
+  ['src/cart.ts(15,21): error TS2322', 'src/cart.ts(15,21)', 'line 15', 15],
+  ['File "src/oven.py", line 12, in bake', 'src/oven.py', 'line 12', 12],
+  ['(see cart.ts) line 12', 'cart.ts', 'no line', undefined],
+])('in %j, finds the path %s and %s', (written, text, _place, line) => {
   const paths = segmentPlainText(written).flatMap((segment) => (segment.kind === 'path' ? segment : []))
   expect(paths.map(({ text, reference }) => [text, (reference as { line?: number }).line])).toEqual([
     [text, line],
@@ -252,12 +257,17 @@ describe('links', () => {
   const pull = 'https://github.com/ada/mill/pull/12'
   it.each([
     ['Grind finer by ada · Pull Request #12 · ada/mill · GitHub', pull, '#12 · Grind finer'],
-    [null, pull, '#12 · ada/mill'],
-    [null, `https://github.com/ada/mill/commit/${'a'.repeat(40)}`, 'ada/mill@aaaaaaa'],
-    [null, 'https://gitlab.com/ada/mill/-/merge_requests/3', '!3 · ada/mill'],
     ['Home', 'https://a.dev/getting-started_now.html', 'Getting started now'],
   ])('with the page title %s and the address %s are shown as %s', (title, href, label) => {
     expect(linkChipLabel(title, href)).toBe(label)
+  })
+
+  it.each([
+    [pull, '#12 · ada/mill'],
+    [`https://github.com/ada/mill/commit/${'a'.repeat(40)}`, 'ada/mill@aaaaaaa'],
+    ['https://gitlab.com/ada/mill/-/merge_requests/3', '!3 · ada/mill'],
+  ])('to %s are shown as %s if the page title is unknown', (href, label) => {
+    expect(linkChipLabel(null, href)).toBe(label)
   })
 })
 

@@ -16,10 +16,15 @@ it.each([
   ['[a](file:///tmp/a.zip)', '[a](<quorvane-local://local/tmp/a.zip>)'],
   ['![a](../b/./a.png?raw=true)', '![a](<quorvane-local://local/b/a.png>)'],
   ['![a](what?.png)', '![a](<quorvane-local://local/p/what%3F.png>)'],
-  ['[b](https://a.dev/b.zip)', undefined],
-  ['`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)', undefined],
-])('rewrites only links to local files in %j: %s', (text, rewritten = text) => {
+])('rewrites the link to a local file %s as %s', (text, rewritten) => {
   expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(rewritten)
+})
+
+it.each([
+  ['links to the web', '[b](https://a.dev/b.zip)'],
+  ['links in code', '`![a](a.png)`\n\n    [b](b.zip)\n~~~\n![c](c.png)'],
+])('does not rewrite %s', (_name, text) => {
+  expect(rewriteMarkdownMediaLinks(text, { projectRoot: '/p/', extraRoots: ['/own'] })).toBe(text)
 })
 
 it('finds the visible links and media in a text, but none in comments or code', () => {
@@ -31,13 +36,7 @@ it('finds the visible links and media in a text, but none in comments or code', 
   ])
 })
 
-it.each([
-  ['![The oven][1]\n\n[1]: https://a.dev/oven', 'https://a.dev/oven'],
-  ['<IMG src="https://a.dev/oven">', 'https://a.dev/oven'],
-  ['[How it rises](https://a.dev/dough.MP4?t=3)', 'https://a.dev/dough.MP4?t=3'],
-  ['<video src="https://a.dev/dough"></video>', 'https://a.dev/dough'],
-  ['[The oven](src/oven.ts) and `![](no.png)`', ''],
-])('collects the images and videos in the answer %j: %j', (text, expected) => {
+function collectedFrom(text: string) {
   const item = {
     type: 'assistant_message',
     state: 'completed',
@@ -46,7 +45,20 @@ it.each([
   }
   const options = { projectRoot: '/p/' } as MediaOptions
   const { images, videos } = collectThreadMedia([item as unknown as RuntimeItem], options, new Set())
-  expect([...images, ...videos].map(({ src }) => src).join()).toBe(expected)
+  return [...images, ...videos].map(({ src }) => src)
+}
+
+it.each([
+  ['![The oven][1]\n\n[1]: https://a.dev/oven', 'https://a.dev/oven'],
+  ['<IMG src="https://a.dev/oven">', 'https://a.dev/oven'],
+  ['[How it rises](https://a.dev/dough.MP4?t=3)', 'https://a.dev/dough.MP4?t=3'],
+  ['<video src="https://a.dev/dough"></video>', 'https://a.dev/dough'],
+])('collects the image or video in the answer %j: %s', (text, address) => {
+  expect(collectedFrom(text)).toEqual([address])
+})
+
+it('collects neither links to code nor images that are quoted as code', () => {
+  expect(collectedFrom('[The oven](src/oven.ts) and `![](no.png)`')).toEqual([])
 })
 
 it.each([

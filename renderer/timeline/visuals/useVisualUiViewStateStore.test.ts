@@ -103,7 +103,7 @@ describe('the saved state of visuals', () => {
     [12, 4],
     [Number.NaN, 4],
     ['6', 4],
-  ])('restores the stored input value %j as %s, using the default 4 for invalid values', (stored, value) => {
+  ])('for an input with the values 0, 2, 4 … 10 and the default 4, restores $0 as $1', (stored, value) => {
     expect(clampNativeVisualInput({ min: 0, max: 10, step: 2, value: 4 }, stored)).toBe(value)
   })
 })

@@ -36,19 +36,23 @@ const cells600 = {
 const input = { id: 'x', label: 'x', min: 0, max: 1, step: 0.1, value: 0.3 }
 
 it.each([
-  ['an input value that matches its step', { inputs: [input], blocks: [output({ input: 'x' })] }, true],
-  ['an input value between two steps', { inputs: [{ ...input, value: 0.35 }], blocks: [output(1)] }, false],
-  ['an input that is not declared', { blocks: [output({ input: 'x' })] }, false],
-  ['twelve nested levels', { blocks: [output(nested(12))] }, true],
-  ['thirteen nested levels', { blocks: [output(nested(13))] }, false],
-  ['600 cells', { blocks: [cells600] }, true],
-  ['1,200 cells', { blocks: [cells600, tabs(cells600)] }, false],
-  ['a cycle', { blocks: [graph('ab', 'ba')] }, false],
-  ['an edge to a missing node', { blocks: [graph('az')] }, false],
-  ['tabs inside tabs', { blocks: [tabs(tabs(output(1)))] }, false],
-  ['an unknown key', { blocks: [output(1)], script: 'x' }, false],
-])('accepts a visual with %s: $2', (_name, spec, isValid) => {
-  expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(isValid)
+  ['accepts', 'an input value that matches its step', { inputs: [input], blocks: [output({ input: 'x' })] }],
+  [
+    'rejects',
+    'an input value between two steps',
+    { inputs: [{ ...input, value: 0.35 }], blocks: [output(1)] },
+  ],
+  ['rejects', 'an input that is not declared', { blocks: [output({ input: 'x' })] }],
+  ['accepts', 'twelve nested levels', { blocks: [output(nested(12))] }],
+  ['rejects', 'thirteen nested levels', { blocks: [output(nested(13))] }],
+  ['accepts', '600 cells', { blocks: [cells600] }],
+  ['rejects', '1,200 cells', { blocks: [cells600, tabs(cells600)] }],
+  ['rejects', 'a cycle', { blocks: [graph('ab', 'ba')] }],
+  ['rejects', 'an edge to a missing node', { blocks: [graph('az')] }],
+  ['rejects', 'tabs inside tabs', { blocks: [tabs(tabs(output(1)))] }],
+  ['rejects', 'an unknown key', { blocks: [output(1)], script: 'x' }],
+])('%s a visual with %s', (verdict, _name, spec) => {
+  expect(parseNativeVisualSpec(JSON.stringify(spec), 2).ok).toBe(verdict === 'accepts')
 })
 
 it('returns no result for a formula if one of its steps has none', () => {
@@ -76,10 +80,14 @@ it('escapes formulas in a copied table, so that no spreadsheet runs them', () =>
 })
 
 it.each([
-  [{ mimeType: 'Text/HTML; profile=mcp-app', blob: btoa('<p>') }, '<p>'],
-  [{ mimeType: 'text/html', text: '<p>' }, undefined],
-  [{ mimeType: 'text/html;profile=mcp-app', blob: btoa('\xff') }, undefined],
-])('reads the HTML of an MCP app from %j: %s', (resource, html) => {
+  ['reads the HTML of an MCP app', { mimeType: 'Text/HTML; profile=mcp-app', blob: btoa('<p>') }, '<p>'],
+  ['ignores HTML that is not marked as an MCP app', { mimeType: 'text/html', text: '<p>' }, undefined],
+  [
+    'ignores an MCP app that is not valid UTF-8',
+    { mimeType: 'text/html;profile=mcp-app', blob: btoa('\xff') },
+    undefined,
+  ],
+])('%s', (_name, resource, html) => {
   expect(
     findMcpAppResource({ content: [{ type: 'resource', resource: { uri: 'ui://a', ...resource } }] })?.text,
   ).toBe(html)

@@ -2,11 +2,17 @@ import { expect, it } from 'vitest'
 import { nameCountedDevices } from './nameCountedDevices.ts'
 
 it.each([
-  ['all devices', { scope: 'all' }, 'online', undefined],
-  ['all online devices if one is offline', { scope: 'all' }, 'offline', 'Desk, Laptop'],
-  ['this device', { scope: 'device', deviceId: 'desk' }, 'online', undefined],
-  ['another device', { scope: 'device', deviceId: 'remote:attic' }, 'online', 'Attic'],
-] as const)('for the statistics of %s, shows the device names $3', (_case, chosen, status, expected) => {
+  ['all devices', 'no names', { scope: 'all' }, 'online', undefined],
+  [
+    'all devices while one is offline',
+    'the names of the others',
+    { scope: 'all' },
+    'offline',
+    'Desk, Laptop',
+  ],
+  ['this device', 'no names', { scope: 'device', deviceId: 'desk' }, 'online', undefined],
+  ['another device', 'its name', { scope: 'device', deviceId: 'remote:attic' }, 'online', 'Attic'],
+] as const)('for the statistics of %s, shows %s', (_case, _shown, chosen, status, expected) => {
   const names = nameCountedDevices({
     devices: [
       { id: 'desk', label: 'Desk', platform: 'linux' },

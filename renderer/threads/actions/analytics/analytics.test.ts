@@ -8,15 +8,18 @@ const file: PromptSegment = { kind: 'file', path: 'secret.txt' }
 const mcp: PromptSegment = { kind: 'mcp', id: 'm', name: 'm' }
 
 it.each([
-  ['  /review', undefined, 'slash', '1_50'],
-  ['', [text('  '), file], 'file', '1_50'],
-  ['', [text('Read'), file], 'mixed', '1_50'],
-  ['', [file, mcp], 'mixed', '0'],
-  ['', undefined, 'empty', '0'],
-])('reports a prompt with the text %j and the segments %j only as "%s"', (prompt, segments, kind, bucket) => {
-  const properties = { prompt_kind: kind, prompt_length_bucket: bucket }
-  expect(promptAnalyticsProperties(prompt, segments)).toEqual(properties)
-})
+  ['a command', 'slash', '  /review', undefined, '1_50'],
+  ['only a file', 'file', '', [text('  '), file], '1_50'],
+  ['text and a file', 'mixed', '', [text('Read'), file], '1_50'],
+  ['a file and an MCP server', 'mixed', '', [file, mcp], '0'],
+  ['no content', 'empty', '', undefined, '0'],
+])(
+  'of a prompt with %s, reports only the kind "%s" and a range of lengths',
+  (_case, kind, prompt, segments, bucket) => {
+    const properties = { prompt_kind: kind, prompt_length_bucket: bucket }
+    expect(promptAnalyticsProperties(prompt, segments)).toEqual(properties)
+  },
+)
 
 it.each([
   ['claude-sonnet-4-5-20250929', 'claude-sonnet-4-5-20250929'],

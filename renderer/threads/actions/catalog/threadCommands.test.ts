@@ -83,10 +83,10 @@ describe('changing a thread', () => {
   ]
 
   it.each([
-    ['archived', archiveThreadCommand],
-    ['archived', () => archiveThreadsCommand([threadOf('t1')!])],
-    ['done', toggleThreadDoneCommand],
-  ] as const)('asks before a thread with a working agent is %s', async (field, act) => {
+    ['archived', 'archived', archiveThreadCommand],
+    ['archived together with others', 'archived', () => archiveThreadsCommand([threadOf('t1')!])],
+    ['marked as done', 'done', toggleThreadDoneCommand],
+  ] as const)('asks before a thread with a working agent is %s', async (_change, field, act) => {
     showChat({ status: 'working' })
     for (const isAllowed of [false, true]) {
       act('t1')
@@ -189,19 +189,19 @@ describe('changing a thread', () => {
     expect(host.called('closeThread')).toHaveLength(ended)
   })
 
-  it.each([false, true])(
-    "keeps an archived thread's window open only if the user restores the thread at once (restored: %s)",
-    async (isRestored) => {
-      const host = startFakeHost({ closeThreadWindow: () => undefined })
-      useThreadWindowsStore.setState({ ownWindowThreadIds: new Set(['t1']) })
-      startOwningHost()
-      archiveThreadCommand('t1')
-      if (isRestored) unarchiveThreadCommand('t1')
-      await settled()
-      expect(host.called('closeThreadWindow')).toHaveLength(isRestored ? 0 : 1)
-      useThreadWindowsStore.setState({ ownWindowThreadIds: new Set() })
-    },
-  )
+  it.each([
+    ['closes the window of an archived thread', false],
+    ['keeps the window of an archived thread that the user restores at once', true],
+  ])('%s', async (_name, isRestored) => {
+    const host = startFakeHost({ closeThreadWindow: () => undefined })
+    useThreadWindowsStore.setState({ ownWindowThreadIds: new Set(['t1']) })
+    startOwningHost()
+    archiveThreadCommand('t1')
+    if (isRestored) unarchiveThreadCommand('t1')
+    await settled()
+    expect(host.called('closeThreadWindow')).toHaveLength(isRestored ? 0 : 1)
+    useThreadWindowsStore.setState({ ownWindowThreadIds: new Set() })
+  })
 
   it('does not send a change back to the host that it came from', () => {
     const { commands } = startOwningHost()

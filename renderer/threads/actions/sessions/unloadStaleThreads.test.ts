@@ -16,37 +16,34 @@ afterEach(() => {
 })
 
 it.each([
-  [60, ['stale']],
-  [0, []],
-])(
-  'with an idle limit of %i minutes (0: no limit), ends the agents of the threads %j',
-  async (staleThreadUnloadMinutes, ended) => {
-    const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
-    const host = startFakeHost({
-      closeThread: () => undefined,
-      readThreadBackgroundTasks: ({ threadId }) => (threadId === 'serving' ? [server] : []),
-    })
-    const sessionRef = { providerSessionId: 's', discoveredAt: '' }
-    const now = Date.parse(TEST_NOW) + 61 * 60_000
-    useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
-    const owner = {} as ReturnType<typeof ports.owningHostAdapter>
-    vi.spyOn(ports, 'owningHostAdapter').mockImplementation((thread) =>
-      thread?.id === 'of a host' ? owner : undefined,
-    )
-    useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
-    useAppStore.setState({
-      threads: [
-        ...['stale', 'serving', 'shown', 'window', 'viewed', 'of a host'].map((id) =>
-          testThread(id, { sessionRef }),
-        ),
-        testThread('working', { sessionRef, status: 'working' }),
-        testThread('no session'),
-      ],
-      view: { kind: 'thread', panes: ['shown'] },
-      lastViewedAtByThreadId: { viewed: now - 60_000 },
-    })
-    unloadStaleThreads(now)
-    await settled()
-    expect(host.called('closeThread')).toEqual(ended.map((threadId) => ({ threadId })))
-  },
-)
+  ['an hour, ends only agents that nobody needs', 60, ['stale']],
+  ['zero, which means no limit, ends no agents', 0, []],
+])('with an idle limit of %s', async (_case, staleThreadUnloadMinutes, ended) => {
+  const server = { taskId: '1', kind: 'command', category: 'command', description: 'npm start' }
+  const host = startFakeHost({
+    closeThread: () => undefined,
+    readThreadBackgroundTasks: ({ threadId }) => (threadId === 'serving' ? [server] : []),
+  })
+  const sessionRef = { providerSessionId: 's', discoveredAt: '' }
+  const now = Date.parse(TEST_NOW) + 61 * 60_000
+  useSharedSettingsStore.setState({ staleThreadUnloadMinutes })
+  const owner = {} as ReturnType<typeof ports.owningHostAdapter>
+  vi.spyOn(ports, 'owningHostAdapter').mockImplementation((thread) =>
+    thread?.id === 'of a host' ? owner : undefined,
+  )
+  useThreadWindowsStore.getState().setOwnWindowThreadIds(['window'])
+  useAppStore.setState({
+    threads: [
+      ...['stale', 'serving', 'shown', 'window', 'viewed', 'of a host'].map((id) =>
+        testThread(id, { sessionRef }),
+      ),
+      testThread('working', { sessionRef, status: 'working' }),
+      testThread('no session'),
+    ],
+    view: { kind: 'thread', panes: ['shown'] },
+    lastViewedAtByThreadId: { viewed: now - 60_000 },
+  })
+  unloadStaleThreads(now)
+  await settled()
+  expect(host.called('closeThread')).toEqual(ended.map((threadId) => ({ threadId })))
+})

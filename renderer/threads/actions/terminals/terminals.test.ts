@@ -96,12 +96,12 @@ it('numbers terminals of the same name, and keeps the numbers when others close'
 
 describe('the terminal of a project', () => {
   it.each([
-    ['bottom', undefined, 'terminal', { isOpen: false, activeProjectId: 'p1' }],
-    ['right', undefined, 'terminal', { isOpen: false, activeProjectId: null }],
-    ['right', 'files', 'files', { isOpen: false, activeProjectId: 'p1' }],
+    ['at the bottom', 'terminal', 'bottom', undefined, { isOpen: false, activeProjectId: 'p1' }],
+    ['at the right', 'terminal', 'right', undefined, { isOpen: false, activeProjectId: null }],
+    ['at the right beside the files', 'files', 'right', 'files', { isOpen: false, activeProjectId: 'p1' }],
   ] as const)(
-    'when closed at the %s (tab beside it: %s), leaves the tab "%s" selected',
-    (terminalPosition, beside, left, panel) => {
+    'when closed %s, leaves the tab "%s" selected',
+    (_place, left, terminalPosition, beside, panel) => {
       useSharedSettingsStore.setState({ terminalPosition })
       openProjectTerminal('p1')
       usePanelStore.setState({

@@ -253,7 +253,10 @@ describe('the setup of a worktree', () => {
     return panel
   }
 
-  it.each([true, false])('shows its terminal only if the user has enabled that: %s', async (isWanted) => {
+  it.each([
+    ['shows its terminal if the user has enabled that', true],
+    ['does not show its terminal if the user has disabled that', false],
+  ])('%s', async (_name, isWanted) => {
     useSharedSettingsStore.setState({ autoShowTerminalPanel: isWanted })
     const panel = showTerminals()
     const setup = runWorktreeSetupShell(project, '/wt', 'npm ci')

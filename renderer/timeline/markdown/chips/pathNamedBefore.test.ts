@@ -13,17 +13,24 @@ const items = [
   (item, index) => ({ streams: {}, state: 'completed', ...item, id: `i${index}` }) as unknown as RuntimeItem,
 )
 
-it.each([
-  ['index.ts', 'api/src/index.ts'],
-  ['page.ts', '/home/u/p/shop/src/page.ts'],
-  ['util.ts', 'lib/util.ts'],
-  ['cart.ts', '/my shop/src/cart.ts'],
-  ['main.ts', undefined],
-])('finds the path that %s refers to in a conversation: %s', (name, path) => {
+function findPath(name: string) {
   const state = {
     ...useAppStore.getState(),
     runtimeItemIdsByThread: { t1: items.map(({ id }) => id) },
     runtimeItemsByIdByThread: { t1: Object.fromEntries(items.map((item) => [item.id, item])) },
   }
-  expect(pathNamedBefore(state, { threadId: 't1', itemId: 'i2' }, name, '/my shop')).toBe(path)
+  return pathNamedBefore(state, { threadId: 't1', itemId: 'i2' }, name, '/my shop')
+}
+
+it.each([
+  ['index.ts', 'api/src/index.ts'],
+  ['page.ts', '/home/u/p/shop/src/page.ts'],
+  ['util.ts', 'lib/util.ts'],
+  ['cart.ts', '/my shop/src/cart.ts'],
+])('finds the path that %s refers to in a conversation: %s', (name, path) => {
+  expect(findPath(name)).toBe(path)
+})
+
+it('finds no path for a name that the conversation never mentions with its folder', () => {
+  expect(findPath('main.ts')).toBeUndefined()
 })

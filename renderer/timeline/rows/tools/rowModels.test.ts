@@ -65,11 +65,11 @@ test("shows a server's answer as text, even if it is JSON inside JSON", () => {
 })
 
 test.each([
-  ['# Results\n\nAll well.', true],
-  ['Two hits:\n## One', true],
-  ['# Reads the cart.\nimport json\n\nprint(1)', false],
-  ['{"id":1234567890123456789,"text":"at 1234567890123456789"}', false],
-])('decides whether to render %j as Markdown: %s', (text, renderAsMarkdown) => {
+  ['# Results\n\nAll well.', 'Markdown'],
+  ['Two hits:\n## One', 'Markdown'],
+  ['# Reads the cart.\nimport json\n\nprint(1)', 'plain text'],
+  ['{"id":1234567890123456789,"text":"at 1234567890123456789"}', 'plain text'],
+])('renders the tool result %j as %s', (text, format) => {
   const payload = { name: 'mcp__tracker__find', result: { content: [{ type: 'text', text }] } }
   const model = activityRowModel({
     id: 'a',
@@ -79,7 +79,10 @@ test.each([
     streams: {},
   })!
   const shown = text.startsWith('{') ? 'id: 1234567890123456789\ntext: at 1234567890123456789' : text
-  expect(model.details().sections.at(-1)).toMatchObject({ text: shown, renderAsMarkdown })
+  expect(model.details().sections.at(-1)).toMatchObject({
+    text: shown,
+    renderAsMarkdown: format === 'Markdown',
+  })
 })
 
 test.each<[RuntimePayload, string]>([
