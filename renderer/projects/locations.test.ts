@@ -10,11 +10,11 @@ import { joinChildPath, parentFolderOf, remoteProjectLocation } from './location
 const UNC = '\\\\wsl.localhost\\Debian\\home'
 
 it.each([
-  ['D:/src', undefined, 'windows'],
-  ['/srv/app', undefined, 'posix'],
-  ['C:\\work', 'darwin', 'posix'],
-  [UNC, 'linux', 'wsl'],
-])('treats the path %s on a machine with platform %s as %s', (path, platform, kind) => {
+  ['D:/src', 'an unknown platform', 'windows', undefined],
+  ['/srv/app', 'an unknown platform', 'posix', undefined],
+  ['C:\\work', 'macOS', 'posix', 'darwin'],
+  [UNC, 'Linux', 'wsl', 'linux'],
+])('treats the path %s on %s as %s', (path, _platformName, kind, platform) => {
   expect(remoteProjectLocation('key', path, platform)).toMatchObject({ kind, remoteServerId: 'key' })
 })
 
@@ -28,13 +28,16 @@ it.each([
 })
 
 it.each([
-  [' ', 'Enter a project name.'],
-  [' .. ', "That name isn't allowed."],
-  ['a\\b', 'A name can\'t contain / \\ : * ? " < > or |.'],
-  ['x'.repeat(256), 'That name is too long.'],
-  ['...', undefined],
-])('the error for the project name %j is: %s', (name, message) => {
+  ['a blank text', ' ', 'Enter a project name.'],
+  ['".."', ' .. ', "That name isn't allowed."],
+  ['a text with a backslash', 'a\\b', 'A name can\'t contain / \\ : * ? " < > or |.'],
+  ['a text of 256 characters', 'x'.repeat(256), 'That name is too long.'],
+])('rejects %s as a project name', (_case, name, message) => {
   expect(validateProjectName(name)).toBe(message)
+})
+
+it('accepts "..." as a project name', () => {
+  expect(validateProjectName('...')).toBeUndefined()
 })
 
 it('rejects a folder outside WSL if the user has chosen WSL, and the other way round', () => {
@@ -49,9 +52,12 @@ it.each([
   ['https://forge.example/team/app.GIT?x=1#y', 'app'],
   [' git@forge.example:app.git ', 'app'],
   ['C:\\code\\app\\', 'app'],
-  ['///', ''],
 ])('for the clone source %j, suggests the name %j', (source, name) => {
   expect(projectNameFromCloneSource(source)).toBe(name)
+})
+
+it('suggests no name for the clone source "///"', () => {
+  expect(projectNameFromCloneSource('///')).toBe('')
 })
 
 it.each([

@@ -231,12 +231,12 @@ it('resumes after the last event that arrived in order, or reloads if events are
 })
 
 it.each([
-  { minutes: 2, since: 'waited', told: 1 },
-  { minutes: 2, since: 'was seen elsewhere', told: 0 },
-  { minutes: 20, since: 'waited', told: 0 },
+  ['shows a notification', 2, 'waited', 1],
+  ['shows no notification', 2, 'was seen elsewhere', 0],
+  ['shows no notification', 20, 'waited', 0],
 ])(
-  'shows $told notifications for a thread that finished during $minutes minutes offline and then $since',
-  async (example) => {
+  '%s for a thread that finished during %i minutes offline and then %s',
+  async (_outcome, minutes, since, told) => {
     const notify = vi.spyOn(ports, 'showRemoteUserNotification').mockReturnValue()
     setConnectionResumePoint('desk', 4, 'one')
     await connect()
@@ -244,17 +244,17 @@ it.each([
     lastSocket().tell({ type: 'ready', seq: 4, epoch: 'one' })
     websocketTicket.mockRejectedValue(hostUnreachableError())
     lastSocket().close()
-    await vi.advanceTimersByTimeAsync(example.minutes * 60_000)
+    await vi.advanceTimersByTimeAsync(minutes * 60_000)
     websocketTicket.mockResolvedValue('ticket')
     await vi.advanceTimersByTimeAsync(20_000)
     lastSocket().open()
     const notice = { type: 'remote-user-notification', threadId: 't', projectId: 'p', title: 'Bake' }
     const ended = event(5, { ...notice, outcome: 'finished', isTerminal: false })
     lastSocket().tell({ type: 'ready', seq: 5, epoch: 'one' }, ended)
-    const status = example.since === 'waited' ? 'finished' : 'idle'
+    const status = since === 'waited' ? 'finished' : 'idle'
     useAppStore.setState({ threads: [testThread(remoteThreadId('desk', 't'), { status })] })
     await vi.advanceTimersByTimeAsync(5000)
-    expect(notify).toHaveBeenCalledTimes(example.told)
+    expect(notify).toHaveBeenCalledTimes(told)
   },
 )
 
@@ -314,23 +314,20 @@ it('reports the exit of each shell once, even if the event is repeated', async (
 })
 
 it.each([
-  [2, 2],
-  [undefined, 1],
-] as const)(
-  'if a host offers sync version %s, watches its terminals with version %s',
-  async (offered, used) => {
-    await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
-    lastSocket().open()
-    expect(terminalCursorSyncOf('desk')).toBe(used)
+  ['sync version 2', 2, 2],
+  ['no sync version', 1, undefined],
+] as const)('if a host offers %s, watches its terminals with version %i', async (_offer, used, offered) => {
+  await startRemoteServerEventStream(desk, { boundedCatalogChanges: false, cursorSyncVersion: offered })
+  lastSocket().open()
+  expect(terminalCursorSyncOf('desk')).toBe(used)
 
-    const send = vi.spyOn(lastSocket(), 'send')
-    const stopWatching = watchRemoteTerminal('desk', 'shell:1', {})
-    expect(send).toHaveBeenLastCalledWith(
-      expect.stringContaining(offered ? `"version":${offered}` : '"id":"shell:1"}'),
-    )
-    send.mockImplementation(() => {
-      throw new Error('The socket is closing.')
-    })
-    expect(stopWatching).not.toThrow()
-  },
-)
+  const send = vi.spyOn(lastSocket(), 'send')
+  const stopWatching = watchRemoteTerminal('desk', 'shell:1', {})
+  expect(send).toHaveBeenLastCalledWith(
+    expect.stringContaining(offered ? `"version":${offered}` : '"id":"shell:1"}'),
+  )
+  send.mockImplementation(() => {
+    throw new Error('The socket is closing.')
+  })
+  expect(stopWatching).not.toThrow()
+})

@@ -31,18 +31,14 @@ function openPage() {
 }
 
 it.each([
-  { hiddenMs: 59_999, forceTransportReconnect: false },
-  { hiddenMs: 60_000, forceTransportReconnect: true },
-])(
-  'forces new connections after the page was hidden for $hiddenMs ms: $forceTransportReconnect',
-  async (example) => {
-    const page = openPage()
-    page.hideFor(example.hiddenMs)
-    await Promise.resolve()
-    const { forceTransportReconnect } = example
-    expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
-  },
-)
+  ['keeps its connections', 59_999, false],
+  ['forces new connections', 60_000, true],
+])('%s after the page was hidden for %i ms', async (_outcome, hiddenMs, forceTransportReconnect) => {
+  const page = openPage()
+  page.hideFor(hiddenMs)
+  await Promise.resolve()
+  expect(page.onResume).toHaveBeenCalledExactlyOnceWith({ forceTransportReconnect })
+})
 
 it('forces new connections after the computer slept while the page was visible', async () => {
   vi.useFakeTimers()

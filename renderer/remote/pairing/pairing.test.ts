@@ -57,14 +57,15 @@ it.each(['', 'a b', 'ftp://desk', 'javascript:alert(1)'])('refuses "%s" as an ad
   expect(() => normalizePairingEndpoint(typed)).toThrow(),
 )
 
+it.each(['http://localhost:1', 'http://a.localhost', 'http://[::1]:1'])('counts %s as this machine', (url) =>
+  expect(isLoopbackPairingUrl(url)).toBe(true),
+)
+
 it.each([
-  ['http://localhost:1', true],
-  ['http://a.localhost', true],
-  ['http://[::1]:1', true],
-  ['http://127.0.0.2', false],
-  ['http://127.0.0.1.example.com', false],
-  ['localhost', false],
-])('counts %s as this machine: %s', (url, isLoopback) => expect(isLoopbackPairingUrl(url)).toBe(isLoopback))
+  ['another loopback address', 'http://127.0.0.2'],
+  ['a domain that starts with the local address', 'http://127.0.0.1.example.com'],
+  ['an address without a scheme', 'localhost'],
+])('does not count %s as this machine: %s', (_case, url) => expect(isLoopbackPairingUrl(url)).toBe(false))
 
 describe('a pairing link that the app has found', () => {
   const seen = (context: Partial<PairingIntentContext>, external = true, endpoint = 'http://localhost:1') =>

@@ -95,7 +95,11 @@ describe("the manual order of a host's rows", () => {
     expect(order(['c', 'a'])).toBe('cxab')
     expect(order(['c', 'a', 'c'])).toBe('cxab')
   })
-  it.each([[[]], [['a', 'b', 'c']], [['unknown']]])('changes nothing if the order is %j', (ids) => {
+  it.each([
+    ['is empty', []],
+    ['is the current one', ['a', 'b', 'c']],
+    ['contains only an unknown row', ['unknown']],
+  ])('changes nothing if the order %s', (_case, ids) => {
     expect(applyManualOrder(rows, ({ id }) => id !== 'x', ids)).toBe(rows)
   })
 })

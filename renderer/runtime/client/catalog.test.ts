@@ -90,9 +90,12 @@ test.each([
 })
 
 test.each([
-  [{ reads, threads: [], nextCursor: null }],
-  [{ reads, threads: [thread('t1')], nextCursor: cursorOf('5'), inventoryFrontier: '5' }],
-])('a valid first page of a thread inventory is accepted', async (json) => {
+  ['without threads', { reads, threads: [], nextCursor: null }],
+  [
+    'with a cursor for the next one',
+    { reads, threads: [thread('t1')], nextCursor: cursorOf('5'), inventoryFrontier: '5' },
+  ],
+])('a valid first page of a thread inventory %s is accepted', async (_case, json) => {
   const { client } = await catalogOf({ 'GET /api/threads': { json } })
   expect(await client.boundedThreadListPage({ mode: 'inventory' })).toEqual({
     negotiation: 'bounded',

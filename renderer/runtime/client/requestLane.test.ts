@@ -2,19 +2,24 @@ import { expect, test } from 'vitest'
 import { classifyRequestLane } from './requestLane.ts'
 
 test.each([
-  ['POST', '/oauth/token', undefined, 'control'],
-  ['post', '/api/auth/websocket-ticket', undefined, 'control'],
-  ['POST', '/api/environments/e1/websocket-ticket', undefined, 'control'],
-  ['POST', '/api/git/call', { procedure: 'ghPollPullRequests' }, 'background'],
-  ['POST', '/api/git/call', { procedure: 'gitCommit' }, 'interactive'],
-  ['POST', '/api/git/call', 'no object', 'interactive'],
-  ['POST', '/api/profile/core-stats', {}, 'background'],
-  ['GET', '/api/files/image?path=%2Fa.png', undefined, 'background'],
-  ['GET', '/api/agents/claude/slash-commands', undefined, 'background'],
-  ['GET', '/api/host-update', undefined, 'background'],
-  ['GET', '/api/host/update', undefined, 'background'],
-  ['POST', '/api/host-update/install', {}, 'interactive'],
-  ['GET', '/oauth/token', undefined, 'interactive'],
-])('the request %s %s with the body %j goes into the %s lane', (method, path, body, lane) => {
-  expect(classifyRequestLane(method, path, body)).toBe(lane)
+  ['POST', '/oauth/token', 'control'],
+  ['post', '/api/auth/websocket-ticket', 'control'],
+  ['POST', '/api/environments/e1/websocket-ticket', 'control'],
+  ['GET', '/api/files/image?path=%2Fa.png', 'background'],
+  ['GET', '/api/agents/claude/slash-commands', 'background'],
+  ['GET', '/api/host-update', 'background'],
+  ['GET', '/api/host/update', 'background'],
+  ['GET', '/oauth/token', 'interactive'],
+])('the request %s %s goes into the %s lane', (method, path, lane) => {
+  expect(classifyRequestLane(method, path, undefined)).toBe(lane)
+})
+
+test.each([
+  ['/api/git/call', { procedure: 'ghPollPullRequests' }, 'background'],
+  ['/api/git/call', { procedure: 'gitCommit' }, 'interactive'],
+  ['/api/git/call', 'no object', 'interactive'],
+  ['/api/profile/core-stats', {}, 'background'],
+  ['/api/host-update/install', {}, 'interactive'],
+])('the request POST %s with the body %j goes into the %s lane', (path, body, lane) => {
+  expect(classifyRequestLane('POST', path, body)).toBe(lane)
 })

@@ -79,18 +79,24 @@ it('transfers data in both directions only as fast as the receiver reads it', as
 })
 
 it.each([
-  [{ ...head, status: 600 }, { message: 'The remote HTTP bridge sent a malformed frame.' }],
-  [{ ...head, v: 2 }, { message: 'The remote HTTP bridge sent a malformed frame.' }],
-  [{ kind: 'end' }, { message: 'The remote HTTP bridge closed the request.' }],
   [
+    'an invalid HTTP status',
+    { ...head, status: 600 },
+    { message: 'The remote HTTP bridge sent a malformed frame.' },
+  ],
+  ['an unknown field', { ...head, v: 2 }, { message: 'The remote HTTP bridge sent a malformed frame.' }],
+  ['an end without a response', { kind: 'end' }, { message: 'The remote HTTP bridge closed the request.' }],
+  [
+    'an overloaded host',
     { kind: 'error', code: 'overloaded', message: 'busy' },
     { status: 429, requestMayHaveCommitted: false },
   ],
   [
+    'an unexpected certificate',
     { kind: 'error', code: 'certificate_fingerprint_mismatch', message: '' },
     { code: 'certificate_fingerprint_mismatch' },
   ],
-])('after the frame %j, rejects the request with %j', async (frame, error) => {
+])('rejects the request if the bridge reports %s', async (_case, frame, error) => {
   const { send, opened } = openBridge()
   const answer = send()
   await settle()

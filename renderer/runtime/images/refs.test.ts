@@ -30,22 +30,28 @@ it.each([
   ['\\\\?\\UNC\\server\\share\\a.png', '/server/share/a.png'],
   ['\\\\?\\D:\\a.png', 'd:/a.png'],
   ['/', '/'],
-  ['https://example.com/a.png', undefined],
-  ['  ', undefined],
 ])('normalizes the path %s to %s', (text, key) => {
   expect(normalizeAttachmentPathKey(text)).toBe(key)
 })
 
+it.each(['https://example.com/a.png', '  '])('does not treat "%s" as a path', (text) => {
+  expect(normalizeAttachmentPathKey(text)).toBeUndefined()
+})
+
 describe('a tool that reads an image', () => {
-  it.each([
-    [{ kind: 'read', name: 'take_screenshot' }, false],
-    [{ kind: ' Read ' }, true],
-    [{ name: 'Read File' }, true],
-    [{ title: 'Viewing image: /tmp/a.png' }, true],
-    [{ title: 'Reader' }, false],
-  ])('is recognized by %o: %s', (call, isRead) => {
-    expect(isReadImageToolCall(call)).toBe(isRead)
-  })
+  it.each([{ kind: ' Read ' }, { name: 'Read File' }, { title: 'Viewing image: /tmp/a.png' }])(
+    'is recognized by %o',
+    (call) => {
+      expect(isReadImageToolCall(call)).toBe(true)
+    },
+  )
+
+  it.each([{ kind: 'read', name: 'take_screenshot' }, { title: 'Reader' }])(
+    'is not confused with another tool: %o',
+    (call) => {
+      expect(isReadImageToolCall(call)).toBe(false)
+    },
+  )
 
   it.each([
     [{ title: 'Read /tmp/a.png' }, ['/tmp/a.png']],
@@ -83,13 +89,14 @@ describe('a tool that reads an image', () => {
 
 it.each([
   [pngUrl, { kind: 'dataUrl', mime: 'image/png' }],
-  ['data:image/png;base64, ', undefined],
   ['  <svg viewBox="0 0 1 1"/>', { kind: 'rawSvg', mime: 'image/svg+xml' }],
   [png, { kind: 'base64', mime: 'image/png' }],
-  [` ${png}`, undefined],
-  ['iVy league', undefined],
-])('looks for an inline image in %j, and finds %j', (text, classification) => {
+])('recognizes the inline image %j as %j', (text, classification) => {
   expect(classifyInlineImage(text)).toEqual(classification)
+})
+
+it.each(['data:image/png;base64, ', ` ${png}`, 'iVy league'])('finds no inline image in %j', (text) => {
+  expect(classifyInlineImage(text)).toBeUndefined()
 })
 
 it.each([
@@ -97,11 +104,16 @@ it.each([
   ['URL-safe base64 without padding', '_9j_4AAQSkZJRgAB-A', 'data:image/jpeg;base64,/9j/4AAQSkZJRgAB+A=='],
   ['an image with the wrong type', `data:image/jpeg;base64,${png}`, pngUrl],
   ['SVG source', 'data:text/plain,<svg></svg> ', 'data:text/plain,<svg></svg>'],
-  ['text in base64', `data:text/plain;base64,${btoa('hello')}`, undefined],
-  ['incomplete base64', 'iVBOR', undefined],
-  ['only padding', '====', undefined],
 ])('converts %s to the image data URL $2', (_name, text, dataUrl) => {
   expect(toImageDataUrl(text)?.dataUrl).toBe(dataUrl)
+})
+
+it.each([
+  ['text in base64', `data:text/plain;base64,${btoa('hello')}`],
+  ['incomplete base64', 'iVBOR'],
+  ['only padding', '===='],
+])('does not convert %s to an image data URL', (_name, text) => {
+  expect(toImageDataUrl(text)?.dataUrl).toBeUndefined()
 })
 
 it('finds inline images in all places where tools return them', () => {

@@ -27,14 +27,15 @@ it('retries a failed renewal while the token is valid', async () => {
   expect(renew).toHaveBeenCalledTimes(2)
 })
 
-it.each([undefined, 'soon', new Date(0).toISOString()])(
-  'cancels the planned renewal when the new expiry is %j',
-  async (expiry) => {
-    const renew = vi.fn()
-    const timer = new TokenRenewalTimer(renew)
-    timer.schedule(inFuture(2 * minutes))
-    timer.schedule(expiry)
-    await vi.advanceTimersByTimeAsync(10 * minutes)
-    expect(renew).not.toHaveBeenCalled()
-  },
-)
+it.each([
+  ['missing', undefined],
+  ['invalid', 'soon'],
+  ['in the past', new Date(0).toISOString()],
+])('cancels the planned renewal when the new expiry is %s', async (_case, expiry) => {
+  const renew = vi.fn()
+  const timer = new TokenRenewalTimer(renew)
+  timer.schedule(inFuture(2 * minutes))
+  timer.schedule(expiry)
+  await vi.advanceTimersByTimeAsync(10 * minutes)
+  expect(renew).not.toHaveBeenCalled()
+})

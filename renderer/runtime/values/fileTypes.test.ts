@@ -3,12 +3,17 @@ import { mimeTypeForPath, pathExtension } from './fileTypes.ts'
 import { decodeFileUrlPath, localFileUrl } from './fileUrls.ts'
 
 it.each([
-  ['archive.tar.GZ', 'gz', undefined],
-  ['dir.old/readme', '', undefined],
   ['C:\\src\\main.rs', 'rs', 'text/plain'],
   ['photo.JPG', 'jpg', 'image/jpeg'],
 ])('the file %s has the extension "%s" and the type %s', (path, extension, mimeType) => {
   expect([pathExtension(path), mimeTypeForPath(path)]).toEqual([extension, mimeType])
+})
+
+it.each([
+  ['archive.tar.GZ', 'the extension "gz"', 'gz'],
+  ['dir.old/readme', 'no extension', ''],
+])('the file %s has %s and no known type', (path, _extension, extension) => {
+  expect([pathExtension(path), mimeTypeForPath(path)]).toEqual([extension, undefined])
 })
 
 it.each([

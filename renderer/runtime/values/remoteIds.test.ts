@@ -12,13 +12,16 @@ import {
 it.each([
   ['remote:d1:thread:t1', { desktopId: 'd1', remoteId: 't1' }],
   ['remote:d1:thread:a:thread:b', { desktopId: 'd1', remoteId: 'a:thread:b' }],
-  ['remote::thread:t1', undefined],
-  ['remote:d1:thread:', undefined],
-  ['remote:d1:project:p1', undefined],
-  ['t1', undefined],
 ])('reads the thread id %s as %j', (id, owner) => {
   expect(parseRemoteEntityId(id, 'thread')).toEqual(owner)
 })
+
+it.each(['remote::thread:t1', 'remote:d1:thread:', 'remote:d1:project:p1', 't1'])(
+  "does not read %s as the id of a paired host's thread",
+  (id) => {
+    expect(parseRemoteEntityId(id, 'thread')).toBeUndefined()
+  },
+)
 
 const mention = (threadId: string) => ({ kind: 'thread' as const, threadId, title: 'Fix' })
 const local = remoteThreadId('mac', 't1')

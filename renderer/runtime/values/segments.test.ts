@@ -55,7 +55,7 @@ it.each([
   ['why? ', '', 'why?\n\nconst x'],
   ['/review ', 'Is it right?', '/review const x\n\nIs it right?'],
   ['rename:\n', 'to y', 'rename:\n\nconst x\n\nto y'],
-])('with %j before and %j after a quote, the prompt is %j', (before, behind, prompt) => {
+])('with %j before and %j after the quote "const x", the prompt is %j', (before, behind, prompt) => {
   const segments = [
     { kind: 'text' as const, content: before },
     { kind: 'text' as const, content: 'const x', selection: true as const },

@@ -18,7 +18,11 @@ it.each<[string, string, Partial<ChordEvent>, string]>([
     'meta+alt+p',
   ],
   ['a dead key', 'darwin', { key: 'Dead', code: 'KeyN', altKey: true, metaKey: true }, 'meta+alt+n'],
-  ['only a modifier', 'linux', { ...ctrl, key: 'Control', code: 'ControlLeft' }, ''],
 ])('reads a shortcut with %s as $3', (_name, platform, event, chord) => {
   expect(keybindingFromEvent({ ...NONE, key: '', code: '', ...event }, platform)).toBe(chord)
+})
+
+it('reads no shortcut while only a modifier is pressed', () => {
+  const event = { ...NONE, ...ctrl, key: 'Control', code: 'ControlLeft' }
+  expect(keybindingFromEvent(event, 'linux')).toBe('')
 })

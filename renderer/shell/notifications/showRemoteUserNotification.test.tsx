@@ -42,12 +42,12 @@ it('closes a notification once the agent was answered elsewhere', async () => {
 })
 
 it.each([
-  ['nothing', []],
-  ['outcome', ['Quorvane: Needs your approval (quorvane-thread-t1)']],
-  [undefined, ['Bake: Needs your approval (quorvane-thread-t1)']],
+  ['is hidden', 'nothing', []],
+  ['shows only the outcome', 'outcome', ['Quorvane: Needs your approval (quorvane-thread-t1)']],
+  ["shows the thread's title by default", undefined, ['Bake: Needs your approval (quorvane-thread-t1)']],
 ])(
-  "limits a paired machine's notification to what its setting allows (onPairedDevices: %s)",
-  async (onPairedDevices, shown) => {
+  "a paired machine's notification %s, depending on that machine's setting",
+  async (_outcome, onPairedDevices, shown) => {
     const events: string[] = []
     class FakeNotification {
       static permission = 'granted'

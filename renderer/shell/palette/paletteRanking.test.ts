@@ -72,7 +72,10 @@ it.each([
   ['`./src/cart.ts:12`', { path: 'src/cart.ts', line: 12 }],
   ['(src/cart.ts:12:3)', { path: 'src/cart.ts', line: 12 }],
   ['src/cart.ts:12:3', { path: 'src/cart.ts', line: 12 }],
-  ['notes 12:30 pm', { path: 'notes 12:30 pm' }],
 ])('reads %j as the file and line %j', (query, place) => {
   expect(readFilePlace(query)).toEqual(place)
+})
+
+it('does not read a time in the query as a line number', () => {
+  expect(readFilePlace('notes 12:30 pm')).toEqual({ path: 'notes 12:30 pm' })
 })

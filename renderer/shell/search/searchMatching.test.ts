@@ -7,17 +7,22 @@ it.each([
   ['Thème', 'theme', 440],
   ['git', 'github', 260],
   ['gr', 'git review', 67],
-  ['az', `a${'-'.repeat(33)}z`, null],
-  ['git push', 'git review', null],
   ['fub', 'follow-up behavior', 62],
   ['stngs', 'settings', 67],
-  ['term', 'the remote machine', null],
   ['fnd', 'find my way', 69],
-  ['git', 'use ignore files', null],
-  ['notes', 'find my way around the shop', null],
   ['  ', 'anything', 0],
 ])('gives the search "%s" in the text "%s" the score %s', (query, text, score) => {
   expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBe(score)
+})
+
+it.each([
+  ['az', `a${'-'.repeat(33)}z`],
+  ['git push', 'git review'],
+  ['term', 'the remote machine'],
+  ['git', 'use ignore files'],
+  ['notes', 'find my way around the shop'],
+])('does not find "%s" in the text "%s"', (query, text) => {
+  expect(scoreSearchFields([{ text, fuzzy: true }], prepareSearchQuery(query))).toBeNull()
 })
 
 it("gives secondary fields a lower score, and doesn't match them by scattered letters", () => {

@@ -126,12 +126,9 @@ it('names a worktree by its branch even if its newest thread has no stored branc
 })
 
 it.each([
-  [undefined, ['a', 'b'], ['c']],
-  ['c', ['c'], null],
-  ['c', ['a', 'b'], null],
-])(
-  'with the project filter %s, toggling the projects %j stores the filter %j',
-  (filter, members, expected) => {
-    expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
-  },
-)
+  ['hides them if all projects were shown', undefined, ['a', 'b'], ['c']],
+  ['shows all projects if none would remain', 'c', ['c'], null],
+  ['removes the filter if it would contain all projects', 'c', ['a', 'b'], null],
+])('toggling projects in the filter %s', (_outcome, filter, members, expected) => {
+  expect(toggleInFilter(filter ? new Set(filter) : undefined, new Set('abc'), members)).toEqual(expected)
+})

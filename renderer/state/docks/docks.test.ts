@@ -107,24 +107,27 @@ it.each([
     'https://example.com/a%20b.pdf?x=1',
     { target: 'https://example.com/a%20b.pdf?x=1', name: 'a b.pdf', external: true, category: 'file' },
   ],
-  ['https://example.com/page', null],
-  ['mailto:a@example.com', null],
   ['docs/notes.md:12', { target: 'docs/notes.md', category: 'artifact' }],
   ['docs/report.pdf:3', { target: 'docs/report.pdf', category: 'artifact' }],
   ['report%20one.pdf', { target: 'report one.pdf', category: 'file' }],
-  ['report.pdf:3', null],
   ['file:///C:/out/a.csv', { target: 'C:/out/a.csv', name: 'a.csv', category: 'file' }],
   ['file://share/out/a.csv', { target: '//share/out/a.csv' }],
   ['https://local//C:/out/a.ts', { target: 'C:/out/a.ts', category: 'artifact' }],
-  ['https://local/src/', null],
-  ['https://local/', null],
-  ['shot.png', null],
-  ['clip.mp4', null],
-  ['100%.pdf', null],
-])('recognizes whether the link %s leads to a file that the agent made: %j', (address, expected) => {
-  const output = resolveLinkTarget(address, links)
-  if (expected) expect(output).toMatchObject(expected)
-  else expect(output).toBeNull()
+])('the link %s leads to a file that the agent made: %j', (address, expected) => {
+  expect(resolveLinkTarget(address, links)).toMatchObject(expected)
+})
+
+it.each([
+  'https://example.com/page',
+  'mailto:a@example.com',
+  'report.pdf:3',
+  'https://local/src/',
+  'https://local/',
+  'shot.png',
+  'clip.mp4',
+  '100%.pdf',
+])('the link %s is not listed as a file that the agent made', (address) => {
+  expect(resolveLinkTarget(address, links)).toBeNull()
 })
 
 it('lists each file of a thread once, newest first', async () => {

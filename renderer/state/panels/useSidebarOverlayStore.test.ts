@@ -17,17 +17,14 @@ async function openSidebar({ isDesktop = true } = {}) {
 }
 
 it.each([
-  ['the desktop', true, true],
-  ['a browser', false, false],
-])(
-  'keeps a sidebar collapsed after an update from an earlier version on %s: %s',
-  async (_name, isDesktop, expected) => {
-    texts.set(KEY, '{"isCollapsed":true,"version":1}')
-    const { useSidebarOverlayStore } = await openSidebar({ isDesktop })
-    expect(useSidebarOverlayStore.getState().isCollapsed).toBe(expected)
-    expect(JSON.parse(texts.get(KEY)!)).toEqual({ version: 2, isCollapsed: expected })
-  },
-)
+  ['stays collapsed on the desktop', true, true],
+  ['is expanded in a browser', false, false],
+])('a collapsed sidebar %s after an update from an earlier version', async (_name, isDesktop, expected) => {
+  texts.set(KEY, '{"isCollapsed":true,"version":1}')
+  const { useSidebarOverlayStore } = await openSidebar({ isDesktop })
+  expect(useSidebarOverlayStore.getState().isCollapsed).toBe(expected)
+  expect(JSON.parse(texts.get(KEY)!)).toEqual({ version: 2, isCollapsed: expected })
+})
 
 it("collapses the sidebar in a narrow window without storing that as the user's choice", async () => {
   texts.set('quorvane-sidebar-collapsed', 'false')

@@ -83,12 +83,20 @@ it('lists the running sub-agents of a thread', () => {
 })
 
 it.each([
-  ['its turn is running', { open: true }, false],
-  ['one of its tasks continues', {}, true],
-  ['it is idle without a sub-agent', { status: 'idle' as const }, false],
-  ['it is idle with a sub-agent', { status: 'idle' as const, subAgent: true }, true],
-  ['it waits for the user', { attention: 'needs_reply' as const, subAgent: true }, false],
-])('detects whether a thread works in the background when %s: $2', async (_name, given, expected) => {
+  ['does not work in the background while its turn is running', { open: true }, false],
+  ['works in the background while one of its tasks continues', {}, true],
+  ['does not work in the background if it is idle without a sub-agent', { status: 'idle' as const }, false],
+  [
+    'works in the background if it is idle with a sub-agent',
+    { status: 'idle' as const, subAgent: true },
+    true,
+  ],
+  [
+    'does not work in the background while it waits for the user',
+    { attention: 'needs_reply' as const, subAgent: true },
+    false,
+  ],
+])('a thread %s', async (_name, given, expected) => {
   const {
     open = false,
     status = 'working',

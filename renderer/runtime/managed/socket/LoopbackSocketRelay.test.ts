@@ -67,19 +67,16 @@ it('delivers a pong at once, after the frames that arrived before it', () => {
 })
 
 it.each([
-  [1, false],
-  [2, true],
-])(
-  'only an acknowledgement for its own socket makes room in a full queue (socket %i, overflows: %s)',
-  (socketId, overflows) => {
-    while (seq < 4096) emit(state())
-    delivered()
-    relay.take({ v: 1, socketId, type: 'ack', batchId: 1 })
-    emit(state())
-    expect(socket.isClosed).toBe(overflows)
-    expect(reports.at(-1)?.type).toBe(overflows ? 'overflow' : 'frames')
-  },
-)
+  ['its own socket makes room', 1, false],
+  ['another socket makes no room', 2, true],
+])('an acknowledgement for %s in a full queue', (_case, socketId, overflows) => {
+  while (seq < 4096) emit(state())
+  delivered()
+  relay.take({ v: 1, socketId, type: 'ack', batchId: 1 })
+  emit(state())
+  expect(socket.isClosed).toBe(overflows)
+  expect(reports.at(-1)?.type).toBe(overflows ? 'overflow' : 'frames')
+})
 
 it('handles many frames in short slices, and pongs first', async () => {
   const routed: string[] = []

@@ -62,23 +62,20 @@ it("uses the install command for the machine's system, not for this window's", (
 })
 
 it.each([
-  ['supports both runtimes', false, [], ['both', 'acp', 'sdk']],
-  ['supports both runtimes', true, [], ['sdk']],
-  ['never uses the SDK', false, ['structuredRuntime'], ['acp']],
-  ['never uses the SDK', true, ['structuredRuntime'], []],
-])(
-  'offers to install the Cursor runtimes $3 on a host that %s (agent installed: %s)',
-  (_host, installed, unusedSettings, offered) => {
-    const status = AgentStatusSchema.parse({
-      kind: 'cursor',
-      label: 'Cursor',
-      authState: 'unknown',
-      capabilities: {},
-      installed,
-      unusedSettings,
-    })
-    const project = { id: 'p', name: 'p', createdAt: '', location: LINUX }
-    const options = catalogInstallOptions(findCatalogEntry('cursor')!, status, project)
-    expect(options.map(({ id }) => id)).toEqual(offered)
-  },
-)
+  ['both Cursor runtimes or one of them', 'has neither', false, [], ['both', 'acp', 'sdk']],
+  ["only Cursor's SDK", 'has the agent', true, [], ['sdk']],
+  ['only the Cursor agent', 'never uses the SDK', false, ['structuredRuntime'], ['acp']],
+  ['nothing for Cursor', 'has the agent and never uses the SDK', true, ['structuredRuntime'], []],
+])('offers to install %s on a host that %s', (_offer, _host, installed, unusedSettings, offered) => {
+  const status = AgentStatusSchema.parse({
+    kind: 'cursor',
+    label: 'Cursor',
+    authState: 'unknown',
+    capabilities: {},
+    installed,
+    unusedSettings,
+  })
+  const project = { id: 'p', name: 'p', createdAt: '', location: LINUX }
+  const options = catalogInstallOptions(findCatalogEntry('cursor')!, status, project)
+  expect(options.map(({ id }) => id)).toEqual(offered)
+})

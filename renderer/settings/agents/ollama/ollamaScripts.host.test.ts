@@ -76,11 +76,11 @@ it("reads a script's output even if its start marker is split in two or has scro
 })
 
 it.each([
-  ['fresh:1b', true, { percent: 100, output: 'pulling manifest\npulling weights\nsuccess' }],
-  ['unknown:1b', false, { error: 'pull model manifest: file does not exist' }],
+  ['succeeded', 'fresh:1b', true, { percent: 100, output: 'pulling manifest\npulling weights\nsuccess' }],
+  ['failed', 'unknown:1b', false, { error: 'pull model manifest: file does not exist' }],
 ])(
-  'reports whether the download of %s succeeded, although Ollama always answers 200: %s',
-  async (tag, hasWorked, progress) => {
+  'reports that a download %s (Ollama always answers with the status 200)',
+  async (_outcome, tag, hasWorked, progress) => {
     const { isSuccess, printed } = await type(buildOllamaPullScript(tag, 'posix'))
     const tracker = createPullOutputTracker()
     tracker.push(printed)

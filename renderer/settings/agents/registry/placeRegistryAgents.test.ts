@@ -17,12 +17,12 @@ it.each<[Case, string]>([
   [{ id: 'scout', record: { version: '3.0.0' } }, 'installed removable update'],
   [{ id: 'scout', record: {}, distro: 'Debian' }, 'available'],
   [{ id: 'scout', kinds: ['acp-generic:scout'], isPaired: true }, 'installed removable'],
-  [{ id: 'gemini' }, ''],
-  [{ id: 'gemini', record: { installKind: 'first-class' } }, ''],
+  [{ id: 'gemini' }, 'hidden'],
+  [{ id: 'gemini', record: { installKind: 'first-class' } }, 'hidden'],
   [{ id: 'gemini', record: {} }, 'installed removable update'],
   [{ id: 'codex-acp', kinds: ['codex'] }, 'installed'],
   [{ id: 'codex-acp', record: { installKind: 'first-class', version: '3.0.0' } }, 'installed removable'],
-])('lists the registry agent %j as "%s"', ({ id, record, kinds = [], isPaired, distro }, expected) => {
+])('shows the registry agent %j as "%s"', ({ id, record, kinds = [], isPaired, distro }, expected) => {
   const stored = record && {
     id,
     name: id,
@@ -50,6 +50,6 @@ it.each<[Case, string]>([
       card?.hasUpdate && 'update',
     ]
       .filter(Boolean)
-      .join(' '),
+      .join(' ') || 'hidden',
   ).toBe(expected)
 })

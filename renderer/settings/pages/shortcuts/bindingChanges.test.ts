@@ -41,10 +41,14 @@ it('changes a shortcut even if the shortcuts were reloaded in the meantime', () 
 
 it.each([
   ['ctrl+f', 'mine', 'Find'],
-  ['ctrl+f', 'find.open', undefined],
   ['ctrl+j', 'find.open', 'mine'],
 ])('recording %s for the command "%s" conflicts with: %s', (chord, commandId, name) => {
   expect(findConflict(bindings, rowsOf(bindings), { chord, commandId, platform })).toBe(name)
+})
+
+it("finds no conflict when a command's own shortcut is recorded again", () => {
+  const own = { chord: 'ctrl+f', commandId: 'find.open', platform }
+  expect(findConflict(bindings, rowsOf(bindings), own)).toBeUndefined()
 })
 
 it('ignores negated conditions when it derives the scopes of a shortcut', () => {

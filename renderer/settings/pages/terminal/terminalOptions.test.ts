@@ -16,9 +16,9 @@ it.each([
 })
 
 it.each([
-  [['Hack'], 'Not installed'],
-  [['menlo'], undefined],
-  [undefined, 'May not be installed'],
-])('when the installed fonts are %j, lists the stored font Menlo with the note: %s', (installed, detail) => {
+  ['as "Not installed" if it is missing', ['Hack'], 'Not installed'],
+  ['without a note if it is installed', ['menlo'], undefined],
+  ['as "May not be installed" if the installed fonts are unknown', undefined, 'May not be installed'],
+])('lists the stored font %s', (_case, installed, detail) => {
   expect(fontOptions(installed, 'Menlo').at(-1)).toEqual({ id: 'font:Menlo', label: 'Menlo', detail })
 })

@@ -1,10 +1,10 @@
 import { expect, it } from 'vitest'
 import { relativeProjectFilePath } from './relativeProjectFilePath.ts'
 
-it.each([
-  ['C:\\Code\\Shop\\', 'c:/code/shop/Art\\Logo.png', 'Art/Logo.png'],
-  ['/code/shop', '/code/shop-old/logo.png', undefined],
-  ['/code/shop', '/code/shop/', undefined],
-])('in the project %s, gives the file %s the relative path %s', (folder, file, relative) => {
-  expect(relativeProjectFilePath(folder, file)).toBe(relative)
+it('compares Windows paths without regard to case or the kind of slash', () => {
+  expect(relativeProjectFilePath('C:\\Code\\Shop\\', 'c:/code/shop/Art\\Logo.png')).toBe('Art/Logo.png')
+})
+
+it.each(['/code/shop-old/logo.png', '/code/shop/'])('%s is no file in the project /code/shop', (path) => {
+  expect(relativeProjectFilePath('/code/shop', path)).toBeUndefined()
 })

@@ -79,16 +79,20 @@ describe('a form at the end of a message', () => {
     expect(isSubstantiveAgentItem(message({ replyForm: form }, `Before we go on.\n${restated}`))).toBe(true)
   })
 
+  it("reads the user's answers from a message", () => {
+    const record = parseReplyFormAnswers(form, 'Which one?\na\n\nWhy?\nIt is\n\nshorter')
+    expect(record?.questions.map((q) => q.customAnswer ?? q.selected.map(({ label }) => label))).toEqual([
+      ['The first'],
+      'It is\n\nshorter',
+    ])
+  })
+
   it.each([
-    ['Which one?\na\n\nWhy?\nIt is\n\nshorter', [['The first'], 'It is\n\nshorter']],
-    ['Which one?\na \n\nWhy?\nso', null],
-    ['Which one?\na\n\nWhy?\nso\n\nWhy?\nso', null],
-    ['a', null],
-  ])("reads the user's answers from %j: %j", (text, answers) => {
-    const record = parseReplyFormAnswers(form, text)
-    expect(
-      record?.questions.map((q) => q.customAnswer ?? q.selected.map(({ label }) => label)) ?? null,
-    ).toEqual(answers)
+    ['an unknown choice', 'Which one?\na \n\nWhy?\nso'],
+    ['a repeated question', 'Which one?\na\n\nWhy?\nso\n\nWhy?\nso'],
+    ['no questions', 'a'],
+  ])('reads no answers from a message with %s', (_case, text) => {
+    expect(parseReplyFormAnswers(form, text)).toBeNull()
   })
 })
 
@@ -148,8 +152,11 @@ it.each([
   ['file://localhost/a.ts', '/a.ts'],
   ['file://server/share/a.ts', '//server/share/a.ts'],
   ['quorvane-local://local/a%20b.ts', '/a b.ts'],
-  ['file:///%zz', undefined],
-  ['src/a.ts', 'src/a.ts'],
 ])('converts the file URL %s to the path %s', (text, path) => {
   expect(fileUrlToPath(text)).toBe(path)
+})
+
+it('returns a path as it is, and nothing for a malformed file URL', () => {
+  expect(fileUrlToPath('src/a.ts')).toBe('src/a.ts')
+  expect(fileUrlToPath('file:///%zz')).toBeUndefined()
 })

@@ -14,13 +14,16 @@ it.each([
   ['open', 'FAILURE', { mergeStateStatus: 'BEHIND' }, 'behind'],
   ['open', 'PENDING', { mergeStateStatus: 'QUEUED' }, 'queued'],
   ['open', 'SUCCESS', {}, 'checks-passed'],
-  ['open', undefined, {}, 'open'],
 ])(
   'shows a pull request with the state %s, the checks %s and the fields %j as %s',
   (state, checksStatus, fields, shown) => {
     expect(pullRequestBadgeState(state, checksStatus, fields)).toBe(shown)
   },
 )
+
+it('shows a pull request without checks as open', () => {
+  expect(pullRequestBadgeState('open', undefined, {})).toBe('open')
+})
 
 it.each([
   [[], { progress: null, tone: 'neutral' }],

@@ -119,9 +119,9 @@ it('stores the result of the later of two simultaneous reads of a pull request',
 })
 
 it.each([
-  ['The network is down.', 7],
-  [t('forge.accountMismatch'), undefined],
-])('after the error "%s", the stored pull request is %s', async (message, number) => {
+  ['is kept after a connection error', 'The network is down.', 7],
+  ['is removed if it belongs to another account', t('forge.accountMismatch'), undefined],
+])('the stored pull request %s', async (_case, message, number) => {
   git().setPrData('/w', pr())
   forge(() => Promise.reject(new Error(message)))
   await refreshBranchPullRequest(target)

@@ -31,30 +31,43 @@ function shown(status: AgentStatus): string {
     .join(' ')
 }
 
-it.each<[Partial<AgentStatus>, string]>([
-  [{}, ''],
+it.each<[string, string, Partial<AgentStatus>]>([
   [
-    { authState: 'missing', authMethods: [agent, terminal, key], loginCommand: 'login' },
+    'is signed out and has every method',
     'warning agent terminal form',
+    { authState: 'missing', authMethods: [agent, terminal, key], loginCommand: 'login' },
   ],
   [
+    'is signed out and prefers the terminal',
+    'warning terminal',
     {
       authState: 'missing',
       authMethods: [agent, terminal],
       loginCommand: 'login',
       preferTerminalLogin: true,
     },
-    'warning terminal',
   ],
-  [{ authState: 'missing', authMethods: [terminal] }, 'warning'],
-  [{ authState: 'missing', loginCommand: 'login' }, 'warning line'],
-  [{ authState: 'unknown', authMethods: [agent] }, 'warning agent'],
-  [{ authState: 'unknown', authMethods: [agent], acpSessionEstablished: true }, 'agent'],
-  [{ authMethods: [agent] }, 'agent'],
-  [{ authMethods: [agent], authLogoutSupported: true }, 'sign-out'],
-  [{ authMethods: [agent, key] }, 'sign-out form'],
-])('for the agent status %j, shows the sign-in controls "%s"', (fields, expected) => {
+  [
+    'is signed out and has no command for the terminal',
+    'warning',
+    { authState: 'missing', authMethods: [terminal] },
+  ],
+  ['is signed out and has only a command', 'warning line', { authState: 'missing', loginCommand: 'login' }],
+  ['may be signed out', 'warning agent', { authState: 'unknown', authMethods: [agent] }],
+  [
+    'may be signed out, but has started a session',
+    'agent',
+    { authState: 'unknown', authMethods: [agent], acpSessionEstablished: true },
+  ],
+  ['is signed in', 'agent', { authMethods: [agent] }],
+  ['is signed in and can sign out', 'sign-out', { authMethods: [agent], authLogoutSupported: true }],
+  ['is signed in and accepts a key', 'sign-out form', { authMethods: [agent, key] }],
+])('for an agent that %s, shows the sign-in controls "%s"', (_case, expected, fields) => {
   expect(shown({ ...testAgent('acp-generic:scout', capabilities), ...fields })).toBe(expected)
+})
+
+it('shows no sign-in controls for an agent that is signed in and has no sign-in methods', () => {
+  expect(shown(testAgent('acp-generic:scout', capabilities))).toBe('')
 })
 
 it("doesn't show the agent's own sign-in controls in the row of a runtime", () => {

@@ -26,31 +26,37 @@ const KIMI = 'https://api.kimi.com/coding'
 const secret = { value: SECRET_MASK, sensitive: true }
 
 it.each([
-  ["Claude's own service", {}, undefined, false],
-  ['another service', { ANTHROPIC_BASE_URL: 'https://api.deepseek.com/anthropic' }, undefined, false],
-  ['the same service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
-  // The user has changed the address, but not saved it yet.
-  ["Claude's own service, with an unsaved new address", { ANTHROPIC_BASE_URL: '' }, KIMI, false],
-])(
-  'keeps a stored key only for the service that it was entered for: %s (kept: $3)',
-  (_name, open, typed, isKept) => {
-    const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
-    const environment = {
-      ...Object.fromEntries(plain),
-      ANTHROPIC_API_KEY: secret,
-      ANTHROPIC_CUSTOM_HEADERS: { value: 'x-key: 1', sensitive: false },
-      CLAUDE_CODE_OAUTH_TOKEN: secret,
-      GITHUB_TOKEN: secret,
-    }
-    const rows = environmentRowsFromProfile(environment).map((row) =>
-      typed && row.key === 'ANTHROPIC_BASE_URL' ? { ...row, value: typed } : row,
-    )
-    const kimi = CLAUDE_PROFILE_PRESETS.find(({ id }) => id === 'kimi')!
-    const sent = environmentPayloadFromRows(mergePresetEnvironmentRows(kimi, rows, environment))
-    const filled = Object.entries(sent).filter(([name, { value }]) => value && !/URL|MODEL/.test(name))
-    expect(filled.map(([name]) => name)).toEqual([...(isKept ? ['ANTHROPIC_API_KEY'] : []), 'GITHUB_TOKEN'])
-  },
-)
+  ["drops a stored key that was entered for Claude's own service", {}, undefined, false],
+  [
+    'drops a stored key that was entered for another service',
+    { ANTHROPIC_BASE_URL: 'https://api.deepseek.com/anthropic' },
+    undefined,
+    false,
+  ],
+  ['keeps a stored key that was entered for the same service', { ANTHROPIC_BASE_URL: KIMI }, undefined, true],
+  [
+    "drops a stored key for Claude's own service, even if the new address was typed but not saved",
+    { ANTHROPIC_BASE_URL: '' },
+    KIMI,
+    false,
+  ],
+])('choosing a service %s', (_name, open, typed, isKept) => {
+  const plain = Object.entries(open).map(([name, value]) => [name, { value, sensitive: false }])
+  const environment = {
+    ...Object.fromEntries(plain),
+    ANTHROPIC_API_KEY: secret,
+    ANTHROPIC_CUSTOM_HEADERS: { value: 'x-key: 1', sensitive: false },
+    CLAUDE_CODE_OAUTH_TOKEN: secret,
+    GITHUB_TOKEN: secret,
+  }
+  const rows = environmentRowsFromProfile(environment).map((row) =>
+    typed && row.key === 'ANTHROPIC_BASE_URL' ? { ...row, value: typed } : row,
+  )
+  const kimi = CLAUDE_PROFILE_PRESETS.find(({ id }) => id === 'kimi')!
+  const sent = environmentPayloadFromRows(mergePresetEnvironmentRows(kimi, rows, environment))
+  const filled = Object.entries(sent).filter(([name, { value }]) => value && !/URL|MODEL/.test(name))
+  expect(filled.map(([name]) => name)).toEqual([...(isKept ? ['ANTHROPIC_API_KEY'] : []), 'GITHUB_TOKEN'])
+})
 
 it("never hands one service's key to another", () => {
   const [deepseek, , minimax] = CLAUDE_PROFILE_PRESETS
@@ -96,7 +102,6 @@ it.each([
 })
 
 it.each([
-  [{}, undefined],
   [{ value: 'nameless' }, 'name'],
   [{ key: 'A B' }, 'name'],
   [{ key: ' REGION ' }, 'duplicate'],
@@ -104,9 +109,11 @@ it.each([
   expect(findEnvironmentFault([...stored(), newEnvironmentRow(row)])).toBe(fault)
 })
 
+it('accepts a new environment variable that is still empty', () => {
+  expect(findEnvironmentFault([...stored(), newEnvironmentRow({})])).toBeUndefined()
+})
+
 it.each([
-  [[], undefined],
-  [[{ id: '', label: ' ' }], undefined],
   [[{ id: ' ', label: 'Named only' }], 'model'],
   [
     [
@@ -117,6 +124,11 @@ it.each([
   ],
 ])('the list of models %j has the error: %s', (rows, fault) => {
   expect(findModelFault(rows.map((row, index) => ({ rowId: `${index}`, ...row })))).toBe(fault)
+})
+
+it('accepts a list of models that is empty or has only a blank row', () => {
+  expect(findModelFault([])).toBeUndefined()
+  expect(findModelFault([{ rowId: '0', id: '', label: ' ' }])).toBeUndefined()
 })
 
 it('removes effort levels from models when the profile has disabled them', () => {

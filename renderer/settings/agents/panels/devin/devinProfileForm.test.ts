@@ -47,15 +47,24 @@ it.each([
 })
 
 it.each([
-  [{ repositoryMode: 'list', repositoriesText: ' , ' }, []],
-  [{ repositoryMode: 'list', repositoriesText: 'a/b, a/b, c' }, ['repository-entry', 'repository-duplicate']],
   [
+    'an invalid and a repeated repository',
+    { repositoryMode: 'list', repositoriesText: 'a/b, a/b, c' },
+    ['repository-entry', 'repository-duplicate'],
+  ],
+  [
+    'too many repositories',
     { repositoryMode: 'list', repositoriesText: Array.from({ length: 101 }, (_, n) => `a/${n}`).join() },
     ['repository-overflow'],
   ],
-  [{ personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
-] as const)('reports the errors in the cloud form of a Devin profile: $1', (change, faults) => {
+  ['a custom persona without a name', { personaMode: 'custom', personaSlug: ' ' }, ['persona-empty']],
+] as const)('reports %s in the cloud form of a Devin profile', (_case, change, faults) => {
   expect(validateDevinCloudForm({ ...empty, ...change })).toEqual(faults)
+})
+
+it('accepts an empty list of repositories in the cloud form of a Devin profile', () => {
+  const form = { ...empty, repositoryMode: 'list', repositoriesText: ' , ' } as const
+  expect(validateDevinCloudForm(form)).toEqual([])
 })
 
 it('notices that a host dropped a setting, but ignores the order of settings', () => {

@@ -126,29 +126,39 @@ it.each([
     { path: 'a.ts', text: 'x' },
   ],
   [{ tool_output_for_prompt: 'x' }, { text: 'x' }],
-  [{ file: {} }, undefined],
-  ['x', undefined],
 ])('reads the path and text of a file from the tool result %j: %j', (result, file) => {
   expect(readToolFileContent({ result })).toEqual(file)
 })
 
+it.each([{ file: {} }, 'x'])('finds no file in the tool result %j', (result) => {
+  expect(readToolFileContent({ result })).toBeUndefined()
+})
+
 it.each([
-  [{ path: ['a'], format: 'value' }, { a: '{"b":1}' }, '{\n  "b": 1\n}', 'json'],
-  [{ path: ['a'], format: 'value' }, { a: 5 }, '5', 'plain'],
-  [{ path: ['a'], format: 'value', accept: 'string' }, { a: 5 }, undefined, undefined],
+  ['indents JSON', { path: ['a'], format: 'value' }, { a: '{"b":1}' }, '{\n  "b": 1\n}', 'json'],
+  ['shows a number', { path: ['a'], format: 'value' }, { a: 5 }, '5', 'plain'],
   [
+    'omits a value of another type than the expected one',
+    { path: ['a'], format: 'value', accept: 'string' },
+    { a: 5 },
+    undefined,
+    undefined,
+  ],
+  [
+    'shows terminal output as plain text',
     { path: ['a'], format: 'terminal' },
     { a: '\x1b[31m10 %\r\x1b[0m20 %\x1b]0;t\x07\r\nok' },
     '20 %\nok',
     'plain',
   ],
   [
+    'joins the texts of a list',
     { path: ['a'], format: 'text-list', eachPath: ['t'] },
     { a: [{ t: 'x' }, {}, { t: 'y' }] },
     'x\n\ny',
     'plain',
   ],
-] as const)('formats the part %j of the payload %j as %j', (source, payload, text, language) => {
+] as const)('the presentation of a payload %s', (_case, source, payload, text, language) => {
   const presented = evaluatePresentationSource({ root: 'payload', ...source } as never, {
     payload,
     streams: {},

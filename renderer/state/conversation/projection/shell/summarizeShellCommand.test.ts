@@ -37,9 +37,13 @@ describe('the summary of a shell command', () => {
     ['yarn add react', 'install | Install packages: yarn add react'],
     ['npm config get registry', 'package | Package settings: npm config get registry'],
     ['git add . && git commit -m "x"', 'git | Run: git add . && git commit -m "x"'],
-    [`git log ${'a'.repeat(80)}`, `git | Run: git log ${'a'.repeat(63)}…`],
   ])('for %s is "%s"', (line, title) => {
     expect(describeSummary(summarizeShellCommand(line))).toBe(title)
+  })
+
+  it('shortens a long command', () => {
+    const summary = summarizeShellCommand(`git log ${'a'.repeat(80)}`)
+    expect(describeSummary(summary)).toBe(`git | Run: git log ${'a'.repeat(63)}…`)
   })
 
   it.each([
@@ -84,10 +88,15 @@ describe('the summary of a PowerShell command', () => {
     ['$lines = Get-Content a.ts; $lines[9..19]', 'view | Read 10-20: a.ts'],
     ['(gc a.ts)[0..4]', 'view | Read 1-5: a.ts'],
     ['Get-Content a.ts; Get-Content lib/b.ts', 'view | Read: a.ts, b.ts'],
-    [`Get-Content (Join-Path $unknown 'a.ts')`, undefined],
-    ['Get-Content a.ts | ForEach-Object { Remove-Item $_ }', undefined],
   ])('for %s is "%s"', (script, title) => {
     expect(describeSummary(summarizeShellCommand(script))).toBe(title)
+  })
+
+  it.each([
+    ['the path of the file is unknown', `Get-Content (Join-Path $unknown 'a.ts')`],
+    ['the command also does something else', 'Get-Content a.ts | ForEach-Object { Remove-Item $_ }'],
+  ])('is omitted if %s', (_case, script) => {
+    expect(describeSummary(summarizeShellCommand(script))).toBeUndefined()
   })
 })
 
@@ -115,16 +124,24 @@ it.each<[string, ParsedCommandAction[], string | undefined]>([
 it.each([
   ['bash -lc "cd /code && FORCE=1 npm test 2>&1"', 'cd /code && FORCE=1 npm test'],
   ['cd "/my code"; cd api && set -euo pipefail; rm -rf data', "cd '/my code/api' && rm -rf data"],
-  ['export FORCE=1 && make', 'export FORCE=1 && make'],
-  [`FORCE=1 bash -c 'make'`, `FORCE=1 bash -c 'make'`],
-  [`bash -c 'rm -rf "$1"' _ /home`, `bash -c 'rm -rf "$1"' _ /home`],
-  [`bash -c 'echo hi' > ~/.profile`, `bash -c 'echo hi' > ~/.profile`],
-  [`bash --rcfile evil.sh -c 'ls'`, `bash --rcfile evil.sh -c 'ls'`],
-  ['pwsh -WorkingDirectory D:\\ -Command "del x"', 'pwsh -WorkingDirectory D:\\ -Command "del x"'],
   [`sh -c 'echo "a b"'`, 'echo "a b"'],
   ['cmd /c "dir /b"', 'dir /b'],
-  ['cd src', 'cd src'],
-  ['  ', '(command)'],
 ])('displays the command %s without harmless wrappers: %s', (line, text) => {
   expect(commandDisplayText(line)).toBe(text)
+})
+
+it.each([
+  'export FORCE=1 && make',
+  `FORCE=1 bash -c 'make'`,
+  `bash -c 'rm -rf "$1"' _ /home`,
+  `bash -c 'echo hi' > ~/.profile`,
+  `bash --rcfile evil.sh -c 'ls'`,
+  'pwsh -WorkingDirectory D:\\ -Command "del x"',
+  'cd src',
+])('displays all of the command %s', (line) => {
+  expect(commandDisplayText(line)).toBe(line)
+})
+
+it('displays a blank command as "(command)"', () => {
+  expect(commandDisplayText('  ')).toBe('(command)')
 })

@@ -133,9 +133,12 @@ it.each([
   [{ line: 7 }, '7'],
   [{ start: 10, end: 5 }, '10'],
   [{ limit: 1 }, '1'],
-  [{ end: 5 }, undefined],
 ])('reads the line range %j as %s', (args, range) => {
   expect(readLineRange(args)).toBe(range)
+})
+
+it('reads no line range without a start', () => {
+  expect(readLineRange({ end: 5 })).toBeUndefined()
 })
 
 it.each([
@@ -151,9 +154,13 @@ it.each([
 it.each([
   ['View 1:20: /x/skills/.system/review/SKILL.md', 'review'],
   ['`C:\\x\\skills\\review\\skill.md`', 'review'],
-  ['/x/skills/SKILL.md', undefined],
-  ['/x/skills/.hidden/SKILL.md', undefined],
-  ['/x/docs/review/SKILL.md', undefined],
 ])('finds the skill in "%s": %s', (text, skill) => {
   expect(skillNameFromPath(text)).toBe(skill)
 })
+
+it.each(['/x/skills/SKILL.md', '/x/skills/.hidden/SKILL.md', '/x/docs/review/SKILL.md'])(
+  'finds no skill in "%s"',
+  (text) => {
+    expect(skillNameFromPath(text)).toBeUndefined()
+  },
+)

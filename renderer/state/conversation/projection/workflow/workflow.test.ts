@@ -41,16 +41,19 @@ it('reads the plan of a workflow from its script', () => {
   })
 })
 
+it('finds the manifest of a workflow run in a Windows folder', () => {
+  const workflow = { runId: 'wf_1', transcriptDir: 'C:\\p\\subagents\\workflows\\wf_1\\' }
+  expect(workflowRunPaths(workflow)?.manifestPath).toBe('C:\\p\\workflows\\wf_1.json')
+  expect(workflowToolInfo({ name: 'Workflow', workflow })).toBeDefined()
+})
+
 it.each([
-  ['wf_1', 'C:\\p\\subagents\\workflows\\wf_1\\', 'C:\\p\\workflows\\wf_1.json'],
-  ['wf_1', '/p/workflows/wf_1', undefined],
-  ['wf_1', '/p/subagents/workflows/wf_2', undefined],
-  ['wf_1', '/subagents/workflows/wf_1', undefined],
-  ['..', '/p/subagents/workflows/..', undefined],
-  ['a/b', '/p/subagents/workflows/a/b', undefined],
-])('finds the manifest of run %s in %s: %s', (runId, transcriptDir, manifestPath) => {
-  expect(workflowRunPaths({ runId, transcriptDir })?.manifestPath).toBe(manifestPath)
-  expect(workflowToolInfo({ name: 'Workflow', workflow: { runId, transcriptDir } }) !== undefined).toBe(
-    manifestPath !== undefined,
-  )
+  ['wf_1', '/p/workflows/wf_1'],
+  ['wf_1', '/p/subagents/workflows/wf_2'],
+  ['wf_1', '/subagents/workflows/wf_1'],
+  ['..', '/p/subagents/workflows/..'],
+  ['a/b', '/p/subagents/workflows/a/b'],
+])('ignores the workflow run %s with the invalid folder %s', (runId, transcriptDir) => {
+  expect(workflowRunPaths({ runId, transcriptDir })?.manifestPath).toBeUndefined()
+  expect(workflowToolInfo({ name: 'Workflow', workflow: { runId, transcriptDir } })).toBeUndefined()
 })
